@@ -104,6 +104,7 @@ test('what was used up and measured of a plan is forgotten with its account, and
   plans.noteClaudeLimits({ windows: [window('five_hour')], at: NOW })
   plans.markOut('claude', NOW + MINUTE)
   plans.markOut('codex', NOW + MINUTE)
+  plans.markRefused('codex', NOW + MINUTE)
   const renewed: string[] = []
   plans.onPlansChanged(change => void renewed.push(...(change?.renewed ?? [])))
   find({ claude: false })
@@ -120,6 +121,7 @@ test('what was used up and measured of a plan is forgotten with its account, and
   find({ account: 'ben@example.com', chatgpt: { plan: 'ChatGPT Pro' } })
   await plans.refreshPlans(true)
   expect(plans.planStates()).toEqual([{ runtime: 'claude' }, { runtime: 'codex' }])
+  expect(plans.planLimits()[1]).not.toHaveProperty('refusedUntil')
   expect(renewed).toEqual(['claude', 'codex'])
 })
 

@@ -210,6 +210,7 @@ const isRenewed = (runtime: string, facts: readonly (string | undefined)[]): boo
   if (accountsFile) saveSoon(accountsFile, () => Object.fromEntries(accounts))
   if (before === undefined) return false
   outUntil.delete(runtime)
+  refusedUntil.delete(runtime)
   return true
 }
 

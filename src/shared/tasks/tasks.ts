@@ -67,6 +67,8 @@ export type Task = BriefSections &
     readonly queuePos?: number
     /** The line that says what it is doing now; never kept across a restart. */
     readonly step?: string
+    /** Why its turn can't run yet, though it is next. Never kept either. */
+    readonly waitsFor?: string
 
     readonly costUsd?: number
     readonly tokens?: number

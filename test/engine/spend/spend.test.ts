@@ -150,7 +150,7 @@ test('work that a budget stopped goes on once it is raised', async () => {
     await vi.waitFor(() => expect(lead.running).toBe(false))
   }
   const stop = office.budgetStop()?.text ?? ''
-  expect(textsOf(office)).toEqual([stop])
+  expect(textsOf(office)).toEqual([stop, stop])
   // Whoever writes to somebody else may not have read that.
   const ann = office.mustGet('ann')
   office.enqueue(ann, { prompt: 'Hello, Ann', source: 'user' })

@@ -300,3 +300,36 @@ test('a card that waits for a used-up plan goes on when the person connects anot
   office.noticePlans({ renewed: ['claude'] })
   expect(status()).toBe('queued')
 })
+
+test('work waits for the first plan that can be tried again, and says which refused it', async () => {
+  const office = await open()
+  const agent = office.mustGet('writer')
+  const ran: string[] = []
+  office.attempt = async ({ info }, { prompt }): Promise<TurnResult> => {
+    if (info.id === 'writer') ran.push(prompt)
+    return { ok: true, text: '' }
+  }
+  const idle = (): Promise<void> => vi.waitFor(() => expect(agent.running).toBe(false))
+  office.limitUntil.set('claude', NOW + 72 * HOUR)
+  expect(office.retryElsewhere(agent, { prompt: 'Hi', source: 'user' }, 'codex')).toBe(false)
+  addTask(office)
+  office.enqueue(agent, workOn('t'))
+  await idle()
+  expect(office.wakeTime).toBe(NOW + HOUR)
+  const why = "Claude is used up, and ChatGPT couldn't take work on your plan"
+  expect(office.taskById('t')?.waitsFor).toBe(`Waits until ${clock(NOW + HOUR)}: ${why}`)
+  plans = [{ runtime: 'codex' }]
+  office.enqueue(agent, { prompt: 'Hello?', source: 'user' })
+  await idle()
+  expect(office.chatOf('writer').list).toMatchObject([
+    {
+      text: `ChatGPT couldn't take work on your plan, so this waits until ${clock(NOW + HOUR)}. It goes on by itself then.`,
+    },
+  ])
+  expect(ran).toEqual([])
+
+  // They have paid for a better plan.
+  office.noticePlans({ renewed: ['codex'] })
+  await vi.waitFor(() => expect(ran).toEqual(['Go on.', 'Hello?']))
+  expect(office.taskById('t')?.waitsFor).toBeUndefined()
+})

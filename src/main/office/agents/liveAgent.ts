@@ -60,8 +60,8 @@ export type LiveAgent = {
   pendingPark?: Park | undefined
   /** The task that the person paused by putting another one first. */
   pausing?: string | undefined
-  /** The queued item whose wait for a plan the chat already tells of. */
-  waitNoted?: QueueItem | undefined
+  /** The queued turns whose wait for a plan or a budget the chat already tells of. */
+  waitNoted?: readonly QueueItem[] | undefined
   /** It stopped at a spending limit, and goes on when that is lifted. */
   pausedForBudget?: boolean | undefined
 

@@ -70,7 +70,7 @@ export const usageLimitsMethods = {
     }
     agent.queue.unshift(again)
     // The chat has just said so.
-    agent.waitNoted = again
+    agent.waitNoted = [again]
   },
 
   /** A plan is used up until then: the work on it stops, to go on elsewhere or to wait. */
@@ -113,7 +113,7 @@ export const usageLimitsMethods = {
     const hasOthers = this.planStatesNow(now).length > 1
     const resumeAt = (hasOthers && first) || until
     const question = hasOthers
-      ? `Your plans are used up. Work picks up at ${clock(resumeAt, now)}.`
+      ? `${this.whyWaits(plan, now)}. Work picks up at ${clock(resumeAt, now)}.`
       : `Paused until ${clock(resumeAt, now)} (usage limit).`
     return { reason: 'usage-limit', question, resumeAt, plan }
   },
@@ -147,7 +147,8 @@ export const usageLimitsMethods = {
 
   /** Sets the timer to the limit that resets first. */
   scheduleLimitReset(this: Office): void {
-    const times = [...this.limitUntil.values(), ...this.modelLimitUntil.values()]
+    const limits = [this.limitUntil, this.modelLimitUntil, this.unusablePlans]
+    const times = limits.flatMap(stops => [...stops.values()])
     // After a restart, the run may be all that knows of a limit.
     const { resumeAt } = this.state.autopilot.account ?? {}
     if (resumeAt) times.push(resumeAt)
@@ -162,6 +163,7 @@ export const usageLimitsMethods = {
     const now = Date.now()
     dropPassed(this.limitUntil, now)
     dropPassed(this.modelLimitUntil, now)
+    dropPassed(this.unusablePlans, now)
     const { account } = this.state.autopilot
     if (account?.resumeAt && !this.allPlansOut(now)) this.clearAccount()
     else if (account?.resumeAt)
@@ -189,6 +191,7 @@ export const usageLimitsMethods = {
   tryLimitsNow(this: Office): void {
     this.limitUntil.clear()
     this.modelLimitUntil.clear()
+    this.unusablePlans.clear()
     this.plans?.forgetOut()
     this.limitReset()
   },

@@ -262,7 +262,7 @@ type SavedState = {
 /** The saved tasks, each in its latest version. What a task was doing when the app ended is no longer true. */
 const latestTasks = (saved: readonly Task[], live: readonly Task[]): Records<Task> => {
   const tasks = new Records<Task>()
-  for (const { step: _, checks, ...rest } of [...saved, ...live]) {
+  for (const { step: _, waitsFor: __, checks, ...rest } of [...saved, ...live]) {
     const task = { ...rest, ...(checks && !checks.running && { checks }) }
     const before = tasks.get(task.id)
     if (!before || task.updatedAt >= before.updatedAt) tasks.put(task)

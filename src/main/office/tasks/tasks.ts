@@ -136,6 +136,7 @@ export const tasksMethods = {
       ...before,
       ...patch,
       ...(status && status !== 'running' && { step: undefined }),
+      ...(status && { waitsFor: undefined }),
       updatedAt: Date.now(),
     }
     this.state.tasks.put(task)

@@ -134,7 +134,7 @@ export const queueMethods = {
     if (!stop) return false
     const isNews = stop.key !== this.pausedNote
     this.tellBudgetStop(stop)
-    const asked = agent.queue.find(isAsked)
+    const asked = agent.queue.filter(isAsked)
     // The lead's chat has just said so.
     if (isNews && agent.info.id === this.leadId) agent.waitNoted = asked
     else this.noteWait(agent, asked, stop.text)
@@ -169,24 +169,34 @@ export const queueMethods = {
       // Routing may have put a changed turn in its place.
       if (until === undefined) return agent.queue.splice(place, 1)[0]
       waits.push(until)
+      if (item.taskId) this.showWait(item.taskId, this.runtimeOf(agent), until)
     }
     if (head?.taskId && isHeld && !chats.length) this.noteStartWait(agent, head.taskId)
-    if (waits.length) this.waitUntil(agent, Math.min(...waits), chats.findLast(isAsked))
+    if (waits.length) this.waitUntil(agent, Math.min(...waits), chats.filter(isAsked))
     return undefined
   },
 
   /** Goes on when a plan comes back. */
-  waitUntil(this: Office, agent: LiveAgent, until: Timestamp, chat: QueueItem | undefined): void {
+  waitUntil(this: Office, agent: LiveAgent, until: Timestamp, asked: readonly QueueItem[]): void {
     this.wakeAt(until)
-    const used = this.allPlansOut() ? 'Your plans are' : `${planName(this.runtimeOf(agent))} is`
-    const text = `${used} used up, so this waits until ${clock(until)}. It goes on by itself then.`
-    this.noteWait(agent, chat, text)
+    const why = this.whyWaits(this.runtimeOf(agent))
+    this.noteWait(agent, asked, `${why}, so this waits until ${clock(until)}. It goes on by itself then.`)
   },
 
-  /** Tells a person who waits for an answer why there is none yet, once. */
-  noteWait(this: Office, agent: LiveAgent, chat: QueueItem | undefined, text: string): void {
-    if (!chat || agent.waitNoted === chat) return
-    agent.waitNoted = chat
+  /** Has the task that is next say what it waits for. */
+  showWait(this: Office, taskId: string, runtime: string, until: Timestamp): void {
+    const task = this.taskById(taskId)
+    const plan = task?.plan ?? runtime
+    // After a start, it may only wait until the plans were looked at.
+    if (!task || (!this.allPlansOut() && !this.planOutUntil(plan))) return
+    const waitsFor = `Waits until ${clock(until)}: ${this.whyWaits(plan)}`
+    if (task.waitsFor !== waitsFor) this.updateTask(task, { waitsFor })
+  },
+
+  /** Tells a person who waits for answers why there are none yet, once for each. */
+  noteWait(this: Office, agent: LiveAgent, asked: readonly QueueItem[], text: string): void {
+    if (asked.every(item => agent.waitNoted?.includes(item))) return
+    agent.waitNoted = asked
     this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
   },
 

@@ -9,6 +9,7 @@ import { route, type RoutingJob, TIER_MODELS, tierFor } from '../../../shared/ac
 import { clock } from '../../../shared/basics/clock'
 import { HOUR } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
+import { andList, isAre } from '../../../shared/basics/words'
 import { sizeOfDifficulty } from '../../../shared/board/jobs'
 import { planHandoff } from '../../../shared/tasks/handoffPrompts'
 import { ownerAnswersText } from '../../../shared/tasks/ownerAnswers'
@@ -48,16 +49,20 @@ export const routingMethods = {
     return this.plans !== undefined && !chosen.some(Boolean)
   },
 
-  /** The signed-in plans that can work on this project, each out at least as long as this project found it to be. */
+  /**
+   * The signed-in plans that can work on this project. Each is out at least as long as this project found it to be:
+   * used up, or refusing every model.
+   */
   planStatesNow(this: Office, now: Timestamp = Date.now()): readonly PlanState[] {
     const usable = this.plans?.list().filter(({ runtime }) => runtime === CLAUDE || !this.runner())
     return (usable ?? []).map(plan => {
-      const outUntil = Math.max(plan.outUntil ?? 0, this.limitUntil.get(plan.runtime) ?? 0)
+      const { runtime } = plan
+      const outUntil = Math.max(this.planOutUntil(runtime, now), this.unusablePlans.get(runtime) ?? 0)
       return outUntil > now ? { ...plan, outUntil } : plan
     })
   },
 
-  /** When a plan can be used again; 0 when it can be now. */
+  /** Until when a plan is used up; 0 when it isn't. */
   planOutUntil(this: Office, runtime: string, now: Timestamp = Date.now()): Timestamp {
     const plan = this.plans?.list().find(state => state.runtime === runtime)
     const until = Math.max(plan?.outUntil ?? 0, this.limitUntil.get(runtime) ?? 0)
@@ -72,27 +77,38 @@ export const routingMethods = {
       : [...this.limitUntil.values()].some(until => until > now)
   },
 
-  /** When the first used-up plan comes back; 0 when none is used up. */
+  /** When the first plan that is out comes back; 0 when none is out. */
   firstBack(this: Office, now: Timestamp = Date.now()): Timestamp {
-    const plans = this.plans?.list() ?? []
-    const times = [...this.limitUntil.values(), ...plans.map(({ outUntil = 0 }) => outUntil)]
+    const plans = this.planStatesNow(now)
+    const times = plans.length ? plans.map(({ outUntil = 0 }) => outUntil) : [...this.limitUntil.values()]
     const ahead = times.filter(until => until > now)
     return ahead.length ? Math.min(...ahead) : 0
+  },
+
+  /** Why no plan takes a turn that would run on this one: "Your plans are used up". */
+  whyWaits(this: Office, runtime: string, now: Timestamp = Date.now()): string {
+    if (!this.allPlansOut(now)) return `${planName(runtime)} is used up`
+    const [usedUp, refusing] = [true, false].map(isUsedUp =>
+      this.planStatesNow(now).flatMap(plan =>
+        this.planOutUntil(plan.runtime, now) > 0 === isUsedUp ? planName(plan.runtime) : [],
+      ),
+    )
+    if (!refusing?.length) return 'Your plans are used up'
+    const refuse = `${andList(refusing)} couldn't take work on your plan`
+    return usedUp?.length ? `${andList(usedUp)} ${isAre(usedUp)} used up, and ${refuse}` : refuse
   },
 
   // The choice for a turn
 
   jobOf(this: Office, agent: LiveAgent, task: Task | undefined): RoutingJob {
     const card = this.cardForTask(task?.id)
-    const now = Date.now()
-    const unusable = [...this.unusablePlans].flatMap(([runtime, until]) => (until > now ? runtime : []))
-    const exclude = new Set([...(task?.planExclude ?? []), ...unusable])
+    const exclude = task?.planExclude
     const isManager = this.isLead(agent)
     return {
       kind: task?.kind ?? card?.kind ?? 'work',
       size: task?.size ?? card?.size ?? sizeOfDifficulty(task?.difficulty ?? card?.difficulty) ?? 'routine',
       ...(isManager && { isManager }),
-      ...(exclude.size && { exclude: [...exclude] }),
+      ...(exclude?.length && { exclude }),
       ...(!task && !isManager && { prefer: agent.lastPlan }),
     }
   },
@@ -119,7 +135,7 @@ export const routingMethods = {
     const before = plans.find(plan => plan.runtime === task?.plan)
     const stays = before && !planOut(before, now) && !job.exclude?.includes(before.runtime)
     const choice = stays ? before : route(job, plans, now)
-    if ('wait' in choice && choice.wait) return this.waitForPlan(agent, item, choice)
+    if ('wait' in choice && choice.wait) return this.waitForPlan(agent, item, plans)
     const { runtime } = choice
     agent.routed = { runtime, ...TIER_MODELS[runtime]?.[tierFor(job)] }
     if (!task || task.plan === runtime) return undefined
@@ -129,19 +145,19 @@ export const routingMethods = {
   },
 
   /**
-   * How long a turn waits that no plan takes. When nothing is used up, its task has moved off every plan there is:
-   * after an hour it may use them all again.
+   * How long a turn waits that no plan takes: until the first comes back that may take it. A task that has moved off
+   * every plan there is may use them all again after an hour.
    */
   waitForPlan(
     this: Office,
     agent: LiveAgent,
     item: QueueItem,
-    { until }: { readonly until?: Timestamp },
+    plans: readonly PlanState[],
   ): Timestamp | undefined {
     const now = Date.now()
-    const back = until ?? this.firstBack(now)
     const task = this.taskById(item.taskId)
-    if (back || !task?.planExclude) return back || now + HOUR
+    const open = plans.filter(({ runtime }) => !task?.planExclude?.includes(runtime))
+    if (!task || open.length) return Math.min(...open.map(({ outUntil = now + HOUR }) => outUntil))
     const strandedUntil = this.strandedUntil.get(task.id) ?? now + HOUR
     this.strandedUntil.set(task.id, strandedUntil)
     if (strandedUntil > now) return strandedUntil
@@ -164,7 +180,7 @@ export const routingMethods = {
     const { prefer: _, ...job } = this.jobOf(agent, undefined)
     const review: RoutingJob = { ...job, kind: 'review', size: 'hard', avoidRuntime: worker }
     const choice = route(review, plans, now)
-    if (choice.wait) return choice.until ?? (this.firstBack(now) || now + HOUR)
+    if (choice.wait) return choice.until ?? now + HOUR
     const { runtime, model, effort } = choice
     const sameModel = runtime === CLAUDE && asRuntime(worker) === CLAUDE && this.workedWith(task, model)
     agent.routed = { runtime, model, effort: sameModel ? 'high' : effort }
@@ -218,6 +234,7 @@ export const routingMethods = {
   retryElsewhere(this: Office, agent: LiveAgent, item: QueueItem, refused: string): boolean {
     const now = Date.now()
     this.unusablePlans.set(refused, now + HOUR)
+    this.scheduleLimitReset()
     const plans = this.planStatesNow(now)
     if (!plans.length || !this.routable(agent)) return false
     const choice = route(this.jobOf(agent, this.taskById(item.taskId)), plans, now)
@@ -285,7 +302,10 @@ export const routingMethods = {
     const hasMore = signedIn > this.knownPlans
     // What goes on may ask for the plans, and they may have changed again.
     this.knownPlans = signedIn
-    for (const runtime of renewed) this.limitUntil.delete(runtime)
+    for (const runtime of renewed) {
+      this.limitUntil.delete(runtime)
+      this.unusablePlans.delete(runtime)
+    }
     for (const { turn, acp } of this.agents.values()) {
       if (turn && renewed.includes(turn.runtime)) turn.isFormerAccount = true
       if (acp && renewed.some(runtime => acp.key.startsWith(`${runtime}|`))) acp.isFormerAccount = true

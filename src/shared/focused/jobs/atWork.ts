@@ -66,6 +66,7 @@ export const agentNow = (agentId: string, { tasks, board }: Work, now: Timestamp
   const byItself = park && goesOnByItself(park)
   if (byItself) return { tone: 'waiting', line: byItself }
 
+  if (queued[0]?.waitsFor) return { tone: 'waiting', line: queued[0].waitsFor }
   if (queued[0]) return { tone: 'next', line: `Next: ${titleOf(queued[0])}` }
   return held.some(({ waiting, task }) => waiting && task.status !== 'done')
     ? { tone: 'waiting', line: WAITS_FOR_OTHERS }

@@ -67,7 +67,7 @@ export const briefRows = ({
     { label: 'Touches', text: files.join(', ') },
   ].filter(({ text }) => text.trim())
 
-export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): string => {
+export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status' | 'waitsFor'>): string => {
   const { column, needsInput, blocked, landError, review, waiting } = card
   if (column === 'done') return wasCancelled(card) ? 'Cancelled' : 'Finished'
   if (needsInput) return goesOnByItself(needsInput) ?? 'Waiting on you'
@@ -78,7 +78,7 @@ export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): stri
   if (waiting) return WAITS_FOR_OTHERS
   if (column === 'doing') {
     if (task?.status === 'running') return 'Being worked on now'
-    return task?.status === 'queued' ? 'Next in line' : 'In progress'
+    return task?.status === 'queued' ? (task.waitsFor ?? 'Next in line') : 'In progress'
   }
   if (column === 'todo') {
     if (task?.status === 'failed') return 'Stopped'
