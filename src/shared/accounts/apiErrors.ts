@@ -15,12 +15,21 @@ export const API_ERROR_TEXT: ReadonlyMap<string, string> = new Map([
 
 /** The same where no answer ever came, by Claude Code's last words: then the servers aren't to blame. */
 export const unreachedText = (said: string): string | undefined =>
-  /\((?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH)\)/.test(said)
+  /\((?:ECONN\w+|ENOTFOUND|EAI_AGAIN|ENET\w+|EHOST\w+|ETIMEDOUT|EPIPE)\)/.test(said)
     ? "Claude couldn't be reached, 5 tries in a row. Check your internet connection, then ask again."
     : undefined
 
 /** Whether only the account can put an error right, so that trying again won't help. */
 export const accountProblem = (error: string | undefined): boolean => ACCOUNT.test(error ?? '')
+
+/** Such an error as a sentence, without what Claude Code has people do in a terminal. */
+export const accountReason = (error: string): string => {
+  const [what = ''] = error.split(/·|please run \/login/i)
+  return `${what
+    .trim()
+    .replace(/^Error:\s*/, '')
+    .replace(/\.+$/, '')}.`
+}
 
 const ACCOUNT = new RegExp(
   [

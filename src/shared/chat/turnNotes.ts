@@ -11,6 +11,9 @@ export const PLAN_RAN_OUT_NOTE =
 /** Goes on with a turn that was cut off. */
 export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'
 
+/** Goes on with a turn that lost its model's service on the way. */
+export const UNREACHED_PROMPT = 'The connection was lost for a while; continue where you left off.'
+
 /** Resumes a task that was paused so that another could run first. Its agent may have paused several. */
 export const pauseResumePrompt = (title: string): string =>
   `The user paused “${title}” to run another task first; that one is finished now. Continue “${title}” where you left off.`

@@ -233,6 +233,8 @@ export type AccountPause = {
   readonly at: Timestamp
   /** Only for a usage limit, which clears by itself. */
   readonly resumeAt?: Timestamp
+  /** The model's service doesn't answer. `resumeAt` is then when that is looked at again. */
+  readonly isUnreached?: true
 }
 
 /** One cause that holds the run up, and what the person can do about it. */
@@ -260,6 +262,8 @@ export type Blocker = {
   readonly waiting: readonly CardRef[]
   /** For a usage limit. */
   readonly resumesAt?: Timestamp
+  /** For a model's service that doesn't answer. */
+  readonly isUnreached?: true
   /** For a question: the answers on offer. */
   readonly options?: readonly string[]
   /** For a merge: the failed command's own words, and the project files in the way. */

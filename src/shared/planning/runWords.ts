@@ -172,6 +172,7 @@ export const blockerText = (blocker: Blocker, view: View): BlockerWords => {
         ? words('Reached its spending limit. Let it spend more, or skip it.', 'Let it spend more')
         : words('The run reached its spending cap. Raise it to carry on.', 'Raise cap')
     case 'account':
+      if (blocker.isUnreached) return words(blocker.reason, 'Try now')
       return resumesAt
         ? words(`Usage limit reached. It picks up again at ${clock(resumesAt)}.`, 'Try now')
         : words("You're signed out. Sign in to continue.", 'Sign in')

@@ -46,6 +46,18 @@ test('a sprint starts each agent’s first card, unless files are in its way, an
   expect(team.working()).toEqual(['b'])
 })
 
+test('a new sign-in brings back the cards that a missing one has blocked', async () => {
+  planSprint('s', { a: {}, b: {} })
+  await team.act(START)
+  for (const id of ['a', 'b']) await team.end(id, 'Not logged in · Please run /login', false)
+  const blocked =
+    "Not signed in, so it can't run: Not logged in. Sign in, then clear Blocked (or move it to Doing) to run it again."
+  expect([team.working(), team.cardOf('a').blocked, team.cardOf('b').blocked]).toEqual([[], blocked, blocked])
+  team.office.signedInAgain()
+  await team.settle()
+  expect([team.working(), team.cardOf('b').blocked]).toEqual([['a'], undefined])
+})
+
 test('a parked card frees its agent and keeps its files, but not from a card that it waits for', async () => {
   planSprint('s', { a: {}, b: { assignee: 'ben', files: ['a.md'] }, c: {} })
   await team.act(START)

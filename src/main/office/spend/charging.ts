@@ -33,7 +33,7 @@ export const chargingMethods = {
     const { turn } = agent
     if (!turn) return
     // Each answer was counted as it came. Claude Code's own figure counts the result of every call as well.
-    if (!turn.answers?.size) this.countModelTurns(turn, message.num_turns || 1)
+    if (!turn.answers?.size && !message.is_error) this.countModelTurns(turn, message.num_turns || 1)
     turn.answers = undefined
   },
 

@@ -165,7 +165,8 @@ export const usageLimitsMethods = {
     dropPassed(this.modelLimitUntil, now)
     dropPassed(this.unusablePlans, now)
     const { account } = this.state.autopilot
-    if (account?.resumeAt && !this.allPlansOut(now)) this.clearAccount()
+    if (account?.isUnreached) this.lookForWork()
+    else if (account?.resumeAt && !this.allPlansOut(now)) this.clearAccount()
     else if (account?.resumeAt)
       this.pauseForAccount(account.reason, this.firstBack(now) || now + LOOK_AGAIN_MS)
     for (const card of this.board.list) {
@@ -192,6 +193,7 @@ export const usageLimitsMethods = {
     this.limitUntil.clear()
     this.modelLimitUntil.clear()
     this.unusablePlans.clear()
+    this.unreached.clear()
     this.plans?.forgetOut()
     this.limitReset()
   },

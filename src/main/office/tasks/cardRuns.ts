@@ -1,5 +1,5 @@
 /** The end of a card's run: what it leaves for the next one, and when the card has failed often enough. */
-import { accountProblem } from '../../../shared/accounts/apiErrors'
+import { accountProblem, accountReason } from '../../../shared/accounts/apiErrors'
 import { cutText } from '../../../shared/basics/cutText'
 import { HOUR } from '../../../shared/basics/durations'
 import type { BoardCard } from '../../../shared/board/board'
@@ -142,8 +142,15 @@ export const cardRunsMethods = {
     if (!card || this.isInRun(id) || !accountProblem(text)) return
     this.blockCard(
       card,
-      `Not signed in, so it can't run: ${shortError(text)} Sign in, then clear Blocked (or move it to Doing) to run it again.`,
+      `${SIGNED_OUT}${shortError(accountReason(text))} Sign in, then clear Blocked (or move it to Doing) to run it again.`,
     )
+  },
+
+  /** The person has signed in: no card is blocked for that any more. */
+  freeSignedOut(this: Office): void {
+    const blocked = this.board.list.filter(card => card.blocked?.startsWith(SIGNED_OUT))
+    for (const { id } of blocked) this.saveCard({ id, blocked: undefined })
+    if (blocked.length) this.pumpSoon()
   },
 
   blockCard(this: Office, { id, title, blocked }: BoardCard, reason: string): void {
@@ -199,6 +206,8 @@ const askedOn = ({ needsInput }: BoardCard): string | undefined =>
 
 const withOpenQuestion = ({ description, needsInput }: BoardCard): string =>
   `${description.trimEnd()}\n\n## Open question from the earlier run\n\n${needsInput?.question}`
+
+const SIGNED_OUT = "Not signed in, so it can't run: "
 
 /** Why a run is closed whose card is started once more. */
 export const STARTED_AGAIN = 'started again'

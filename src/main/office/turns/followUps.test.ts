@@ -9,6 +9,8 @@ test.each<[string, TurnEnd, readonly FollowUp[], boolean]>([
   ['a failed reply in a chat', { ok: false }, [], true],
   ['a chat that the plan refused', { ok: false, refused: 'codex' }, ['retry elsewhere'], false],
   ['a chat whose plan ran out', { ok: false, waits: true }, ['wait for a plan'], false],
+  ["work whose service didn't answer", { ok: false, unreached: true, task }, ['try later'], false],
+  ["a review whose service didn't answer", { ok: false, unreached: true }, ['try later'], false],
   ['work that is done', { ok: true, task }, ['wait for files', 'finish'], true],
   ['work that failed or was stopped', { ok: false, task }, ['finish'], true],
   ['work that the plan refused', { ok: false, refused: 'codex', task }, ['retry elsewhere', 'finish'], false],

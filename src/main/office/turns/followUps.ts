@@ -6,6 +6,8 @@ export type TurnEnd = {
   readonly ok: boolean
   /** The plan that refused every model it offers. */
   readonly refused?: string | undefined
+  /** The model's service didn't answer, and the turn runs again by itself. */
+  readonly unreached?: boolean
   /** A turn without a task came to a limit, and goes on once a plan can take it. */
   readonly waits?: boolean
   /** Set for a turn of a task. */
@@ -22,20 +24,28 @@ export type TurnEnd = {
 }
 
 export type FollowUp =
-  'retry elsewhere' | 'wait for a plan' | 'carry on elsewhere' | 'park' | 'wait for files' | 'finish'
+  | 'retry elsewhere'
+  | 'try later'
+  | 'wait for a plan'
+  | 'carry on elsewhere'
+  | 'park'
+  | 'wait for files'
+  | 'finish'
 
 /** The steps to try, in order, until one does it. */
-export const followUps = ({ ok, refused, waits, task }: TurnEnd): readonly FollowUp[] => {
+export const followUps = ({ ok, refused, unreached, waits, task }: TurnEnd): readonly FollowUp[] => {
   if (task?.paused) return []
   const first = refused ? (['retry elsewhere'] as const) : []
+  if (!task && unreached && !ok) return ['try later']
   if (!task && waits && !ok) return [...first, 'wait for a plan']
   if (!task || task.parked) return first
   if (task.park) return [...first, 'park']
+  if (unreached && !ok) return ['try later']
   // A job that is done stays done, whatever its plan says meanwhile.
   if (task.limited && !ok) return [...first, 'carry on elsewhere', 'park']
   return ok ? [...first, 'wait for files', 'finish'] : [...first, 'finish']
 }
 
 /** Whether a failure that the turn threw needs a word in the chat; otherwise what follows says it all. */
-export const needsNote = ({ refused, waits, task }: TurnEnd): boolean =>
-  !refused && !waits && !(task && (task.paused || task.parked || task.park || task.limited))
+export const needsNote = ({ refused, unreached, waits, task }: TurnEnd): boolean =>
+  !refused && !unreached && !waits && !(task && (task.paused || task.parked || task.park || task.limited))

@@ -17,6 +17,7 @@ import { queueMethods } from './queue'
 import { queueControlMethods } from './queueControl'
 import { routingMethods } from './routing'
 import { runItemMethods } from './runItem'
+import { type Unreached, unreachedMethods } from './unreached'
 import { userMessagesMethods } from './userMessages'
 
 class TurnsFields {
@@ -30,6 +31,8 @@ class TurnsFields {
   pausedNote: string | undefined
   /** The plans that can't be used, by their runtime, and when to try each again. */
   readonly unusablePlans = new Map<string, Timestamp>()
+  /** The services that don't answer, by their runtime. */
+  readonly unreached = new Map<string, Unreached>()
   /** Tasks that have left every plan there is, and until when they wait. */
   readonly strandedUntil = new Map<string, Timestamp>()
   /** When the queues that wait for a plan go on, and how many plans there were when that was last looked at. */
@@ -58,6 +61,7 @@ export const turnsRoom = {
     queueControlMethods,
     routingMethods,
     runItemMethods,
+    unreachedMethods,
     userMessagesMethods,
   ],
   fields: () => new TurnsFields(),

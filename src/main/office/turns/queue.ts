@@ -165,7 +165,9 @@ export const queueMethods = {
       const place = agent.queue.indexOf(item)
       // A task on a model that is used up waits on its card instead, so that those behind it can run.
       const until =
-        this.routeTurn(agent, item) ?? (item.taskId ? undefined : this.modelLimitOf(agent, item)?.resumeAt)
+        this.routeTurn(agent, item) ??
+        (item.taskId ? undefined : this.modelLimitOf(agent, item)?.resumeAt) ??
+        this.unreachedUntil(agent, item)
       // Routing may have put a changed turn in its place.
       if (until === undefined) return agent.queue.splice(place, 1)[0]
       waits.push(until)
@@ -188,7 +190,7 @@ export const queueMethods = {
     const task = this.taskById(taskId)
     const plan = task?.plan ?? runtime
     // After a start, it may only wait until the plans were looked at.
-    if (!task || (!this.allPlansOut() && !this.planOutUntil(plan))) return
+    if (!task || !(this.allPlansOut() || this.planOutUntil(plan) || this.unreached.has(plan))) return
     const waitsFor = `Waits until ${clock(until)}: ${this.whyWaits(plan)}`
     if (task.waitsFor !== waitsFor) this.updateTask(task, { waitsFor })
   },

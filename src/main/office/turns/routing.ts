@@ -87,7 +87,9 @@ export const routingMethods = {
 
   /** Why no plan takes a turn that would run on this one: "Your plans are used up". */
   whyWaits(this: Office, runtime: string, now: Timestamp = Date.now()): string {
-    if (!this.allPlansOut(now)) return `${planName(runtime)} is used up`
+    if (!this.allPlansOut(now)) {
+      return `${planName(runtime)} ${this.unreached.has(runtime) ? "doesn't answer" : 'is used up'}`
+    }
     const [usedUp, refusing] = [true, false].map(isUsedUp =>
       this.planStatesNow(now).flatMap(plan =>
         this.planOutUntil(plan.runtime, now) > 0 === isUsedUp ? planName(plan.runtime) : [],

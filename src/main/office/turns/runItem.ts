@@ -115,6 +115,7 @@ export const runItemMethods = {
     agent.routed = undefined
     agent.refusedPlan = undefined
     agent.hitLimit = undefined
+    agent.unreached = undefined
     agent.added = undefined
     agent.driverLeft = undefined
     agent.pendingPark = undefined
@@ -148,7 +149,9 @@ export const runItemMethods = {
       return problem ? { ok: false, text: problem } : await this.runWithContext(agent, item)
     }
     try {
-      return await this.inCheckout(agent, item, run)
+      const result = await this.inCheckout(agent, item, run)
+      if (agent.unreached && !result.ok && !this.triesAgain(agent, item)) tell(result.text)
+      return result
     } catch (error) {
       const message = messageOf(error)
       const text = signal?.aborted ? 'Stopped.' : `Error: ${message}`
@@ -206,11 +209,14 @@ export const runItemMethods = {
   howItEnded(this: Office, agent: LiveAgent, item: QueueItem, { ok }: TurnResult): TurnEnd {
     const { taskId } = item
     const task = this.taskById(taskId)
-    if (!task) return { ok, refused: agent.refusedPlan, waits: this.waitsForLimit(agent, item) }
+    const unreached = this.triesAgain(agent, item)
+    const [refused, waits] = [agent.refusedPlan, this.waitsForLimit(agent, item)]
+    if (!task) return { ok, refused, unreached, waits }
     const { status, answeredMidTurn } = task
     return {
       ok,
-      refused: agent.refusedPlan,
+      refused,
+      unreached,
       task: {
         paused: agent.pausing === taskId,
         parked: status === 'waiting' || status === 'input' || (status === 'queued' && !!answeredMidTurn),
@@ -256,6 +262,9 @@ export const runItemMethods = {
         if (!goesOn) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text, endsTurn: true })
         return goesOn
       }
+      case 'try later':
+        this.tryLater(agent, item)
+        return true
       case 'wait for a plan':
         this.putBack(agent, item)
         return true

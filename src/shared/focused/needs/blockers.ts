@@ -83,6 +83,10 @@ export const fromBlocker = (
       }
     }
     case 'account': {
+      if (blocker.isUnreached) {
+        const text = line("Your AI plan can't be reached", 'The team picks up again by itself')
+        return { ...item('account', text, button('Try now', 'carry-on')), title: 'No connection' }
+      }
       if (blocker.resumesAt === undefined) {
         return {
           ...item('account', "You're signed out of your AI plan, so nothing can start", SIGN_IN),

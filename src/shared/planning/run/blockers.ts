@@ -1,4 +1,5 @@
 /** What holds a live run up: a short list of root causes, each with the buttons that clear it. */
+import { accountReason } from '../../accounts/apiErrors'
 import { clock } from '../../basics/clock'
 import { dollars } from '../../basics/dollars'
 import { unique } from '../../basics/lists'
@@ -107,11 +108,20 @@ const behind = (
 type Cause = Pick<Blocker, 'kind' | 'reason' | 'primary'> & Partial<Blocker>
 type RunCause = Cause & Pick<Blocker, 'id' | 'title'>
 
-const accountCause = ({ reason, resumeAt }: AccountPause): RunCause => {
+const accountCause = ({ reason, resumeAt, isUnreached }: AccountPause): RunCause => {
   const account = { id: 'account', kind: 'account' } as const
+  if (isUnreached) {
+    const text = `${reason} The run goes on by itself as soon as it does.`
+    return {
+      ...account,
+      title: 'No connection',
+      reason: text,
+      primary: fix('carry-on', 'Try now'),
+      isUnreached,
+    }
+  }
   if (resumeAt === undefined) {
-    const [what = ''] = reason.split('·')
-    const text = `${sentence(what)} Nothing starts until you sign in.`
+    const text = `${accountReason(reason)} Nothing starts until you sign in.`
     return { ...account, title: 'Sign in to carry on', reason: text, primary: fix('sign-in', 'Sign in') }
   }
   const resumes = `Resumes at ${clock(resumeAt)}`

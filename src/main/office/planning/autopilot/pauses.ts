@@ -1,4 +1,6 @@
 /** What holds a whole run: the person's pause, its spending cap, and an account that can't be used. */
+import { accountReason } from '../../../../shared/accounts/apiErrors'
+import { MINUTE } from '../../../../shared/basics/durations'
 import type { Timestamp } from '../../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../../shared/board/board'
 import { spentOn } from '../../../../shared/board/cardLookup'
@@ -8,6 +10,9 @@ import { connectionProblem } from '../../../accounts/claudeProgram'
 import { unlimitedUsage } from '../../../accounts/devFlags'
 import type { Park } from '../../agents/liveAgent'
 import type { Office } from '../../office'
+
+/** How often a run that its model's service holds up is looked at. */
+const LOOK_AGAIN_MS = MINUTE
 
 export const pausesMethods = {
   pauseAutopilot(this: Office, paused: boolean): void {
@@ -107,8 +112,28 @@ export const pausesMethods = {
     const account = { reason, at: Date.now(), ...(resumeAt && { resumeAt }) }
     this.saveRun({ account, ...(run.status !== 'checkpoint' && { status: 'paused' }) })
     if (resumeAt) return
-    this.tell(`Autopilot paused: ${reason} Nothing starts until you sign in.`, 'error')
+    this.tell(`Autopilot paused: ${accountReason(reason)} Nothing starts until you sign in.`, 'error')
     this.callPerson('Autopilot paused: sign in to carry on')
+  },
+
+  /** Holds the run while its model's service doesn't answer. Its cards that have begun try again by themselves. */
+  pauseUnreached(this: Office, until: Timestamp): void {
+    const { status, account } = this.state.autopilot
+    const goesOn = status === 'running' || status === 'waiting'
+    if (account ? !account.isUnreached : !goesOn && status !== 'checkpoint') return
+    const at = account?.at ?? Date.now()
+    this.saveRun({
+      account: { reason: "The AI service doesn't answer.", at, resumeAt: until, isUnreached: true },
+      ...(goesOn && { status: 'paused' }),
+    })
+    this.scheduleLimitReset()
+  },
+
+  /** The answer that a held run waits for only comes while some turn tries. Without one, the run tries itself. */
+  lookForWork(this: Office): void {
+    const tries = [...this.agents.values()].some(({ running, queue }) => running || queue.length > 0)
+    if (tries) this.pauseUnreached(Date.now() + LOOK_AGAIN_MS)
+    else this.clearAccount()
   },
 
   /** Lets the run go on; with `checked`, only when the connection looks sound. */
@@ -122,8 +147,9 @@ export const pausesMethods = {
     this.pumpAutopilot()
   },
 
-  /** Goes on with a run that paused because the person was signed out. */
+  /** Goes on with what stopped because the person was signed out. */
   signedInAgain(this: Office): void {
+    this.freeSignedOut()
     const { account } = this.state.autopilot
     if (account && !account.resumeAt) this.clearAccount(true)
   },

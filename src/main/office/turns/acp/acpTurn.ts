@@ -180,6 +180,7 @@ export const acpTurnMethods = {
     if (!turn.keepSession && !agent.isCleared) this.saveAcpSession(agent, turn.cwd, sessionId)
     this.noteTold(agent, sessionId)
     this.countAnswer(turn, '0')
+    this.noteReached(turn.runtime)
   },
 
   acpResult(this: Office, agent: LiveAgent, run: AcpRun, { stopReason }: PromptEnd): TurnResult {

@@ -19,14 +19,18 @@ export const runEndMethods = {
     const { id: agentId } = agent.info
     this.emit({ type: 'delta_clear', agentId })
     // Charging forgets the run's answers. A run that only hears of a command from before doesn't ask the model.
-    const isEmpty = message.num_turns > 0 && !agent.turn?.answers?.size && !agent.turn?.calls.size
+    const wasHeard = Boolean(agent.turn?.answers?.size)
+    const isEmpty = message.num_turns > 0 && !wasHeard && !agent.turn?.calls.size
     this.chargeRun(agent, message)
     // The error that Claude Code then reports is the stop itself.
     if (message.is_error && agent.abort?.signal.aborted) return undefined
 
-    const { result, note, park, limit } = endingOf(message, { ...this.runOf(agent), isEmpty })
+    const { result, note, park, limit, isUnreached } = endingOf(message, { ...this.runOf(agent), isEmpty })
     if (park) agent.pendingPark = park
-    if (note) this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })
+    if (isUnreached) agent.unreached = { wasHeard }
+    else this.noteReached(CLAUDE)
+    if (note && !isUnreached)
+      this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })
     if (limit) this.endAtLimit(agent, limit, CLAUDE, result.text)
     return result
   },

@@ -112,7 +112,10 @@ export const streamMethods = {
     if (agent.turn) noteTrouble(agent.turn, error)
     // These words are Claude Code's own, and the run's result brings them again.
     if (error) return
-    if (agent.turn) this.countAnswer(agent.turn, message.id)
+    if (agent.turn) {
+      this.countAnswer(agent.turn, message.id)
+      this.noteReached(agent.turn.runtime)
+    }
     for (const block of message.content) {
       if (block.type === 'tool_use') this.takeToolUse(agent, block)
       if (block.type === 'text' && block.text.trim() && !agent.quiet) {

@@ -37,7 +37,7 @@ test.each<[string, RunEnd, Run, string | undefined]>([
   ],
 ])('%s is one error, with its reason', (_, message, run, text) => {
   const said = text ?? ('result' in message ? message.result : '')
-  expect(endingOf(message, run)).toEqual({ result: { ok: false, text: said }, note: said })
+  expect(endingOf(message, run)).toMatchObject({ result: { ok: false, text: said }, note: said })
 })
 
 test('a task is not done by an answer that is empty, but may end on one', () => {

@@ -33,6 +33,8 @@ export type Ending = {
   readonly park?: Park
   /** The limit that ended it. */
   readonly limit?: UsageLimit
+  /** The model's service didn't answer, which is no fault of the work. */
+  readonly isUnreached?: true
 }
 
 export const EMPTY_ANSWER = 'The model gave an empty answer.'
@@ -46,7 +48,10 @@ export const endingOf = (message: RunEnd, run: Run): Ending => {
     return message.subtype === 'success' ? { result: { ok: true, text: said } } : stopped(message, run)
   }
   if (run.limit) return { result: { ok: false, text: said }, limit: run.limit }
-  const text = accountProblem(said) ? said : (unreachedText(said) ?? API_ERROR_TEXT.get(run.apiError ?? ''))
+  if (accountProblem(said)) return failed(said)
+  const unreached = unreachedText(said)
+  const text = unreached ?? API_ERROR_TEXT.get(run.apiError ?? '')
+  if (text && (unreached || run.apiError === 'overloaded')) return { ...failed(text), isUnreached: true }
   if (text || message.subtype === 'success') return failed(text ?? said)
   return stopped(message, run)
 }

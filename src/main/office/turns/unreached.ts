@@ -1,0 +1,72 @@
+/**
+ * A model's service that doesn't answer, mostly because there is no network. That is no fault of the work: it waits in
+ * its agent's queue, one turn after another tries for all, and the first answer has everything go on.
+ */
+import { planName } from '../../../shared/accounts/plans'
+import { MINUTE } from '../../../shared/basics/durations'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import { UNREACHED_PROMPT } from '../../../shared/chat/turnNotes'
+import type { LiveAgent, QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+export type Unreached = {
+  /** When the next turn tries, unless one does already. */
+  readonly until: Timestamp
+  /** How many turns in a row came to nothing. */
+  readonly tries: number
+  /** The agents whose chats tell of it. */
+  readonly told: ReadonlySet<string>
+}
+
+/** How long nothing tries after each turn that came to nothing. */
+const PAUSES_MS = [MINUTE, 2 * MINUTE, 5 * MINUTE]
+/** Claude Code gives up after some four minutes. */
+const TRYING_MS = 5 * MINUTE
+
+export const unreachedMethods = {
+  /** Whether a turn that didn't get through runs again by itself. Who writes in a chat is there to see that it failed. */
+  triesAgain(this: Office, { unreached }: LiveAgent, { taskId, reviewCardId, source }: QueueItem): boolean {
+    return Boolean(unreached && (taskId ?? reviewCardId ?? source === 'update'))
+  },
+
+  /** Puts a turn that didn't get through back in front of its agent's queue. */
+  tryLater(this: Office, agent: LiveAgent, item: QueueItem): void {
+    const { taskId, reviewCardId, source } = item
+    const { id: agentId } = agent.info
+    const runtime = this.runtimeOf(agent)
+    const { tries = 0, told } = this.unreached.get(runtime) ?? {}
+    const until = Date.now() + (PAUSES_MS[tries] ?? Math.max(...PAUSES_MS))
+    this.unreached.set(runtime, { until, tries: tries + 1, told: new Set([...(told ?? []), agentId]) })
+    // A review begins anew: nothing came of it.
+    const goesOn = agent.unreached?.wasHeard && !reviewCardId
+    agent.queue.unshift(
+      goesOn ? { prompt: UNREACHED_PROMPT, source, taskId } : { ...item, waitingMessageId: undefined },
+    )
+    const task = this.taskById(taskId)
+    if (task) this.updateTask(task, { status: 'queued' })
+    this.refreshQueue(agent)
+    if (!told?.has(agentId)) {
+      const text = `${planName(runtime)} doesn't answer. The work goes on by itself as soon as it does.`
+      this.addMessage(agentId, { kind: 'note', tone: 'error', text, endsTurn: true })
+    }
+    if (this.planStatesNow().every(plan => this.unreached.has(plan.runtime))) this.pauseUnreached(until)
+  },
+
+  /** Until when a turn waits for its model's service. One that doesn't have to is the next to try. */
+  unreachedUntil(this: Office, agent: LiveAgent, { taskId, source }: QueueItem): Timestamp | undefined {
+    const runtime = this.runtimeOf(agent)
+    const stop = this.unreached.get(runtime)
+    if (!stop || (source === 'user' && !taskId)) return undefined
+    const now = Date.now()
+    if (stop.until > now) return stop.until
+    this.unreached.set(runtime, { ...stop, until: now + TRYING_MS })
+    return undefined
+  },
+
+  /** A model has answered. */
+  noteReached(this: Office, runtime: string): void {
+    const wasUnreached = this.unreached.delete(runtime)
+    if (this.state.autopilot.account?.isUnreached) this.clearAccount()
+    if (wasUnreached) this.wakeQueues()
+  },
+}

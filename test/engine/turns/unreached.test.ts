@@ -1,0 +1,72 @@
+/** Work whose model's service doesn't answer. */
+import { expect, test, vi } from 'vitest'
+import { setEnvironment } from '../../kit/cleanup'
+import { openHeldTeam } from '../../kit/heldTurns'
+import { scriptedModel } from '../../kit/model'
+import { openTeam } from '../../kit/team'
+
+const MINUTE = 60_000
+const NOTE = "Claude doesn't answer. The work goes on by itself as soon as it does."
+
+test.each([1, 4, 360])(
+  'after %i minutes without a network, a run and a sprint go on by themselves',
+  async minutes => {
+    const start = new Date(2025, 2, 3, 23).getTime()
+    vi.useFakeTimers({ toFake: ['Date'], now: start })
+    const team = await openHeldTeam({ autoApproveTasks: true, maxParallel: 3 })
+    const { office } = team
+    await team.run([{ a: {}, b: { agent: 'ben' }, d: {} }])
+    team.add({ c: { assignee: 'cy', sprintId: 's' }, e: { assignee: 'cy', sprintId: 's' } })
+    office.sprints = [
+      { id: 's', goal: 's', status: 'planning', createdAt: 1, cardIds: ['c', 'e'], burndown: [] },
+    ]
+    await team.act({ type: 'sprint_start', id: 's' })
+    expect(team.working()).toEqual(['a', 'b', 'c'])
+
+    for (let now = start; now <= start + minutes * MINUTE; now += MINUTE) {
+      vi.setSystemTime(now)
+      office.limitReset()
+      await team.settle()
+      for (const id of team.working()) {
+        team.agentAt(id).unreached = { wasHeard: false }
+        await team.end(id, "Claude couldn't be reached.", false)
+      }
+    }
+    expect(team.status()).toBe('paused')
+    expect(team.blockers()).toEqual(['account account'])
+    expect(team.taskOf('b').waitsFor).toContain("Claude doesn't answer")
+    office.noteReached('claude')
+    await team.settle()
+    expect([team.status(), team.working(), team.blockers()]).toEqual(['running', ['a', 'b', 'c'], []])
+    expect(team.begun.length).toBeLessThan(7 + minutes / 4)
+    for (const id of ['ada', 'ben', 'cy'])
+      expect(team.notesOf(id).filter(text => text === NOTE)).toHaveLength(1)
+    for (const id of ['a', 'b', 'c']) await team.end(id)
+    expect(team.working()).toEqual(['d', 'e'])
+  },
+)
+
+test('a card that never reached Claude goes on where it was, and nothing counts against it', async () => {
+  const model = await scriptedModel()
+  setEnvironment({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:1', CLAUDE_CODE_MAX_RETRIES: '0' })
+  const team = await openTeam()
+  const { office } = team
+  team.set({ reviewMode: 'off' })
+  team.start('menu')
+  await vi.waitFor(() => expect(team.notesOf('ada')).toEqual([NOTE]))
+  await team.idle()
+  expect(team.taskOf('menu')).toMatchObject({ status: 'queued', turnsUsed: 0 })
+  expect([team.cardOf('menu').column, office.recentBadRuns('menu')]).toEqual(['doing', 0])
+
+  // Who writes in the chat hears at once that it failed, and tries for all.
+  office.sendUserMessage('ada', 'Hello?')
+  await team.idle()
+  expect(team.notesOf('ada').at(-1)).toContain('Check your internet connection, then ask again.')
+  setEnvironment({ ANTHROPIC_BASE_URL: model.url })
+  model.on(/Hello again/, 'Hello.')
+  model.on(/Do menu\./, 'Done.')
+  model.on(/\[Task update\]/, 'Good.')
+  office.sendUserMessage('ada', 'Hello again')
+  await team.taskIs('menu', 'done')
+  expect(team.taskOf('menu').turnsUsed).toBe(1)
+})
