@@ -1,8 +1,10 @@
-import { rmSync } from 'node:fs'
+import { cpSync, rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
+import { flushSaves, liveFile } from '../../../src/main/files/store'
 import { MINUTE } from '../../../src/shared/basics/durations'
 import { type Business, openBusiness } from '../../kit/business'
 import { atEnd } from '../../kit/cleanup'
@@ -64,6 +66,31 @@ test('a plan waits for Start, which starts the rows left on and keeps their rhyt
   expect(await readFile(office.stateFile, 'utf8')).toContain('"status":"started"')
   await call('propose_week', { rows: [row('maya', 'Later', { quick: true })] })
   expect(office.state.week?.rows[0]?.quick).toBeUndefined()
+})
+
+test('a kill between the saves of the board and of the tasks leaves no job that nothing works on', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  await shop.beginTurn('lead')
+  const { call } = await shop.toolsOf('lead', 'office')
+  await call('propose_week', { rows: [row('maya', 'Post'), row('theo', 'List')] })
+  office.saveCard({ id: 'menu', title: 'Menu', assignee: 'maya', column: 'todo' })
+  flushSaves()
+  const kept = [office.stateFile, liveFile(office.stateFile)]
+  for (const file of kept) cpSync(file, `${file}.before`, { preserveTimestamps: true })
+
+  await pause(20)
+  office.delegateCard('menu', 'maya')
+  office.act({ type: 'week_start', rows: ['r1', 'r2'], choices: {} })
+  expect(office.board.inColumn('doing')).toHaveLength(3)
+  office.disposed = true
+  flushSaves()
+  for (const file of kept) cpSync(`${file}.before`, file, { preserveTimestamps: true })
+  const { office: again } = await shop.reopen()
+  expect(again.state.week?.status).toBe('open')
+  expect(again.board.list.map(({ title, column, taskId }) => [title, column, taskId])).toEqual([
+    ['Menu', 'todo', undefined],
+  ])
 })
 
 test('a job comes back only where a team keeps it', async () => {

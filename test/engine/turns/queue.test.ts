@@ -1,4 +1,6 @@
+import { readFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { liveFile } from '../../../src/main/files/store'
 import type { LiveAgent, QueueItem, TurnResult } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
 import { RESUME_PROMPT } from '../../../src/shared/chat/turnNotes'
@@ -67,6 +69,15 @@ test('what the person said and what a lead has to hear outlast a restart', async
     expect(again.office.mustGet('lead').queue).toMatchObject([{ prompt: 'Make it 49 dollars' }]),
   )
   expect(again.office.state.inbox.get('lead')).toEqual(['The menu is done.'])
+})
+
+test('what the person writes to a busy agent is kept in the same step, for a kill leaves no time', async () => {
+  const { office, agent } = await open()
+  const waiting = (): unknown => JSON.parse(readFileSync(liveFile(office.stateFile), 'utf8')).waiting
+  office.held = true
+  agent.running = true
+  office.sendUserMessage('lead', 'Make it 49 dollars')
+  expect(waiting()).toMatchObject([{ agentId: 'lead', item: { prompt: 'Make it 49 dollars' } }])
 })
 
 test('what the person said just before a quit is said again, until the agent has heard it', async () => {

@@ -99,8 +99,9 @@ export const boardMethods = {
     const save = this.disposed ? flushSave : hurrySave
     for (const file of [boardFile, sprintList]) {
       if (this.disposed || !file.isHalfWritten(this.folder)) save(file.path(this.folder))
+      // Right behind the board: together they tell at the next opening who wrote it.
+      if (file === boardFile) save(this.goodBoardFile())
     }
-    save(this.goodBoardFile())
   },
 
   /**
@@ -156,7 +157,7 @@ export const boardMethods = {
     if (boardMark && boardMark === fileMark(boardPath(this.folder))) return // Nobody touched it.
     const copy = this.goodBoardFile()
     const onDisk = contentOf(boardPath(this.folder))
-    if (onDisk && contentOf(copy)?.equals(onDisk)) return
+    if (onDisk && contentOf(copy)?.equals(onDisk)) return this.undoLostStarts()
     const before = boardFile.listIn(copy) ?? []
     if (this.guardBoard(before)) return
     const found = this.board.list

@@ -1,4 +1,7 @@
 /** Keeping the project's state: what is saved when, and how work goes on that a quit or a crash cut off. */
+import { statSync } from 'node:fs'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import { type BoardCard, inColumn } from '../../../shared/board/board'
 import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { boardFile } from '../../files/project/boardFile'
@@ -152,6 +155,29 @@ export const savingMethods = {
     }
   },
 
+  /**
+   * At opening, of a board that this office wrote last: a kill may have come between its save and that of the tasks, so
+   * that cards stand in Doing with nothing behind them. Those can be started again. What made a card in that moment,
+   * such as the week's plan, isn't saved either and makes it anew.
+   */
+  undoLostStarts(this: Office): void {
+    const savedAt = Math.max(...[this.stateFile, liveFile(this.stateFile)].map(changeTime))
+    // Another computer's task isn't known here either.
+    if (!savedAt || this.isShared()) return
+    const isLost = (card: BoardCard): boolean => {
+      const { column, taskId, updatedAt } = this.board.get(card.bundledWith) ?? card
+      return column === 'doing' && taskId !== undefined && updatedAt > savedAt && !this.taskById(taskId)
+    }
+    const lost = this.board.inColumn('doing').filter(isLost)
+    if (!lost.length) return
+    for (const card of lost) {
+      const isMadeAnew = card.createdAt > savedAt && card.createdBy !== 'me'
+      if (isMadeAnew) this.board.delete(card.id)
+      else this.board.put({ ...inColumn(card, 'todo'), taskId: undefined, bundledWith: undefined })
+    }
+    this.saveBoard()
+  },
+
   /** At opening: ends a turn that the person had stopped before the app quit. */
   endStoppedTurn(this: Office, { agentId, taskId }: InFlightTurn): void {
     if (taskId && this.taskById(taskId)?.status !== 'running') return
@@ -199,6 +225,9 @@ export const savingMethods = {
     this.persist()
   },
 }
+
+/** When a file was written last; 0 when there is none. */
+const changeTime = (file: string): Timestamp => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
 
 const PICKING_UP = 'Picking up where it left off: the app restarted mid-turn.'
 

@@ -93,7 +93,8 @@ export const userMessagesMethods = {
     const item: QueueItem = { prompt, ...sent, source: 'user', waitingMessageId: message.id }
     turn.input.add(item, userContent(item, turn.runner !== undefined))
     turn.unanswered = undefined // They are back.
-    this.persist()
+    // The chat is on disk already, and a kill would leave the message there with nobody to hear it.
+    this.saveLive()
     return true
   },
 
@@ -103,6 +104,7 @@ export const userMessagesMethods = {
     const { attachments } = sent
     const { id } = this.addMessage(agent.info.id, { kind: 'user', text, attachments, whileWorking })
     this.enqueue(agent, { prompt, ...sent, source: 'user', waitingMessageId: whileWorking && id })
+    this.saveLive()
   },
 
   /**
