@@ -96,7 +96,11 @@ const WholePlan = ({ entries, totalUsd, budgetUsd, status, office }: Shown & Pic
       </ol>
       <p className="proposed-run-line num">
         <span>Estimated ~{money(totalUsd)}</span>
-        {budgetUsd !== undefined && <span>Budget cap {money(budgetUsd)}</span>}
+        {budgetUsd !== undefined && (
+          <span>
+            {office.unlimitedUsage ? 'No cap: unlimited usage is on' : `Budget cap ${money(budgetUsd)}`}
+          </span>
+        )}
       </p>
     </>
   )

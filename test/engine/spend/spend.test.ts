@@ -68,6 +68,11 @@ test('the daily budget stops work when it is reached, until the next day', async
     short: 'Done for today',
   })
   expect(office.snapshot()).toMatchObject({ spendToday: 10, dailyBudget: 10 })
+  expect(office.settingsFacts().budget).toEqual({ perTaskUsd: 5, dailyUsd: 10 })
+  setDevFlags({ unlimitedUsage: true })
+  expect(office.snapshot().dailyBudget).toBeUndefined()
+  expect(office.settingsFacts().budget).toEqual({ perTaskUsd: 0 })
+  setDevFlags({ unlimitedUsage: false })
   // A plan costs the same however much is done.
   saveConfig({ method: 'claude' })
   expect(office.budgetStop()).toBeUndefined()

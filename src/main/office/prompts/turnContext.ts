@@ -17,6 +17,7 @@ import { teamLead } from '../../../shared/agents/teamOrder'
 import { cutText } from '../../../shared/basics/cutText'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
+import { unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
 import { readProfile, readWorkspaceFacts } from '../../files/profile'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
@@ -172,7 +173,8 @@ export const turnContextMethods = {
     const { landingResolved: landing, ...settings } = this.getSettings()
     const { status } = this.state.autopilot
     const autopilot = status === 'running' || status === 'waiting' || status === 'checkpoint'
-    return { ...settings, landing, autopilot }
+    const budget = unlimitedUsage() ? { perTaskUsd: 0 } : settings.budget
+    return { ...settings, budget, landing, autopilot }
   },
 
   /** Who reports to a lead. */

@@ -61,9 +61,10 @@ export const snapshotMethods = {
 
       spendToday: this.spendToday(),
       tokensToday: this.tokensToday(),
-      dailyBudget: this.dollarCapOff() ? undefined : settings.budget.dailyUsd || undefined,
+      // Only what holds: a cap that stops nothing isn't shown as one.
+      dailyBudget: (this.leftToday() < Infinity && settings.budget.dailyUsd) || undefined,
       unlimitedUsage: unlimitedUsage() || undefined,
-      teamBudget: teamBudget(this.workspace, this.teamSpend),
+      teamBudget: unlimitedUsage() ? undefined : teamBudget(this.workspace, this.teamSpend),
       modelTable: outcomeTable(this.state.outcomes),
       autoStart: settings.autoApproveTasks || undefined,
       myReviews: this.myReviews(),
