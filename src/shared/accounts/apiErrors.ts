@@ -15,9 +15,16 @@ export const API_ERROR_TEXT: ReadonlyMap<string, string> = new Map([
 
 /** The same where no answer ever came, by Claude Code's last words: then the servers aren't to blame. */
 export const unreachedText = (said: string): string | undefined =>
-  /\((?:ECONN\w+|ENOTFOUND|EAI_AGAIN|ENET\w+|EHOST\w+|ETIMEDOUT|EPIPE)\)/.test(said)
+  isUnreached(said)
     ? "Claude couldn't be reached, 5 tries in a row. Check your internet connection, then ask again."
     : undefined
+
+/** Whether a program failed because it couldn't reach its model's service. */
+export const isUnreached = (error: string): boolean => UNREACHED.test(error)
+
+/** The system's own names for it, or Codex's words. */
+const UNREACHED =
+  /\b(?:ECONN[A-Z]+|ENOTFOUND|EAI_AGAIN|ENET[A-Z]+|EHOST[A-Z]+|ETIMEDOUT|EPIPE)\b|error sending request for url/
 
 /** Whether only the account can put an error right, so that trying again won't help. */
 export const accountProblem = (error: string | undefined): boolean => ACCOUNT.test(error ?? '')

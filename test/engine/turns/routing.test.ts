@@ -317,7 +317,7 @@ test('work waits for the first plan that can be tried again, and says which refu
   await idle()
   expect(office.wakeTime).toBe(NOW + HOUR)
   const why = "Claude is used up, and ChatGPT couldn't take work on your plan"
-  expect(office.taskById('t')?.waitsFor).toBe(`Waits until ${clock(NOW + HOUR)}: ${why}`)
+  expect(office.taskById('t')?.waitsFor).toBe(`${why}: waits until ${clock(NOW + HOUR)}`)
   plans = [{ runtime: 'codex' }]
   office.enqueue(agent, { prompt: 'Hello?', source: 'user' })
   await idle()

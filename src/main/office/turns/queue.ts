@@ -191,7 +191,7 @@ export const queueMethods = {
     const plan = task?.plan ?? runtime
     // After a start, it may only wait until the plans were looked at.
     if (!task || !(this.allPlansOut() || this.planOutUntil(plan) || this.unreached.has(plan))) return
-    const waitsFor = `Waits until ${clock(until)}: ${this.whyWaits(plan)}`
+    const waitsFor = `${this.whyWaits(plan)}: waits until ${clock(until)}`
     if (task.waitsFor !== waitsFor) this.updateTask(task, { waitsFor })
   },
 

@@ -43,6 +43,24 @@ test.each([
   expect(team.notesOf('ada')).toEqual([expect.stringContaining(`Error: ${why}`)])
 })
 
+test("a card whose program can't reach its model waits, and goes on where it was", async () => {
+  const message = 'Internal error'
+  const data = { message: 'Cannot connect to API: ECONNREFUSED: Unable to connect.' }
+  const { team, prompts } = await teamOn({
+    'session/prompt': [
+      [says('I begin.'), { error: { code: -32603, message, data } }],
+      [says('Done.'), ends()],
+    ],
+  })
+  team.start('menu')
+  await vi.waitFor(() => expect(team.notesOf('ada')).toEqual([expect.stringContaining("doesn't answer")]))
+  await team.idle()
+  expect(team.taskOf('menu').status).toBe('queued')
+  team.office.tryLimitsNow()
+  await team.taskIs('menu', 'done')
+  expect(prompts()[1]).toContain('continue where you left off')
+})
+
 test('each way in which a turn ends is told, and charged', async () => {
   const { team, program, prompts } = await teamOn({
     'session/prompt': [

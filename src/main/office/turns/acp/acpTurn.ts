@@ -1,4 +1,5 @@
 /** One turn of an agent on a program that speaks the Agent Client Protocol. That always runs on this computer. */
+import { isUnreached } from '../../../../shared/accounts/apiErrors'
 import { planName } from '../../../../shared/accounts/plans'
 import { HOUR } from '../../../../shared/basics/durations'
 import { after } from '../../../basics/timers'
@@ -64,6 +65,8 @@ export const acpTurnMethods = {
       this.flushAcpText(agent)
       const text = failureText(error)
       const isLimit = !signal.aborted && this.acpLimit(agent, runtime, text)
+      if (!isLimit && !signal.aborted && isUnreached(text))
+        agent.unreached = { wasHeard: !!turn.acp?.isHeard }
       const hint =
         !isLimit && needsSignIn(error) ? '\nSign in to it in Terminal first (for Codex: codex login).' : ''
       throw new Error(text + hint, { cause: error })
