@@ -3,7 +3,6 @@ import { HOUR, MINUTE } from '../basics/durations'
 import type { Timestamp } from '../basics/timestamp'
 import type { LimitWindow, PlanState } from './accounts'
 import { SUBSCRIPTIONS } from './connection'
-import { runtimeLabel } from './runtimeLabel'
 
 /** What agents run on when nothing else was chosen. */
 export const CLAUDE = 'claude'
@@ -34,7 +33,7 @@ export const isAcp = ({ runtime }: { readonly runtime?: string }): boolean =>
 export const planName = (runtime: string | undefined): string =>
   asRuntime(runtime) === CLAUDE
     ? 'Claude'
-    : (SUBSCRIPTIONS.find(subscription => subscription.runtime === runtime)?.plan ?? runtimeLabel(runtime))
+    : (SUBSCRIPTIONS.find(subscription => subscription.runtime === runtime)?.plan ?? asRuntime(runtime))
 
 /** Whether a plan is used up. */
 export const planOut = (plan: PlanState, now: Timestamp): boolean => (plan.outUntil ?? 0) > now

@@ -1,5 +1,4 @@
 /** Each agent's queue of turns, and the loop that runs them one at a time. */
-import { planName } from '../../../shared/accounts/plans'
 import { clock } from '../../../shared/basics/clock'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { ownMoment } from '../../runtimes/pacing'
