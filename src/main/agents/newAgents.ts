@@ -1,11 +1,12 @@
 /** Writes the files of agents that join a team: those a person or the lead hires, and the app's own. */
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { REVIEWER_ID } from '../../shared/agents/reviewer'
 import { freeId, slug } from '../../shared/basics/words'
 import type { NewAgent } from '../../shared/channels/team'
 import { appView } from '../basics/appView'
 import { changeFrontmatter } from '../files/frontmatter'
+import { deleteText } from '../files/project/ownTexts'
 import { writeText } from '../files/store'
 import { agentPaths, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
@@ -67,7 +68,7 @@ const newId = (folder: string, name: string, isReserved: (id: string) => boolean
 }
 
 /** Takes back a file that `writeAgent` wrote. */
-export const removeAgent = (folder: string, id: string): void => rmSync(fileOf(folder, id), { force: true })
+export const removeAgent = (folder: string, id: string): void => deleteText(fileOf(folder, id))
 
 export const LEAD_ID = 'lead'
 

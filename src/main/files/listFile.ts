@@ -13,7 +13,7 @@ import { PartlyDamaged, readIfThere, readParsed, readRegular } from './readFile'
 import { listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
-import { difference, withChanges } from './versions'
+import { broughtBy, difference, isOlder, wentOn, withChanges } from './versions'
 import { QUIET_MS } from './watchWorkspace'
 
 type Entry = { readonly id: string; readonly updatedAt?: Timestamp }
@@ -21,6 +21,10 @@ type Entry = { readonly id: string; readonly updatedAt?: Timestamp }
 /** What a file held when it was last read or written here. */
 type Known<T> = {
   readonly mark?: string | undefined
+  /** The file's own mark at that time. */
+  readonly own?: string | undefined
+  /** What git had checked out then. */
+  readonly head?: string | undefined
   readonly records: readonly T[]
   /** The latest save, which is on disk once the file's own mark is no longer this one. */
   readonly saving?: { readonly records: readonly T[]; readonly markBefore: string | undefined }
@@ -57,15 +61,17 @@ export class ListFile<T extends Entry> {
       const known = before.get(record.id)
       return known && difference(known, record) === 'none' ? known : record
     })
-    this.known.set(file, { mark, records: records ?? [] })
+    this.known.set(file, { mark, own: ownMark(file), head: headIn(folder), records: records ?? [] })
     return records
   }
 
   /** Whether the file holds something that was neither read nor written here. */
   changedOutside(folder: string): boolean {
     const file = this.path(folder)
-    const mark = fileMark(file)
-    return mark !== this.known.get(file)?.mark && mark !== ownMark(file)
+    const [mark, known, own] = [fileMark(file), this.known.get(file), ownMark(file)]
+    // One that was first written since, and is gone again, was missing before too.
+    if (mark === undefined) return known?.mark !== undefined || own !== known?.own
+    return mark !== known?.mark && mark !== own
   }
 
   /** Whether the file was missing or had nothing in it when it was last read or written here. */
@@ -78,6 +84,7 @@ export class ListFile<T extends Entry> {
    * a moment ago. Replaced now, the rest would go into a file that nobody finds.
    */
   isHalfWritten(folder: string): boolean {
+    if (leftToGit.has(folder)) return true
     const file = this.path(folder)
     const changed = existsSync(file) ? statSync(file, { throwIfNoEntry: false })?.mtimeMs : undefined
     if (changed === undefined || Date.now() - changed > QUIET_MS || !this.changedOutside(folder)) return false
@@ -96,31 +103,42 @@ export class ListFile<T extends Entry> {
 
   /**
    * What to save in the place of a file that changed outside: its list, with the records that changed here
-   * since. A record that changed on both sides keeps both changes; of the same field, the one made here.
+   * since. A record that changed on both sides keeps both changes; of the same field, the one made here. A file that
+   * git set back, or that another branch has, takes nothing away.
    */
   merge(folder: string, mine: readonly T[]): readonly T[] {
+    return this.joined(folder, mine) ?? mine
+  }
+
+  /** The same; nothing when the file is missing or damaged. */
+  joined(folder: string, mine: readonly T[]): readonly T[] | undefined {
     const file = this.path(folder)
-    const before = new Map(this.held(file).map(record => [record.id, record]))
+    const held = this.held(file)
+    const before = new Map(held.map(record => [record.id, record]))
+    const isSameHead = this.known.get(file)?.head === headIn(folder)
     const theirs = this.read(folder, before)
-    if (!theirs) return mine
+    if (!theirs) return undefined
+    const hasDeleted = isSameHead && wentOn(theirs, held)
     const changedHere = new Map(
       mine.filter(record => before.get(record.id) !== record).map(record => [record.id, record]),
     )
-    const here = new Set(mine.map(({ id }) => id))
+    const here = new Map(mine.map(record => [record.id, record]))
     const kept = theirs.filter(({ id }) => here.has(id) || !before.has(id))
     const merged = kept.map(record => {
       const [base, own] = [before.get(record.id), changedHere.get(record.id)]
+      if (base && isOlder(record, base)) return here.get(record.id) ?? record
       return own && base && base !== record ? withChanges(base, own, record) : (own ?? record)
     })
     const there = new Set(theirs.map(({ id }) => id))
-    return [...merged, ...[...changedHere.values()].filter(({ id }) => !there.has(id))]
+    return [...merged, ...mine.filter(({ id }) => !there.has(id) && (changedHere.has(id) || !hasDeleted))]
   }
 
   /** What to put into the file now, in the place of what it holds. */
   content(folder: string, records: readonly T[]): Uint8Array {
     const file = this.path(folder)
     const saving = { records, markBefore: ownMark(file) }
-    this.known.set(file, { mark: this.known.get(file)?.mark, records: this.held(file), saving })
+    const { mark, own } = this.known.get(file) ?? {}
+    this.known.set(file, { mark, own, head: headIn(folder), records: this.held(file), saving })
     return listFileContent(this.listName, records)
   }
 
@@ -161,6 +179,30 @@ export class ListFile<T extends Entry> {
     return records
   }
 
+  /**
+   * What a file is to hold that two sides changed from the same state: the changes of both, and of a record that both
+   * changed the newer. Nothing unless all can be read whole.
+   */
+  joinedText(sides: Readonly<Record<'base' | 'mine' | 'theirs', string>>): Uint8Array | undefined {
+    const lists = [sides.base, sides.mine, sides.theirs].flatMap(text => {
+      try {
+        const { records, isWhole } = text ? this.parse(text) : { records: [], isWhole: true }
+        return isWhole ? [new Map(records.map(record => [record.id, record]))] : []
+      } catch {
+        return []
+      }
+    })
+    const [base, mine, theirs] = lists
+    if (!base || !mine || !theirs) return undefined
+    /** Without what the other side deleted since. */
+    const left = (side: ReadonlyMap<string, T>, other: ReadonlyMap<string, T>): readonly T[] =>
+      [...side.values()].filter(record => {
+        const before = base.get(record.id)
+        return !before || other.has(record.id) || isOlder(before, record)
+      })
+    return listFileContent(this.listName, broughtBy(left(theirs, mine), left(mine, theirs), true))
+  }
+
   private parse(text: string): { readonly records: readonly T[]; readonly isWhole: boolean } {
     const saved: unknown = JSON.parse(text)
     const entries: unknown = isRecord(saved) ? saved[this.listName] : undefined
@@ -176,6 +218,22 @@ export class ListFile<T extends Entry> {
     return { records: [...byId.values()], isWhole }
   }
 }
+
+/** The projects whose lists wait, while git changes files there for the app. */
+const leftToGit = new Set<string>()
+
+/** Saves no list of a project during a step. What changes meanwhile is saved afterwards. */
+export const leaveToGit = async <Result>(folder: string, step: () => Promise<Result>): Promise<Result> => {
+  leftToGit.add(folder)
+  try {
+    return await step()
+  } finally {
+    leftToGit.delete(folder)
+  }
+}
+
+/** The branch or commit that git has checked out, as its own file names it; nothing where the folder isn't a repository's top. */
+const headIn = (folder: string): string | undefined => readIfThere(join(folder, '.git', 'HEAD'))
 
 /** Whether a record still says all that the entry said which it was made from. */
 const holdsAll = (record: object, entry: object): boolean => {

@@ -26,23 +26,41 @@ export const stamped = <Entry extends { readonly updatedAt?: Timestamp }>(
 export const timeAfter = (before: { readonly updatedAt?: Timestamp } | undefined): Timestamp =>
   Math.max(Date.now(), (before?.updatedAt ?? 0) + 1)
 
+type Stamped = { readonly id: string; readonly updatedAt?: Timestamp }
+
 /**
  * What a changed file brings to the list that is here. Git may have set the file back to an older state, which takes
- * nothing from a list that a team shares.
+ * nothing away: of two versions the newer counts, and what the file never had stays. With `keepAll` so does all else.
  */
-export const broughtBy = <Entry extends { readonly id: string; readonly updatedAt?: Timestamp }>(
-  found: readonly Entry[],
-  here: readonly Entry[],
-  isShared: boolean,
-): readonly Entry[] => {
-  if (!isShared) return found
+export const broughtBy = <Version extends Stamped>(
+  found: readonly Version[],
+  here: readonly Version[],
+  keepAll: boolean,
+): readonly Version[] => {
   const known = new Map(here.map(entry => [entry.id, entry]))
   const newest = found.map(entry => {
     const mine = known.get(entry.id)
     known.delete(entry.id)
-    return mine && (mine.updatedAt ?? 0) > (entry.updatedAt ?? 0) ? mine : entry
+    return mine && isOlder(entry, mine) ? mine : entry
   })
-  return [...newest, ...known.values()]
+  return keepAll || !wentOn(found, here) ? [...newest, ...known.values()] : newest
+}
+
+export const isOlder = (entry: Stamped, other: Stamped): boolean =>
+  (entry.updatedAt ?? 0) < (other.updatedAt ?? 0)
+
+/**
+ * Whether a list was made from the one before, so that what it lacks was deleted. An older one, or another branch's, has
+ * something as it was earlier, nothing as new as what it lacks, or little in common with the one before.
+ */
+export const wentOn = (found: readonly Stamped[], before: readonly Stamped[]): boolean => {
+  const known = new Map(found.map(entry => [entry.id, entry]))
+  const newest = {
+    id: '',
+    updatedAt: found.reduce((latest, { updatedAt = 0 }) => Math.max(latest, updatedAt), 0),
+  }
+  const left = before.filter(({ id }) => known.has(id)).length
+  return left >= before.length / 2 && !before.some(entry => isOlder(known.get(entry.id) ?? newest, entry))
 }
 
 /** Their version of a record, with the fields that changed here since `base`. Of one that both changed, this side's counts. */

@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isWithin } from '../files/isWithin'
 import { entryAt } from '../files/placeInFolder'
+import { keepOwnListsOut } from './excludeList'
 import { git, type GitOptions, tryGit, TWO_MINUTES, WITH_HOOKS } from './git'
 import { literal } from './names'
 import { commitOf, hasHead, root } from './repository'
@@ -12,6 +13,7 @@ import { keepOutEnvFiles } from './turnOn'
 
 export const gitInit = async (folder: string): Promise<void> => {
   await git(folder, ['init'])
+  await keepOwnListsOut(folder)
   await keepOutEnvFiles(folder)
 }
 
@@ -21,7 +23,11 @@ export const gitStage = async (folder: string, paths: readonly string[]): Promis
   await stage(args => onPaths(top, args, paths, TWO_MINUTES))
 }
 
-export const stageAll = (folder: string): Promise<void> => stage(args => git(folder, args, TWO_MINUTES))
+export const stageAll = async (folder: string): Promise<void> => {
+  // The repository may be younger than the project's opening.
+  await keepOwnListsOut(folder)
+  await stage(args => git(folder, args, TWO_MINUTES))
+}
 
 /** In a sparse checkout git leaves out new files beyond its part, and fails, unless it is told to take them. */
 const stage = async (run: (args: readonly string[]) => Promise<string>): Promise<void> => {

@@ -2,16 +2,45 @@
 import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { DATA_FOLDER } from '../../shared/app/brand'
 import { git } from './git'
 import { ownGitFolders } from './plainHead'
 
 /** Lists paths, given from a folder of the repository, so that no status shows them and no commit takes them. */
 export const keepOutOfCommits = async (folder: string, paths: readonly string[]): Promise<void> => {
   const { file, prefix } = await listFor(folder)
+  await addMissing(
+    file,
+    paths.map(path => `/${prefix}${path}`.replaceAll(/[\\*?[ ]/g, String.raw`\$&`)),
+  )
+}
+
+/**
+ * Has git pass by what the app writes all day, wherever a project lies in the repository. Who wants to take such a file
+ * along adds it by force; from then on git goes on with it.
+ */
+export const keepOwnListsOut = async (folder: string): Promise<void> =>
+  addMissing((await listFor(folder)).file, OWN_PATTERNS)
+
+/** The lists that the app writes in a project's data folder, as long as anything there changes. */
+export const OWN_LISTS = ['board.json', 'sprints.json', 'claims.json', 'changelog.jsonl'] as const
+
+/** Where the app keeps there what it had to move or replace. */
+export const BACKUPS = 'backups'
+
+const OWN_PATTERNS = [
+  ...OWN_LISTS,
+  `${BACKUPS}/`,
+  'board.backup-*.json',
+  // Beside whichever file is being written, or couldn't be read.
+  '**/*.tmp',
+  '**/*.part',
+  '**/*.damaged-*',
+].map(name => `**/${DATA_FOLDER}/${name}`)
+
+const addMissing = async (file: string, lines: readonly string[]): Promise<void> => {
   const known = (existsSync(file) ? await readFile(file, 'utf8') : '').split(/\r?\n/)
-  const missing = paths
-    .map(path => `/${prefix}${path}`.replaceAll(/[\\*?[ ]/g, String.raw`\$&`))
-    .filter(line => !known.includes(line))
+  const missing = lines.filter(line => !known.includes(line))
   if (!missing.length) return
   await mkdir(dirname(file), { recursive: true })
   await appendFile(file, `${known.at(-1) ? '\n' : ''}${missing.join('\n')}\n`)

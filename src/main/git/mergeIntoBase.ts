@@ -1,6 +1,7 @@
 /** A merge commit on the base, wherever the project's folder stands. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
 import { conflictLines } from '../../shared/landing/texts'
 import { LandConflict } from './checkouts/errors'
@@ -8,6 +9,8 @@ import { reuseDependencies } from './checkouts/setup'
 import { gitCommitting, gitEntries, tryGit } from './git'
 import { plainName } from './names'
 import { onBranch } from './onBranch'
+import { pastOwnFiles } from './ownFilesAside'
+import { settleOwnConflicts } from './ownLists'
 import { isMerging, pathFromRoot, root } from './repository'
 import { changedTrackedFiles } from './status'
 
@@ -23,25 +26,39 @@ type Merge = {
 
 /** When it fails, the base is as it was. */
 export const mergeIntoBase = async (folder: string, merge: Merge): Promise<void> => {
-  const { work, commit, base, message, isCatchUp } = merge
+  const { commit, base } = merge
   const top = await root(folder)
   await onBranch(top, base, async checkout => {
     if (checkout === top) await refuseOverOwnWork(folder, top, merge)
     // A hook may need them.
     else await reuseDependencies(folder, join(checkout, await pathFromRoot(folder)), { clone: false })
+    const step = (): Promise<void> => mergeOrAbort(checkout, merge)
+    // A true merge writes over ignored files without a word.
+    if (checkout === top) await pastOwnFiles(folder, plainName(commit), step, { atOnce: true })
+    else await step()
+  })
+}
+
+const mergeOrAbort = async (checkout: string, merge: Merge): Promise<void> => {
+  const { work, commit, base, message, isCatchUp } = merge
+  try {
     try {
       const how = isCatchUp ? ['--ff', '--no-verify', '--no-autostash'] : ['--no-ff']
       await gitCommitting(checkout, ['merge', ...how, '-m', message, plainName(commit)])
     } catch (error) {
-      const isConflict = (await tryGit(checkout, ['ls-files', '--unmerged'])) !== ''
-      await tryGit(checkout, ['merge', '--abort'])
-      const said = messageOf(error)
-      if (isConflict)
-        throw new LandConflict(`${work} doesn't merge cleanly into ${base}.\n${conflictLines(said)}`)
-      // Or a hook has refused it.
-      throw new Error(`Couldn't merge ${work} into ${base}.\n${said}`, { cause: error })
+      // The app's own lists are joined, or the person would have to merge them by hand.
+      if (!(await settleOwnConflicts(checkout))) throw error
+      await gitCommitting(checkout, ['commit', ...(isCatchUp ? ['--no-verify'] : []), '-m', message])
     }
-  })
+  } catch (error) {
+    const isConflict = (await tryGit(checkout, ['ls-files', '--unmerged'])) !== ''
+    await tryGit(checkout, ['merge', '--abort'])
+    const said = messageOf(error)
+    if (isConflict)
+      throw new LandConflict(`${work} doesn't merge cleanly into ${base}.\n${conflictLines(said)}`)
+    // Or a hook has refused it.
+    throw new Error(`Couldn't merge ${work} into ${base}.\n${said}`, { cause: error })
+  }
 }
 
 const refuseOverOwnWork = async (
@@ -63,7 +80,9 @@ const refuseOverOwnWork = async (
     '--diff-filter=A',
     `HEAD...${commit}`,
   ])
-  const input = added.filter(path => existsSync(join(top, path))).join('\0')
+  // The app's own give way.
+  const appData = `${await pathFromRoot(folder)}${DATA_FOLDER}/`
+  const input = added.filter(path => !path.startsWith(appData) && existsSync(join(top, path))).join('\0')
   const [ignored] = input ? (await tryGit(top, ['check-ignore', '-z', '--stdin'], { input })).split('\0') : []
   if (ignored)
     throw new Error(`${work} would overwrite ${ignored}, which git ignores on ${base}. Move it first.`)

@@ -1,43 +1,110 @@
 /**
- * On a branch that has no data folder, the files that the app keeps there are new to git, which won't put another branch's
- * over them. So they give way: what is in the project's lists joins that branch's, and the files are kept beside them.
+ * The files that the app keeps in a project's data folder change all the time, and git won't put another commit's over
+ * them. So they give way, and what is in the project's lists joins what comes. Files that are new to git are kept beside
+ * those that took their place.
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
 import { appendLines } from '../files/jsonLines'
+import { leaveToGit } from '../files/listFile'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
+import { readIfThere } from '../files/readFile'
 import { patiently, placeOf } from '../files/replaceFile'
+import { replaceWhole } from '../files/replaceWhole'
 import { timeInName } from '../files/timeInName'
-import { keepOutOfCommits } from './excludeList'
-import { gitEntries } from './git'
+import { BACKUPS, keepOwnListsOut, OWN_LISTS } from './excludeList'
+import { git, gitEntries } from './git'
+import { literal } from './names'
+import { joinedList } from './ownLists'
 
 /** What git calls files that it would have to overwrite and doesn't know. */
 export const NEW_FILES = 'untracked working tree files'
 
-/**
- * Has git bring a commit's files to a project's folder, past new data files that this computer has of its own. `again` is
- * the second try: the agents' files may be away during it, so it should take but a moment.
- */
+const IN_THE_WAY = /untracked working tree files|local changes to the following files/
+
+type Options<Result> = {
+  /** The second try: the agents' files may be away during it, so it should take but a moment. */
+  readonly again?: () => Promise<Result>
+  /** For what would write over ignored files without a word. */
+  readonly atOnce?: boolean
+}
+
+/** Has git bring a commit's files to a project's folder, past the data files that this computer has changed or made. */
 export const pastOwnFiles = async <Result>(
   folder: string,
   ref: string,
   step: () => Promise<Result>,
-  again = step,
+  { again = step, atOnce = false }: Options<Result> = {},
 ): Promise<Result> => {
-  try {
-    return await step()
-  } catch (error) {
-    const settle = messageOf(error).includes(NEW_FILES) && (await setAside(folder, ref))
-    if (!settle) throw error
+  if (!atOnce) {
+    try {
+      return await step()
+    } catch (error) {
+      if (!IN_THE_WAY.test(messageOf(error))) throw error
+      return await leaveToGit(folder, async () => {
+        const settle = await setAside(folder, ref)
+        if (!settle) throw error
+        return await again().finally(settle)
+      })
+    }
+  }
+  return await leaveToGit(folder, async () => {
+    const settle = await setAside(folder, ref)
     return await again().finally(settle)
+  })
+}
+
+type Settle = () => Promise<void>
+
+const setAside = async (folder: string, ref: string): Promise<Settle | undefined> => {
+  const lists = await resetLists(folder, ref)
+  const files = await moveNewFiles(folder, ref)
+  if (!lists && !files) return undefined
+  return async () => {
+    files?.()
+    await lists?.()
   }
 }
 
-/** Moves them into a folder beside them; nothing when there are none. Gives what is to follow once git is done, or has failed. */
-const setAside = async (folder: string, ref: string): Promise<(() => void) | undefined> => {
+/** Sets the tracked lists that the commit has otherwise back to how git knows them. What changed in them comes back afterwards. */
+const resetLists = async (folder: string, ref: string): Promise<Settle | undefined> => {
+  const differing = (...commits: readonly string[]): Promise<readonly string[]> =>
+    gitEntries(folder, [
+      'diff',
+      '--name-only',
+      '-z',
+      '--no-renames',
+      '--relative',
+      ...commits,
+      '--',
+      ...OWN_LISTS.map(name => literal(`${DATA_FOLDER}/${name}`)),
+    ])
+  // Before the first commit there is none to compare with.
+  const changed = await differing('HEAD').catch(() => [])
+  const theirs = changed.length ? await differing('HEAD', ref) : []
+  const paths = changed.filter(path => theirs.includes(path))
+  if (!paths.length) return undefined
+  const textOf = (path: string): string => readIfThere(join(folder, path)) ?? ''
+  const mine = new Map(paths.map(path => [path, textOf(path)]))
+  await git(folder, ['restore', '--source=HEAD', '--staged', '--worktree', '--', ...paths.map(literal)])
+  const base = new Map(paths.map(path => [path, textOf(path)]))
+  return async () => {
+    for (const [path, own] of mine) {
+      const now = textOf(path)
+      const joined = joinedList(path, { base: base.get(path) ?? '', mine: own, theirs: now }) ?? own
+      // Not by the store: an open project has to take in what came.
+      if (own && !Buffer.from(joined).equals(Buffer.from(now)))
+        await replaceWhole(join(folder, path), part => writeFile(part, joined))
+    }
+  }
+}
+
+/** Moves new files into a folder beside them; nothing when there are none. Gives what is to follow once git is done, or has failed. */
+const moveNewFiles = async (folder: string, ref: string): Promise<(() => void) | undefined> => {
   const [theirs, untracked] = await Promise.all([
     // A clone of one branch keeps no copies of the others.
     gitEntries(folder, ['ls-tree', '-r', '-z', '--name-only', ref, '--', `${DATA_FOLDER}/`]).catch(() => []),
@@ -48,7 +115,7 @@ const setAside = async (folder: string, ref: string): Promise<(() => void) | und
   if (!paths.length) return undefined
   const dataDir = join(folder, DATA_FOLDER)
   const backup = join(dataDir, BACKUPS, timeInName())
-  await keepOutOfCommits(folder, [`${DATA_FOLDER}/${BACKUPS}`])
+  await keepOwnListsOut(folder)
   const settle = (): void => {
     const replaced = paths.filter(path => existsSync(join(dataDir, path)))
     for (const path of paths) if (!replaced.includes(path)) move(join(backup, path), join(dataDir, path))
@@ -69,7 +136,6 @@ const setAside = async (folder: string, ref: string): Promise<(() => void) | und
   return settle
 }
 
-const BACKUPS = 'backups'
 const CHANGELOG = 'changelog.jsonl'
 
 const move = (from: string, to: string): void => {

@@ -42,7 +42,7 @@ export const gitSync = async (folder: string): Promise<string> => {
   const pull = () => git(folder, ['pull', '--ff-only'], WITH_HOOKS)
   // By then all is fetched.
   const merge = () => git(folder, ['merge', '--ff-only', UPSTREAM], WITH_HOOKS)
-  const pulled = await lockIndex(folder, () => pastOwnFiles(folder, UPSTREAM, pull, merge)).catch(
+  const pulled = await lockIndex(folder, () => pastOwnFiles(folder, UPSTREAM, pull, { again: merge })).catch(
     (error: unknown) => {
       throw /not possible to fast-forward/i.test(messageOf(error))
         ? new Error(BOTH_WENT_ON, { cause: error })

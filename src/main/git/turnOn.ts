@@ -7,7 +7,7 @@ import { homeFolder } from '../../shell/folders'
 import { readInFolder, writeInFolder } from '../files/inFolder'
 import { isWithin } from '../files/isWithin'
 import { isEnvFile } from './checkouts/setup'
-import { keepOutOfCommits } from './excludeList'
+import { keepOutOfCommits, keepOwnListsOut } from './excludeList'
 import { A_MINUTE, git, gitCommitting, gitEntries } from './git'
 import { hasHead } from './repository'
 
@@ -24,6 +24,7 @@ export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): P
   if (ignoreMedia) appendIgnores(folder)
   try {
     await git(folder, ['init', '-b', 'main'])
+    await keepOwnListsOut(folder)
     await keepOutEnvFiles(folder)
     await git(folder, ['add', '-A'], A_MINUTE)
     await gitCommitting(folder, ['commit', '--allow-empty', '-m', 'First commit'])

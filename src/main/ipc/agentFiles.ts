@@ -1,5 +1,5 @@
 /** The channels of a project's agent files. After each change the team works by what the files then say. */
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { ADVANCED_ONLY_NOTICE } from '../../shared/app/view'
@@ -13,6 +13,7 @@ import { offices } from '../app/state'
 import { appView } from '../basics/appView'
 import { rememberMode } from '../files/project/folderTrust'
 import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
+import { deleteText } from '../files/project/ownTexts'
 import { type Ask, askAgentDraft } from '../office/turns/oneShotCalls'
 import { handle } from './channels'
 
@@ -36,7 +37,7 @@ export const registerAgentFiles = (): void => {
       office?.act({ type: 'stop', agentId })
       agent.isAway = undefined
     }
-    if (path) rmSync(path)
+    if (path) deleteText(path)
     office?.takeInChoice()
   })
 

@@ -1,6 +1,7 @@
 /** The channels of a project's working tree. */
 import { folderOf } from '../app/projects/projects'
 import { offices } from '../app/state'
+import { replacedTexts } from '../files/project/ownTexts'
 import {
   gitCommit,
   gitCommitStaged,
@@ -26,8 +27,10 @@ export const registerGit = (): void => {
 
   handle('git:stage', (id, paths) => lockIndex(folderOf(id), folder => gitStage(folder, paths)))
   handle('git:unstage', (id, paths) => lockIndex(folderOf(id), folder => gitUnstage(folder, paths)))
-  handle('git:discard', (id, paths) => lockIndex(folderOf(id), folder => gitDiscard(folder, paths)))
-  handle('git:discardHunk', (id, patch) => gitDiscardHunk(folderOf(id), patch))
+  handle('git:discard', (id, paths) =>
+    onPurpose(id, () => lockIndex(folderOf(id), folder => gitDiscard(folder, paths))),
+  )
+  handle('git:discardHunk', (id, patch) => onPurpose(id, () => gitDiscardHunk(folderOf(id), patch)))
 
   handle('git:generate', id => generateCommitMessage(folderOf(id), offices.get(id)?.sideModel()))
   handle('git:commit', (id, message) => lockIndex(folderOf(id), folder => gitCommit(folder, message)))
@@ -38,4 +41,10 @@ export const registerGit = (): void => {
   handle('git:push', id => gitPush(folderOf(id)))
   handle('git:sync', id => gitSync(folderOf(id)))
   handle('git:fetch', id => gitFetch(folderOf(id)))
+}
+
+/** Notes and agents that the person has git set back here are as they want them. */
+const onPurpose = async (projectId: string, step: () => Promise<void>): Promise<void> => {
+  await step()
+  replacedTexts(folderOf(projectId))
 }

@@ -23,8 +23,10 @@ import { readChangelog } from '../files/project/changelog'
 import { readHandoffs } from '../files/project/handoffFiles'
 import { MessageLog } from '../files/project/messageLog'
 import { readNotes } from '../files/project/noteFiles'
+import { learnTexts } from '../files/project/ownTexts'
 import { flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
+import { keepOwnListsOut } from '../git/excludeList'
 import type { McpHost } from '../tools/mcpHost'
 import { actionsRoom } from './actions'
 import { agentsRoom } from './agents'
@@ -208,7 +210,10 @@ export class Office {
     this.library = { name: shownName, notes: () => this.notes }
     openLibrary(folder, this.library)
     this.unwatch = watchWorkspace(folder, changed => this.readChangedFiles(changed))
+    this.soon(() => learnTexts(folder))
     this.soon(() => this.learnMyName())
+    // Not every project is a repository.
+    this.soon(() => keepOwnListsOut(folder).catch(() => undefined))
 
     // The team, and what has to be put right before it works.
     this.openTeam(roster, cutOff)

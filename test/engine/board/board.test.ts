@@ -343,3 +343,55 @@ test('a card that wasn’t written yet when the project closed is there when it 
   expect(copy).toBe(await project.read(BOARD))
   expect((await opened.reopen()).office.board.list.map(({ title }) => title)).toEqual(['Last words'])
 })
+
+describe('in a repository that tracks the lists', () => {
+  /** A project of seven cards that was committed whole, and has gone on since. */
+  const goneOn = async (): Promise<OpenedOffice> => {
+    const opened = await openWith(...someCards(7))
+    opened.office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
+    flushSaves()
+    await project.git('add', '--force', '.halvo')
+    await project.git('commit', '--quiet', '--message', 'The project')
+    await setTimeout(500) // Longer than the folder has to be quiet.
+    for (const id of ['n1', 'n2', 'n3', 'n4', 'n5'])
+      opened.office.board.put(card(id, { updatedAt: Date.now() }))
+    opened.office.saveCard({ id: 'c0', title: 'A new brief' })
+    opened.office.saveNote({ id: 'menu', body: 'Soup. Bread.' })
+    flushSaves()
+    await setTimeout(500)
+    return opened
+  }
+  const CARDS = [
+    'c0: A new brief',
+    'c1: c1',
+    'c2: c2',
+    'c3: c3',
+    'c4: c4',
+    'c5: c5',
+    'c6: c6',
+    'n1: n1',
+    'n2: n2',
+    'n3: n3',
+    'n4: n4',
+    'n5: n5',
+  ]
+  const cardsOf = ({ office }: OpenedOffice): readonly string[] =>
+    office.board.list.map(({ id, title }) => `${id}: ${title}`)
+
+  test.each([
+    ['restore', '.'],
+    ['checkout', '.'],
+    ['reset', '--hard'],
+  ])('git %s %s takes no card and no note away', async (...discard) => {
+    const opened = await goneOn()
+    await project.git(...discard)
+    await vi.waitFor(async () => expect(await project.read('.halvo/notes/menu.md')).toContain('Soup. Bread.'))
+    await setTimeout(500)
+    expect(cardsOf(opened)).toEqual(CARDS)
+    const again = await opened.reopen()
+    expect(cardsOf(again)).toEqual(CARDS)
+    expect(again.office.notes).toMatchObject([{ body: 'Soup. Bread.\n' }])
+    flushSaves()
+    expect(await onDisk()).toEqual(CARDS)
+  })
+})

@@ -1,11 +1,11 @@
 /** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { AREA_NOTE_WORDS } from '../../../shared/agents/agents'
 import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
 import { ANY_TEXT, textInFolder } from '../inFolder'
 import { writeText } from '../store'
+import { deleteText } from './ownTexts'
 
 const AREA_NOTES_FOLDER = 'area-notes'
 /** Begins a note that the app drafted, until its agent or the person rewrites it. */
@@ -32,7 +32,7 @@ export const writeAreaNote = (
   if (problem) throw new Error(problem)
   const file = areaNoteFile(dataDir, agentId)
   if (text.trim()) writeText(file, `${draft ? `${DRAFT_MARK}\n` : ''}${text.trim()}\n`)
-  else rmSync(file, { force: true })
+  else deleteText(file)
 }
 
 export const areaNoteProblem = (text: string): string | undefined => {

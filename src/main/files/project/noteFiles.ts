@@ -1,5 +1,5 @@
 /** A project's notes and documents: a Markdown file each in the data folder, whose name is the note's id. */
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { isRecord, isText, isTime } from '../../../shared/basics/shapes'
@@ -13,6 +13,7 @@ import { readParsed } from '../readFile'
 import { fileMark, ownMark } from '../replaceFile'
 import { writeText } from '../store'
 import { timeAfter, withChanges } from '../versions'
+import { deleteText } from './ownTexts'
 
 export const notesDir = (folder: string): string => join(folder, DATA_FOLDER, 'notes')
 
@@ -21,7 +22,7 @@ export const noteFile = (folder: string, id: string): string =>
   join(notesDir(folder), `${basename(id.replaceAll('\\', '/'))}.md`)
 
 /** The marks of the note files as they were read last, by folder. */
-const marksRead = new Map<string, ReadonlyMap<string, string | undefined>>()
+const marksRead = new Map<string, Map<string, string | undefined>>()
 
 /** All notes that can be read, the latest change first. A file that can't be parsed is left as it is. */
 export const readNotes = (folder: string): readonly Note[] => {
@@ -57,7 +58,10 @@ export const writeNote = (folder: string, note: Note, before?: Note): Note => {
   // Writing takes a moment, in which the file may change once more.
   let isUntouched = true
   writeText(file, newContent(file, whole), undefined, () => (isUntouched = fileMark(file) === mark))
-  return isUntouched ? whole : writeNote(folder, note, before)
+  if (!isUntouched) return writeNote(folder, note, before)
+  // Known from now on, it is missed when it goes.
+  marksRead.get(folder)?.set(file, ownMark(file))
+  return whole
 }
 
 /** Of a field that both changed, this side's counts; of the text, each side's words. */
@@ -93,8 +97,8 @@ const newContent = (file: string, note: Note): string => {
 export const deleteNote = (folder: string, id: string): void => {
   const file = noteFile(folder, id)
   keepInProject(notesDir(folder))
-  rmSync(file, { force: true })
-  marksRead.set(folder, new Map([...(marksRead.get(folder) ?? [])].filter(([known]) => known !== file)))
+  deleteText(file)
+  marksRead.get(folder)?.delete(file)
 }
 
 /** A note's source from its frontmatter, in one of the two forms there are. */

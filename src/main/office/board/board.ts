@@ -160,9 +160,10 @@ export const boardMethods = {
     if (onDisk && contentOf(copy)?.equals(onDisk)) return this.undoLostStarts()
     const before = boardFile.listIn(copy) ?? []
     if (this.guardBoard(before)) return
-    const found = this.board.list
+    const found = broughtBy(this.board.list, before, this.isShared())
     const brought = this.withRunsHere(this.withoutDeleted(found, before), before)
-    const isOlder = brought.length !== found.length || brought.some((card, at) => card !== found[at])
+    const isOlder =
+      brought.length !== this.board.size || brought.some((card, at) => card !== this.board.list[at])
     if (isOlder) {
       this.board.replaceAll(brought)
       this.board.settle()

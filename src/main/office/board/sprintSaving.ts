@@ -13,25 +13,31 @@ export const sprintSavingMethods = {
   /** Takes in what a pull, an editor or a sync changed. A file that is gone or can't be read takes no sprint away. */
   takeInSprints(this: Office): void {
     const isBack = this.sprints.length > 0 && sprintList.wasEmpty(this.folder)
-    const found = sprintList.read(this.folder)
+    const found = isBack ? sprintList.read(this.folder) : sprintList.joined(this.folder, this.sprints)
     if (!found) {
-      if (!this.sprints.length) return
-      // Like the board, they aren't written to a branch that has nothing of the team. A copy outside outlasts a quit there.
-      if (!this.isTeamElsewhere()) return this.writeSprintsSoon()
-      return void writeTextSoon(this.sprintsCopy(), listFileContent('sprints', this.sprints))
+      // Like the board, they aren't written to a branch that has nothing of the team.
+      if (this.sprints.length && !this.isTeamElsewhere()) this.writeSprintsSoon()
+      return
     }
     this.sprints = this.withClosed(broughtBy(found, this.sprints, isBack || this.isShared()))
     if (isBack) this.writeSprintsSoon()
     this.emit({ type: 'sprints', sprints: this.sprints })
   },
 
-  /** The sprints at opening. */
+  /** The sprints at opening. Those that the folder has lost since are in the copy. */
   openSprints(this: Office): readonly Sprint[] {
-    return this.withClosed(sprintList.read(this.folder) ?? sprintList.listIn(this.sprintsCopy()) ?? [])
+    const copy = sprintList.listIn(this.sprintsCopy()) ?? []
+    const found = sprintList.read(this.folder)
+    return this.withClosed(found ? broughtBy(found, copy, this.isShared()) : copy)
   },
 
   sprintsCopy(this: Office): string {
     return `${this.stateFile.replace(/\.json$/, '')}.sprints.json`
+  },
+
+  /** Keeps a copy of the sprints outside the project's folder, but never of none. */
+  keepGoodSprints(this: Office): void {
+    if (this.sprints.length) void writeTextSoon(this.sprintsCopy(), listFileContent('sprints', this.sprints))
   },
 
   /**
@@ -62,6 +68,7 @@ export const sprintSavingMethods = {
     } catch {
       this.writeSprintsSoon() // That tells the person, should it fail too.
     }
+    this.keepGoodSprints()
     this.emit({ type: 'sprints', sprints: this.sprints, startedHere: this.state.startedSprints })
   },
 

@@ -8,6 +8,7 @@ import { openingMethods } from './opening'
 import { savingMethods } from './saving'
 import { settingsMethods } from './settings'
 import { snapshotMethods } from './snapshot'
+import { thrownTextsMethods } from './thrownTexts'
 import { undoMethods } from './undo'
 import { WrittenFields } from './writtenFields'
 
@@ -37,6 +38,7 @@ export const stateRoom = {
     savingMethods,
     settingsMethods,
     snapshotMethods,
+    thrownTextsMethods,
     undoMethods,
   ],
   fields: () => new StateFields(),

@@ -1,6 +1,7 @@
 /** What an office does once when it opens, and whenever its project's files change on disk. */
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
+import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import { repairSections } from '../../../shared/board/briefs'
 import type { ChatMessage } from '../../../shared/chat/chat'
@@ -10,6 +11,7 @@ import { boardPath, readBoard, writeBoard } from '../../files/project/boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../../files/project/compactTasks'
 import { readHandoffs } from '../../files/project/handoffFiles'
 import { notesChanged } from '../../files/project/noteFiles'
+import { replacedTexts } from '../../files/project/ownTexts'
 import { renameFirst } from '../../files/replaceFile'
 import { sprintsChanged, sprintsFile } from '../../files/project/sprintsFile'
 import { saving } from '../../files/store'
@@ -162,6 +164,17 @@ export const openingMethods = {
     if (!saving(sprintsFile(folder)) && sprintsChanged(folder)) {
       this.takeInSprints()
     }
+    const replaced = replacedTexts(folder)
+    if (!replaced.length) return this.readChangedTexts(changed)
+    void this.bringBackThrown(replaced)
+      .catch((error: unknown) => this.tellProblem(`What git took can't be written back: ${messageOf(error)}`))
+      .then(() => this.readChangedTexts(changed))
+  },
+
+  /** The same for what people and agents write. */
+  readChangedTexts(this: Office, changed: ReadonlySet<Watched>): void {
+    const { folder, disposed } = this
+    if (disposed || !existsSync(folder)) return
     if (changed.has('notes') && notesChanged(folder)) {
       this.takeInNotes()
     }

@@ -1,0 +1,90 @@
+/**
+ * What people and agents write in a project's data folder, as it was when it was last looked at. Much of it may never
+ * have been committed: should git delete it or set it back, this is the only copy.
+ */
+import { readdirSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { inBatches } from '../../basics/inBatches'
+import { ANY_TEXT, readInFolder, readInFolderSoon } from '../inFolder'
+import { fileMark, ownMark } from '../replaceFile'
+
+const FOLDERS = ['agents', 'notes', 'handoffs', 'area-notes'] as const
+const FILES = ['settings.json', 'facts.md'] as const
+
+/** Where they lie, from the project's folder. */
+export const OWN_TEXTS = [...FOLDERS, ...FILES].map(name => `${DATA_FOLDER}/${name}`)
+
+type Seen = { readonly mark: string | undefined; readonly content: Buffer }
+
+/** By the project's folder, and in it by the file's path from there. */
+const seen = new Map<string, Map<string, Seen>>()
+
+/** Reads them once, for the looks that follow. */
+export const learnTexts = async (folder: string): Promise<void> => {
+  const found = await inBatches(pathsIn(folder), async path => {
+    const mark = fileMark(join(folder, path))
+    const content = await readInFolderSoon(folder, path, ANY_TEXT).catch(() => undefined)
+    return content ? [[path, { mark, content }] as const] : []
+  })
+  seen.set(folder, new Map(found.flat()))
+}
+
+/** A file that another program deleted, or whose content it replaced. */
+export type Replaced = { readonly path: string; readonly before: Buffer; readonly now?: Buffer }
+
+/** What others have replaced or deleted since the last look. */
+export const replacedTexts = (folder: string): readonly Replaced[] => {
+  const known = seen.get(folder)
+  if (!known) return []
+  const paths = pathsIn(folder)
+  const there = new Set(paths)
+  const replaced: Replaced[] = []
+  for (const [path, { content: before }] of known) {
+    if (there.has(path)) continue
+    known.delete(path)
+    replaced.push({ path, before })
+  }
+  for (const path of paths) {
+    const file = join(folder, path)
+    const [mark, before] = [fileMark(file), known.get(path)]
+    if (mark === before?.mark) continue
+    const now = contentOf(folder, path)
+    if (!now) continue
+    known.set(path, { mark, content: now })
+    if (before && mark !== ownMark(file) && !now.equals(before.content))
+      replaced.push({ path, before: before.content, now })
+  }
+  return replaced
+}
+
+/** Deletes one of these files because somebody asked for it here. */
+export const deleteText = (file: string): void => {
+  rmSync(file, { force: true })
+  const folder = dirname(dirname(dirname(file)))
+  seen.get(folder)?.delete(file.slice(folder.length + 1).replaceAll('\\', '/'))
+}
+
+const pathsIn = (folder: string): readonly string[] => [
+  ...FILES.map(name => `${DATA_FOLDER}/${name}`).filter(path => fileMark(join(folder, path)) !== undefined),
+  ...FOLDERS.flatMap(name => {
+    const path = `${DATA_FOLDER}/${name}`
+    return namesIn(join(folder, path)).map(file => `${path}/${file}`)
+  }),
+]
+
+const namesIn = (folder: string): readonly string[] => {
+  try {
+    return readdirSync(folder).filter(name => name.endsWith('.md'))
+  } catch {
+    return [] // Not every project has each of them.
+  }
+}
+
+const contentOf = (folder: string, path: string): Buffer | undefined => {
+  try {
+    return readInFolder(folder, path, ANY_TEXT)
+  } catch {
+    return undefined // Whoever needs it tells the person.
+  }
+}

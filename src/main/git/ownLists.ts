@@ -1,0 +1,60 @@
+/** Joining two states of the lists that the app keeps in a project's data folder, where a repository tracks them. */
+import { writeFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { DATA_FOLDER } from '../../shared/app/brand'
+import { boardFile } from '../files/project/boardFile'
+import { sprintList } from '../files/project/sprintsFile'
+import { replaceWhole } from '../files/replaceWhole'
+import { OWN_LISTS } from './excludeList'
+import { git, gitEntries, tryGit } from './git'
+import { literal } from './names'
+
+/** What a list was before two sides changed it, and what each has made of it. */
+type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
+
+/**
+ * A list with the changes of both sides; of a record that both changed, the newer. Nothing where one of them can't be
+ * read whole.
+ */
+export const joinedList = (path: string, sides: Sides): string | Uint8Array | undefined => {
+  switch (OWN_LISTS.find(name => name === basename(path))) {
+    case 'board.json':
+      return boardFile.joinedText(sides)
+    case 'sprints.json':
+      return sprintList.joinedText(sides)
+    case 'changelog.jsonl':
+      return withMissingLines(sides)
+    case 'claims.json':
+      return sides.mine // It says what runs on this computer.
+    case undefined:
+      return undefined
+  }
+}
+
+/** Git may have given one side other line ends. */
+const withMissingLines = ({ mine, theirs }: Sides): string => {
+  const known = new Set(theirs.split(/\r?\n/))
+  const missing = mine.split(/\r?\n/).filter(line => !known.has(line))
+  const end = theirs && !theirs.endsWith('\n') ? '\n' : ''
+  return missing.length ? `${theirs}${end}${missing.join('\n')}\n` : theirs
+}
+
+/** Ends a merge's conflicts when they are in these lists alone. Gives whether it did. */
+export const settleOwnConflicts = async (checkout: string): Promise<boolean> => {
+  const paths = await gitEntries(checkout, ['diff', '--name-only', '--diff-filter=U', '-z'])
+  if (!paths.length || !paths.every(isOwnList)) return false
+  for (const path of paths) {
+    const side = (stage: number): Promise<string> => tryGit(checkout, ['show', `:${stage}:${path}`])
+    const [base, mine, theirs] = await Promise.all([side(1), side(2), side(3)])
+    // Where one side has stopped tracking it, the other's stays as it is.
+    const joined = mine && theirs ? joinedList(path, { base, mine, theirs }) : mine || theirs
+    if (joined === undefined) return false
+    await replaceWhole(join(checkout, path), part => writeFile(part, joined))
+    // The repository's own list of ignored files has it.
+    await git(checkout, ['add', '--force', '--', literal(path)])
+  }
+  return true
+}
+
+const isOwnList = (path: string): boolean =>
+  OWN_LISTS.some(name => `/${path}`.endsWith(`/${DATA_FOLDER}/${name}`))

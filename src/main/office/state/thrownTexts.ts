@@ -1,0 +1,54 @@
+/**
+ * Agents, notes and settings lie in the project's folder, where a "git clean", "restore" or "reset" in a terminal takes
+ * whatever was never committed. What git doesn't have anywhere comes back.
+ */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { andList, plural } from '../../../shared/basics/words'
+import { OWN_TEXTS, type Replaced } from '../../files/project/ownTexts'
+import { writeText } from '../../files/store'
+import { timeInName } from '../../files/timeInName'
+import { BACKUPS } from '../../git/excludeList'
+import { thrownAway } from '../../git/thrownAway'
+import type { Office } from '../office'
+
+const NAMED_FILES = 5
+
+export const thrownTextsMethods = {
+  /** Writes back what git has thrown away of these files, and tells the person. */
+  async bringBackThrown(this: Office, replaced: readonly Replaced[]): Promise<void> {
+    // Without a repository, somebody has deleted or edited them.
+    const thrown = await thrownAway(this.folder, replaced, OWN_TEXTS).catch(() => [])
+    if (!thrown.length || this.disposed || !existsSync(this.folder)) return
+    const backup = `${DATA_FOLDER}/${BACKUPS}/${timeInName()}`
+    const isChoice = ({ path, now }: Replaced): boolean => now !== undefined && CHOICES.test(path)
+    for (const file of thrown) {
+      const path = isChoice(file) ? file.path.replace(DATA_FOLDER, backup) : file.path
+      writeText(join(this.folder, path), file.before)
+    }
+    const [copied, back] = [thrown.filter(isChoice), thrown.filter(file => !isChoice(file))]
+    const text = [
+      back.length &&
+        `Git took ${namesOf(back)}, which it has nowhere else. I had kept ${itThem(back)} and wrote ${itThem(back)} back.`,
+      copied.length &&
+        `Git set ${namesOf(copied)} back to an older state. What you had changed since is saved in ${backup}.`,
+    ]
+    this.addMessage(this.leadId, {
+      kind: 'note',
+      tone: 'info',
+      text: text.filter(Boolean).join(' '),
+    })
+  },
+}
+
+/** Whoever edits these by hand also has git take an edit back, and means it. */
+const CHOICES = /\/(?:agents\/[^/]+|settings\.json)$/
+
+const itThem = ({ length }: readonly unknown[]): string => (length > 1 ? 'them' : 'it')
+
+const namesOf = (files: readonly Replaced[]): string => {
+  const named = files.slice(0, NAMED_FILES).map(({ path }) => path)
+  const more = files.length - named.length
+  return andList([...named, ...(more ? [plural(more, 'more file')] : [])])
+}
