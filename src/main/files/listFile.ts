@@ -27,7 +27,11 @@ type Known<T> = {
   readonly head?: string | undefined
   readonly records: readonly T[]
   /** The latest save, which is on disk once the file's own mark is no longer this one. */
-  readonly saving?: { readonly records: readonly T[]; readonly markBefore: string | undefined }
+  readonly saving?: {
+    readonly records: readonly T[]
+    readonly head: string | undefined
+    readonly markBefore: string | undefined
+  }
 }
 
 /**
@@ -115,7 +119,7 @@ export class ListFile<T extends Entry> {
     const file = this.path(folder)
     const held = this.held(file)
     const before = new Map(held.map(record => [record.id, record]))
-    const isSameHead = this.known.get(file)?.head === headIn(folder)
+    const isSameHead = this.latest(file)?.head === headIn(folder)
     const theirs = this.read(folder, before)
     if (!theirs) return undefined
     const hasDeleted = isSameHead && wentOn(theirs, held)
@@ -136,9 +140,9 @@ export class ListFile<T extends Entry> {
   /** What to put into the file now, in the place of what it holds. */
   content(folder: string, records: readonly T[]): Uint8Array {
     const file = this.path(folder)
-    const saving = { records, markBefore: ownMark(file) }
+    const saving = { records, head: headIn(folder), markBefore: ownMark(file) }
     const { mark, own } = this.known.get(file) ?? {}
-    this.known.set(file, { mark, own, head: headIn(folder), records: this.held(file), saving })
+    this.known.set(file, { mark, own, head: this.latest(file)?.head, records: this.held(file), saving })
     return listFileContent(this.listName, records)
   }
 
@@ -155,8 +159,13 @@ export class ListFile<T extends Entry> {
   }
 
   private held(file: string): readonly T[] {
-    const { records, saving } = this.known.get(file) ?? { records: [] }
-    return saving && saving.markBefore !== ownMark(file) ? saving.records : records
+    return this.latest(file)?.records ?? []
+  }
+
+  /** What the file held last, and on which branch. */
+  private latest(file: string): Pick<Known<T>, 'records' | 'head'> | undefined {
+    const known = this.known.get(file)
+    return known?.saving && known.saving.markBefore !== ownMark(file) ? known.saving : known
   }
 
   /**

@@ -34,11 +34,13 @@ export const replaceFile = (
   const number = nextNumber()
   const { path, mode: present } = placeOf(file)
   const temporary = `${path}.tmp`
-  needProject(file)
-  mkdirSync(dirname(path), { recursive: true })
   try {
-    rmSync(temporary, { force: true })
-    writeFileSync(temporary, content, freshFile(mode ?? present))
+    patiently(() => {
+      needProject(file)
+      mkdirSync(dirname(path), { recursive: true })
+      rmSync(temporary, { force: true })
+      writeFileSync(temporary, content, freshFile(mode ?? present))
+    }, isGoing)
     if (present !== undefined) chmodSync(temporary, mode ?? present) // A new file's mode is cut by the umask.
     patiently(() => {
       if (mayReplace()) takePlace(temporary, file, path, number)
@@ -61,12 +63,15 @@ export const replaceFileSoon = async (
   const { path, mode } = placeOf(file)
   const temporary = `${path}.${number}.tmp`
   needProject(file)
-  await mkdir(dirname(path), { recursive: true })
   // A temporary file that stays does no harm.
   await removeStrays(path).catch(() => {})
   try {
-    await rm(temporary, { force: true })
-    await writeFile(temporary, text, freshFile(mode))
+    await patientlySoon(async () => {
+      needProject(file)
+      await mkdir(dirname(path), { recursive: true })
+      await rm(temporary, { force: true })
+      await writeFile(temporary, text, freshFile(mode))
+    }, isGoing)
     if (mode !== undefined) await chmod(temporary, mode)
     await patientlySoon(() => {
       if (mayReplace()) takePlace(temporary, file, path, number)
@@ -97,35 +102,38 @@ const PAUSES_MS = [10, 30, 90]
  * Tries again when another program (a virus scanner, a sync client, an indexer) holds the file for a moment,
  * which mostly happens on Windows.
  */
-export const patiently = <T>(action: () => T): T => {
+export const patiently = <T>(action: () => T, mayPass = isHeld): T => {
   for (const ms of PAUSES_MS) {
     try {
       return action()
     } catch (error) {
-      if (!isHeld(error)) throw error
+      if (!mayPass(error)) throw error
     }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
   }
   return action()
 }
 
-const patientlySoon = async (action: () => void): Promise<void> => {
+const patientlySoon = async (action: () => unknown, mayPass = isHeld): Promise<void> => {
   for (const ms of PAUSES_MS) {
     try {
-      action()
+      await action()
       return
     } catch (error) {
-      if (!isHeld(error)) throw error
+      if (!mayPass(error)) throw error
     }
     await pause(ms)
   }
-  action()
+  await action()
 }
 
 export const errorCode = (error: unknown): unknown =>
   error instanceof Error && 'code' in error ? error.code : undefined
 
 const isHeld = (error: unknown) => ['EBUSY', 'EPERM', 'EACCES'].includes(String(errorCode(error)))
+
+/** Whether the folder went right after it was made, as in a "git clean" that is still at it. */
+const isGoing = (error: unknown) => errorCode(error) === 'ENOENT'
 
 /** A new file that is on the disk when the write ends. "wx" refuses what stands there, such as a planted link. */
 const freshFile = (mode?: number) => ({ flag: 'wx', flush: true, mode }) as const

@@ -57,10 +57,12 @@ export const wentOn = (found: readonly Stamped[], before: readonly Stamped[]): b
   const known = new Map(found.map(entry => [entry.id, entry]))
   const newest = {
     id: '',
-    updatedAt: found.reduce((latest, { updatedAt = 0 }) => Math.max(latest, updatedAt), 0),
+    // Only people leave it out.
+    updatedAt: found.reduce((latest, { updatedAt }) => Math.max(latest, updatedAt || Infinity), 0),
   }
-  const left = before.filter(({ id }) => known.has(id)).length
-  return left >= before.length / 2 && !before.some(entry => isOlder(known.get(entry.id) ?? newest, entry))
+  const lacking = before.filter(({ id }) => !known.has(id)).length
+  const isOther = lacking >= 3 && lacking > before.length / 2
+  return !isOther && !before.some(entry => isOlder(known.get(entry.id) ?? newest, entry))
 }
 
 /** Their version of a record, with the fields that changed here since `base`. Of one that both changed, this side's counts. */

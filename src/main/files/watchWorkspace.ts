@@ -2,6 +2,7 @@
 import { existsSync, type FSWatcher, mkdirSync, watch } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
+import { fileMark, ownMark } from './replaceFile'
 
 /** A pull changes many files in a row. */
 export const QUIET_MS = 300
@@ -55,7 +56,7 @@ export const watchWorkspace = (
     }),
     watchFolder(dataFolder, name => {
       const known = ALL.find(watched => watched === name)
-      if (known) note(known)
+      if (known && !isOwnSave(join(dataFolder, known))) note(known)
     }),
     ...FOLDERS.map(name => watchFolder(join(dataFolder, name), () => note(name))),
   ]
@@ -66,6 +67,12 @@ export const watchWorkspace = (
     clearTimeout(timer)
     for (const { end } of watches) end()
   }
+}
+
+/** Cards may change all the time. What others do beside that would never be followed by a quiet moment. */
+const isOwnSave = (file: string): boolean => {
+  const mark = /\b(?:board|sprints)\.json$/.test(file) ? fileMark(file) : undefined
+  return mark !== undefined && mark === ownMark(file)
 }
 
 /**

@@ -64,6 +64,7 @@ export type TimerName =
   | 'team push'
   | 'team pump'
   | 'notes'
+  | 'stash'
 
 /** What an office is opened with. */
 export type OfficeOptions = {
@@ -259,6 +260,7 @@ export class Office {
     this.stopAll()
     this.persist()
     this.writeDueNotes()
+    this.keepLog()
     this.disposed = true
     this.stopPlanner()
     this.cardPlansEnd.abort()

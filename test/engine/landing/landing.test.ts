@@ -158,8 +158,8 @@ test('a landing that fails is told once, waits longer each time, and follows a c
   atEnd(() => Object.assign(landRetry, usual))
   landRetry.pollMs = 20
   await shop.end('docs')
-  await shop.write({ '.halvo/claims.json.tmp': '' }) // What the app writes is no change of the person's.
-  await vi.waitFor(() => expect(office.landStatus).toContain('claims.json.tmp'))
+  await shop.write({ '.halvo/facts.md': '' }) // What the app writes is no change of the person's.
+  await vi.waitFor(() => expect(office.landStatus).toContain('facts.md'))
   const tries = (): number | undefined => shop.cardOf('docs').landError?.tries
   const failedBefore = (ms: number): void => {
     const { landError } = shop.cardOf('docs')

@@ -69,7 +69,10 @@ test('a write is held only for another agent’s card, in the folder that they s
       b: { title: 'b', agent: 'ben', files: ['a.md', 'package.json', 'rider.md'] },
     })
 
+  // Whatever else changes there meanwhile keeps git from giving a whole stash back.
+  expect(office.briefFor(team.cardOf('a'), [])).toContain('git stash push -- <files>')
   team.set({ isolation: 'worktree' })
   expect(inFolder.some(held)).toBe(false)
+  expect(office.briefFor(team.cardOf('a'), [])).not.toContain('git stash')
   expect(office.briefFor(team.cardOf('a'), [])).toContain(join(office.dataDir, 'claims.json'))
 })

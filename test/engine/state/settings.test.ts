@@ -3,7 +3,7 @@ import { mkdirSync, renameSync, rmdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { setTrusted } from '../../../src/main/files/project/folderTrust'
 import { settingsFile, settingsFrom } from '../../../src/main/files/project/projectSettings'
-import { withoutLooser } from '../../../src/main/office/state/stricterSettings'
+import { withoutLooser } from '../../../src/main/files/project/stricterSettings'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 

@@ -8,11 +8,12 @@ import { isListOf, isRecord, isText, isTextList, isTime, withTexts } from '../..
 import { withFields } from '../../../shared/basics/withFields'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { appendRecords, readRecords } from '../jsonLines'
-import { placeOf } from '../replaceFile'
+import { fileMark, placeOf } from '../replaceFile'
 
 /** Every entry, oldest first; none when there is no changelog that can be read. */
 export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
   try {
+    marks.set(folder, fileMark(changelogFile(folder)))
     return readRecords(placeOf(changelogFile(folder)).path)
       .filter(isEntry)
       .map(withoutOddFields)
@@ -30,8 +31,24 @@ export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id'
   // On a drive that was taken away, writing would make a new project folder with nothing else in it.
   if (!existsSync(folder)) throw new Error(`There is no folder at ${folder}.`)
   const added = { id: newId(), at: Date.now(), ...entry }
-  appendRecords(placeOf(changelogFile(folder)).path, [added])
+  append(folder, [added])
   return added
+}
+
+/** Adds what the file has lost of these entries, which git may have set back to an older state. */
+export const keepChangelog = (folder: string, entries: readonly ChangelogEntry[]): void => {
+  if (!existsSync(folder) || marks.get(folder) === fileMark(changelogFile(folder))) return
+  const there = new Set(readChangelog(folder).map(({ id }) => id))
+  const lost = entries.filter(({ id }) => !there.has(id))
+  if (lost.length) append(folder, lost)
+}
+
+/** Each changelog as it was last read or written here. */
+const marks = new Map<string, string | undefined>()
+
+const append = (folder: string, entries: readonly ChangelogEntry[]): void => {
+  appendRecords(placeOf(changelogFile(folder)).path, entries)
+  marks.set(folder, fileMark(changelogFile(folder)))
 }
 
 const entriesFor = (entries: readonly ChangelogEntry[], cardId: string): readonly ChangelogEntry[] =>

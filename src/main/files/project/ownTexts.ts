@@ -8,6 +8,7 @@ import { DATA_FOLDER } from '../../../shared/app/brand'
 import { inBatches } from '../../basics/inBatches'
 import { ANY_TEXT, readInFolder, readInFolderSoon } from '../inFolder'
 import { fileMark, ownMark } from '../replaceFile'
+import { writeText } from '../store'
 
 const FOLDERS = ['agents', 'notes', 'handoffs', 'area-notes'] as const
 const FILES = ['settings.json', 'facts.md'] as const
@@ -56,6 +57,14 @@ export const replacedTexts = (folder: string): readonly Replaced[] => {
       replaced.push({ path, before: before.content, now })
   }
   return replaced
+}
+
+/** Writes a text back that others took. Should that happen again right away, it is missed again. */
+export const bringBackText = (folder: string, { path, before: content }: Replaced): void => {
+  const file = join(folder, path)
+  seen.get(folder)?.set(path, { mark: undefined, content })
+  writeText(file, content)
+  seen.get(folder)?.set(path, { mark: ownMark(file), content })
 }
 
 /** Deletes one of these files because somebody asked for it here. */

@@ -2,7 +2,13 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../test/kit/project'
-import { readSettings, seedNewProject, settingsFile, settingsFrom } from './projectSettings'
+import {
+  readSettings,
+  saveChangedSettings,
+  seedNewProject,
+  settingsFile,
+  settingsFrom,
+} from './projectSettings'
 
 let folder: string
 
@@ -60,16 +66,21 @@ test.each([
 
 const saved = (): unknown => JSON.parse(readFileSync(settingsFile(folder), 'utf8'))
 
-test('in a merge conflict the budget and the rules of this side hold, and all of it is kept', () => {
+test('in a merge conflict the rules of both sides hold, also once another setting was saved', () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const file = settingsFile(folder)
   const conflict =
-    '{\n  "denyRules": ["Bash"],\n<<<<<<< HEAD\n  "budget": { "dailyUsd": 5 }\n=======\n  "budget": { "dailyUsd": 50 }\n>>>>>>> theirs\n}\n'
+    '{\n  "instructions": "Ours",\n<<<<<<< HEAD\n  "denyRules": ["Bash"],\n  "budget": { "dailyUsd": 50 }\n=======\n  "denyRules": ["Bash", "WebFetch"],\n  "budget": { "dailyUsd": 5 }\n>>>>>>> theirs\n}\n'
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, conflict)
-  expect(readSettings(folder)).toMatchObject({ denyRules: ['Bash'], budget: { dailyUsd: 5 } })
+  const both = { denyRules: ['Bash', 'WebFetch'], budget: { dailyUsd: 5 } }
+  const settings = readSettings(folder)
+  expect(settings).toMatchObject(both)
   const copy = readdirSync(dirname(file)).find(name => name.includes('.damaged-')) ?? 'no copy'
   expect(readFileSync(join(dirname(file), copy), 'utf8')).toBe(conflict)
+
+  saveChangedSettings(folder, settings, { ...settings, maxParallel: 3 })
+  expect(saved()).toEqual({ instructions: 'Ours', ...both, maxParallel: 3 })
 })
 
 test('a new project starts with some settings of its own, and keeps those it has', () => {

@@ -14,6 +14,7 @@ import { DEFAULT_WORK_BRANCH } from '../../../shared/git/workBranch'
 import { defaultIsolation } from '../../../shared/landing/rules'
 import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
 import { rememberOwn, withoutUntrusted } from './folderTrust'
+import { heldToBoth } from './stricterSettings'
 import { conflictSides, hasConflictMarks } from '../conflictMarks'
 import { PartlyDamaged, readParsed } from '../readFile'
 import { writeText } from '../store'
@@ -75,18 +76,29 @@ type Saved = Readonly<Record<string, unknown>>
 
 const readSaved = (folder: string): Saved => readIfSound(folder) ?? {}
 
-/** In a merge conflict this side's settings count: without any, no budget and no rule would hold. */
+/** In a merge conflict this side's settings count, and the stricter of both where they limit what agents may do. */
 const readIfSound = (folder: string): Saved | undefined => {
   let sound: Saved | undefined
   readParsed(settingsFile(folder), text => {
     const hasConflict = hasConflictMarks(text)
-    const saved: unknown = JSON.parse(hasConflict ? conflictSides(text)[0] : text)
-    if (!isRecord(saved)) throw new TypeError('Expected settings')
-    sound = saved
-    // The other side's are worth a copy before the file is saved again.
+    const [mine, theirs] = hasConflict ? conflictSides(text) : [text]
+    const saved = savedIn(mine)
+    sound = theirs === undefined ? saved : withBothRules(saved, savedIn(theirs))
+    // What else the other side says is worth a copy before the file is saved again.
     if (hasConflict) throw new PartlyDamaged()
   })
   return sound
+}
+
+const savedIn = (text: string): Saved => {
+  const saved: unknown = JSON.parse(text)
+  if (!isRecord(saved)) throw new TypeError('Expected settings')
+  return saved
+}
+
+const withBothRules = (mine: Saved, theirs: Saved): Saved => {
+  const own = settingsFrom(mine)
+  return withChanges(mine, own, heldToBoth(own, settingsFrom(theirs)))
 }
 
 /** Settings from what a file holds. */

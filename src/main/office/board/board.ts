@@ -67,6 +67,7 @@ export const boardMethods = {
   },
 
   writeBoardSoon(this: Office): void {
+    if (this.awaitsStash) return this.keepGoodBoard()
     const write = (): Uint8Array => {
       if (!existsSync(this.folder)) throw new Error("the project's folder is gone")
       if (!boardFile.isHalfWritten(this.folder)) this.takeInBoard()
@@ -74,7 +75,7 @@ export const boardMethods = {
     }
     // Writing takes a moment, in which a pull may bring cards.
     const isUntouched = (): boolean => {
-      const changed = boardFile.isHalfWritten(this.folder) || this.takeInBoard()
+      const changed = boardFile.isHalfWritten(this.folder) || this.takeInBoard() || this.awaitsStash
       if (changed) this.writeBoardSoon()
       return !changed
     }
@@ -97,8 +98,13 @@ export const boardMethods = {
    */
   flushBoard(this: Office): void {
     const save = this.disposed ? flushSave : hurrySave
+    const isFree = (file: typeof boardFile | typeof sprintList): boolean => {
+      if (file.isHalfWritten(this.folder)) return false
+      this.takeInBoard() // A stash may have set it back just now.
+      return !this.awaitsStash
+    }
     for (const file of [boardFile, sprintList]) {
-      if (this.disposed || !file.isHalfWritten(this.folder)) save(file.path(this.folder))
+      if (this.disposed || isFree(file)) save(file.path(this.folder))
       // Right behind the board: together they tell at the next opening who wrote it.
       if (file === boardFile) save(this.goodBoardFile())
     }
@@ -118,7 +124,7 @@ export const boardMethods = {
       return false
     }
     const isBack = this.board.size > 0 && boardFile.wasEmpty(this.folder)
-    if (this.guardBoard()) return true
+    if (!this.noticeStash() && this.guardBoard()) return true
     const before = this.board.list
     const hasConflict = boardFile.hasConflict(this.folder)
     const onDisk = isBack ? boardFile.read(this.folder) : boardFile.merge(this.folder, before)

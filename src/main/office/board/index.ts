@@ -6,6 +6,7 @@ import { cardMethods } from './cardChanges'
 import { notesMethods } from './notes'
 import { sharingMethods } from './sharing'
 import { sprintSavingMethods } from './sprintSaving'
+import { stashedMethods } from './stashed'
 import { tidyNotesMethods } from './tidyNotes'
 
 class BoardFields {
@@ -17,6 +18,8 @@ class BoardFields {
   readonly notesDue = new Map<string, Note | undefined>()
   /** The person knows that notes can't be written. */
   toldOfNotes = false
+  /** A stash has the lists' files. */
+  awaitsStash = false
   /** The notes whose window has left a live room, as it saved them then: teammates may have some of that already. */
   readonly notesHeard = new Map<string, string>()
   /** Aborted once the project has joined the team server, or nobody is signed in there. */
@@ -27,6 +30,14 @@ class BoardFields {
 }
 
 export const boardRoom = {
-  methods: [boardMethods, cardMethods, notesMethods, sharingMethods, sprintSavingMethods, tidyNotesMethods],
+  methods: [
+    boardMethods,
+    cardMethods,
+    notesMethods,
+    sharingMethods,
+    sprintSavingMethods,
+    stashedMethods,
+    tidyNotesMethods,
+  ],
   fields: () => new BoardFields(),
 } as const satisfies Room

@@ -8,7 +8,7 @@ import type { ChangelogEntry } from '../../../shared/board/changelog'
 import type { Note, NotePatch, SharedDoc } from '../../../shared/documents/notes'
 import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
-import { appendChangelog } from '../../files/project/changelog'
+import { appendChangelog, keepChangelog } from '../../files/project/changelog'
 import { ANY_TEXT, textInFolder } from '../../files/inFolder'
 import { deleteNote, noteFile, readNotes, writeNote } from '../../files/project/noteFiles'
 import { reasonOf, writeText } from '../../files/store'
@@ -103,7 +103,8 @@ export const notesMethods = {
     // Read now, those that are due would be as their files still have them.
     if (this.notesDue.size) return
     const before = new Map(this.notes.map(note => [note.id, note]))
-    this.notes = broughtBy(readNotes(this.folder), this.notes, this.isShared()).map(note => {
+    const found = readNotes(this.folder)
+    this.notes = (this.isShared() ? broughtBy(found, this.notes, true) : found).map(note => {
       const known = before.get(note.id)
       // A note that nobody changed stays the same object, and isn't sent to the window again.
       if (!known || known === note || sameValue(known, note)) return known ?? note
@@ -181,10 +182,20 @@ export const notesMethods = {
 
   /** Adds to the changelog. Fails when it can't be written. */
   logEntry(this: Office, entry: Omit<ChangelogEntry, 'id' | 'at'>): ChangelogEntry {
+    keepChangelog(this.folder, this.changelog)
     const added = appendChangelog(this.folder, entry)
     this.changelog.push(added)
     this.emit({ type: 'changelog', entry: added })
     return added
+  },
+
+  /** As the project closes: a later start reads the changelog from its file alone. */
+  keepLog(this: Office): void {
+    try {
+      if (!this.isTeamElsewhere()) keepChangelog(this.folder, this.changelog)
+    } catch (error) {
+      console.error(`Couldn't add to the changelog of ${this.projectName}`, error)
+    }
   },
 
   /** Stamps the sprints that changed, sends them to the team, and writes them all. Fails when that can't be done. */

@@ -61,7 +61,10 @@ export const sprintSavingMethods = {
     const { folder, disposed } = this
     if (disposed) return
     const mustWait =
-      saving(sprintList.path(folder)) || !existsSync(folder) || sprintList.isHalfWritten(folder)
+      this.awaitsStash ||
+      saving(sprintList.path(folder)) ||
+      !existsSync(folder) ||
+      sprintList.isHalfWritten(folder)
     try {
       if (mustWait) this.writeSprintsSoon()
       else this.sprints = this.withClosed(writeSprints(folder, this.sprints))
@@ -74,6 +77,7 @@ export const sprintSavingMethods = {
 
   writeSprintsSoon(this: Office): void {
     const { folder } = this
+    if (this.awaitsStash) return
     const write = (): Uint8Array => {
       if (!existsSync(folder)) throw new Error("the project's folder is gone")
       if (sprintList.changedOutside(folder) && !sprintList.isHalfWritten(folder)) {

@@ -36,7 +36,7 @@ export const claimsMethods = {
         return [id, { title, agent, files: unique([...files, ...ofRiders]), since }]
       })
     const text = `${JSON.stringify(Object.fromEntries(claims), undefined, 2)}\n`
-    if (text === this.claimsWritten || !existsSync(this.folder)) return
+    if (text === this.claimsWritten || this.awaitsStash || !existsSync(this.folder)) return
     this.claimsWritten = text
     // Files are held whether or not the agents can read about it.
     await writeInFolderSoon(this.folder, CLAIMS_FILE, text).catch(() => undefined)
@@ -45,6 +45,12 @@ export const claimsMethods = {
   /** Where a card's agent finds that file. A checkout has no current one of its own. */
   claimsFileFor(this: Office, card: BoardCard): string {
     return worksApart(this, card) ? join(this.folder, CLAIMS_FILE) : CLAIMS_FILE
+  },
+
+  /** What an agent has to know that works in the project's own folder; nothing where it has a checkout, or git isn't used. */
+  stashAdvice(this: Office, card: BoardCard): string | undefined {
+    if (worksApart(this, card) || !existsSync(join(this.folder, '.git'))) return undefined
+    return "Others work in this folder too. To set your changes aside for a moment, name your own files: `git stash push -- <files>`. Without names git takes everybody's, and may not give them back."
   },
 
   /** Why an agent can't write a file now: in the folder that they share, another running card holds it. */

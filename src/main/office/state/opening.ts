@@ -164,7 +164,8 @@ export const openingMethods = {
     if (!saving(sprintsFile(folder)) && sprintsChanged(folder)) {
       this.takeInSprints()
     }
-    const replaced = replacedTexts(folder)
+    const hasTexts = [...changed].some(name => name !== 'board.json' && name !== 'sprints.json')
+    const replaced = hasTexts ? replacedTexts(folder) : []
     if (!replaced.length) return this.readChangedTexts(changed)
     void this.bringBackThrown(replaced)
       .catch((error: unknown) => this.tellProblem(`What git took can't be written back: ${messageOf(error)}`))

@@ -29,7 +29,7 @@ import { closeToGit } from '../../git/git'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import type { Ask } from '../turns/oneShotCalls'
-import { MODE_RANK, withoutLooser } from './stricterSettings'
+import { MODE_RANK, withoutLooser } from '../../files/project/stricterSettings'
 
 export const settingsMethods = {
   /** The settings with what follows from the project's team, and from where it lies. */

@@ -4,9 +4,10 @@
  */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
-import { OWN_TEXTS, type Replaced } from '../../files/project/ownTexts'
+import { bringBackText, OWN_TEXTS, type Replaced } from '../../files/project/ownTexts'
 import { writeText } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
 import { BACKUPS } from '../../git/excludeList'
@@ -23,10 +24,12 @@ export const thrownTextsMethods = {
     if (!thrown.length || this.disposed || !existsSync(this.folder)) return
     const backup = `${DATA_FOLDER}/${BACKUPS}/${timeInName()}`
     const isChoice = ({ path, now }: Replaced): boolean => now !== undefined && CHOICES.test(path)
-    for (const file of thrown) {
-      const path = isChoice(file) ? file.path.replace(DATA_FOLDER, backup) : file.path
-      writeText(join(this.folder, path), file.before)
-    }
+    await patientlyWritten(
+      thrown.map(file => () => {
+        if (!isChoice(file)) bringBackText(this.folder, file)
+        else writeText(join(this.folder, file.path.replace(DATA_FOLDER, backup)), file.before)
+      }),
+    )
     const [copied, back] = [thrown.filter(isChoice), thrown.filter(file => !isChoice(file))]
     const text = [
       back.length &&
@@ -40,6 +43,26 @@ export const thrownTextsMethods = {
       text: text.filter(Boolean).join(' '),
     })
   },
+}
+
+const TRY_AGAIN_MS = 500
+
+/** The command that took them may still be at work. */
+const patientlyWritten = async (writes: readonly (() => void)[], tries = 5): Promise<void> => {
+  const failures: unknown[] = []
+  const left = writes.filter(write => {
+    try {
+      write()
+      return false
+    } catch (error) {
+      failures.push(error)
+      return true
+    }
+  })
+  if (!left.length) return
+  if (tries <= 1) throw failures[0]
+  await pause(TRY_AGAIN_MS)
+  await patientlyWritten(left, tries - 1)
 }
 
 /** Whoever edits these by hand also has git take an edit back, and means it. */

@@ -220,6 +220,7 @@ export const startingMethods = {
       earlierRun,
       files?.length &&
         `Other cards may run beside this one. What each is editing is in ${this.claimsFileFor(card)}. Stay within this card's Touches where you can.`,
+      this.stashAdvice(card),
       this.isInRun(card.id) &&
         'This card runs on Autopilot, so nobody approves each step. If you take a different approach than the brief, start a line of your report with "Approach changed:" and say how.',
     ]

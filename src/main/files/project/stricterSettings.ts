@@ -1,4 +1,4 @@
-/** Which of the settings that change on disk count at once. */
+/** Which settings count when a project's file changes on disk, or two people have changed it apart. */
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import type { PermissionMode } from '../../../shared/permissions/permissions'
 
@@ -60,6 +60,23 @@ export const withoutLooser = (found: ProjectSettings, now: ProjectSettings): Pro
     readFolders: readFolders.length ? readFolders : undefined,
     browserAllowedDomains: inBoth(it => it.browserAllowedDomains),
     browserUnrestricted: onlyIfBoth(it => it.browserUnrestricted),
+  }
+}
+
+/** This side's settings of a merge conflict, held to what the other side forbids, asks about and spends at most. */
+export const heldToBoth = (mine: ProjectSettings, theirs: ProjectSettings): ProjectSettings => {
+  const { isolation, landing, workBranch, worktreeSetup, checks, dev, checkIn, userClaudeConfig } = mine
+  const strict = withoutLooser(mine, theirs)
+  return {
+    ...strict,
+    isolation,
+    landing,
+    workBranch,
+    worktreeSetup,
+    checks: { ...strict.checks, command: checks.command },
+    dev,
+    checkIn,
+    userClaudeConfig: userClaudeConfig && theirs.userClaudeConfig,
   }
 }
 

@@ -1,0 +1,123 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { checkoutBranch } from '../../../src/main/git/branches'
+import { gitCommit } from '../../../src/main/git/changes'
+import { mergeIntoBase } from '../../../src/main/git/mergeIntoBase'
+import { gitSync } from '../../../src/main/git/remote'
+import { card } from '../../kit/card'
+import { atEnd } from '../../kit/cleanup'
+import { openOffice } from '../../kit/office'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
+
+const BOARD = '.halvo/board.json'
+const NOTE = '.halvo/notes/menu.md'
+
+test.each([
+  ['passes by', false],
+  ['tracks', true],
+])(
+  'while cards change all the time, a person works in a repository that %s the lists',
+  async (_, isTracked) => {
+    const cards = ['busy', 'a', 'b', 'c'].map(id => card(id))
+    const project = await temporaryProject({
+      files: {
+        'menu.txt': 'Soup\n',
+        'prices.txt': '4\n',
+        ...(isTracked && { [BOARD]: JSON.stringify({ cards }) }),
+      },
+    })
+    const { folder, git, read, write } = project
+    const [origin, theirs] = [await temporaryFolder(), await temporaryFolder()]
+    await git('clone', '--quiet', '--bare', '.', origin)
+    await git('remote', 'add', 'origin', origin)
+    await git('fetch', '--quiet')
+    await git('branch', '--set-upstream-to', 'origin/main')
+    if (!isTracked) await write({ [BOARD]: JSON.stringify({ cards }) })
+
+    const opened = await openOffice(project)
+    const { office } = opened
+    let edits = 0
+    const agents = setInterval(() => office.saveCard({ id: 'busy', title: `Edit ${(edits += 1)}` }), 33)
+    atEnd(() => clearInterval(agents))
+    const noteHas = (text: string): Promise<void> =>
+      vi.waitFor(async () => expect(await read(NOTE)).toContain(text))
+    /** Longer than a folder has to be quiet. */
+    const seen = (): Promise<void> => pause(800)
+
+    // What was never committed outlasts a clean, and goes into the first commit without the app's temporary files.
+    await write({ '.halvo/agents/kim.md': '---\nname: Kim\nrole: Cook\n---\nCook.\n' })
+    office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
+    await vi.waitFor(() => expect(office.agents.has('kim')).toBe(true))
+    await seen()
+    await git('clean', '-fdq')
+    await noteHas('Soup.')
+    await write({ 'menu.txt': 'Leek soup\n' })
+    await gitCommit(folder, 'Leek soup')
+    const committed = (await git('ls-files', '.halvo')).split('\n')
+    expect(committed).toEqual(expect.arrayContaining(['.halvo/agents/kim.md', NOTE]))
+    expect(committed.filter(path => /board|claims|tmp/.test(path))).toEqual(isTracked ? [BOARD] : [])
+
+    // A stash comes back whole, and what a restore takes of the team's work stays.
+    office.saveNote({ id: 'menu', body: 'Soup. Bread.' })
+    office.saveCard({ id: 'new', title: 'New' })
+    await write({ 'menu.txt': 'Onion soup\n' })
+    await seen()
+    await git('stash')
+    await seen()
+    await git('stash', 'pop')
+    expect(await read('menu.txt')).toBe('Onion soup\n')
+    await noteHas('Bread.')
+    await seen()
+    await git('restore', '.')
+    await noteHas('Bread.')
+
+    // Others push, also to the board.
+    await git('push', '--quiet')
+    await git('clone', '--quiet', origin, theirs)
+    await writeFile(join(theirs, 'prices.txt'), '5\n')
+    if (isTracked) {
+      const board: { cards: object[] } = JSON.parse(await git('show', `HEAD:${BOARD}`))
+      board.cards.push(card('theirs', { updatedAt: Date.now() }))
+      await writeFile(join(theirs, BOARD), JSON.stringify(board))
+    }
+    await git(
+      '-C',
+      theirs,
+      '-c',
+      'user.name=Kim',
+      '-c',
+      'user.email=kim@example.com',
+      'commit',
+      '-qam',
+      'Prices',
+    )
+    await git('-C', theirs, 'push', '--quiet')
+    await gitSync(folder)
+    expect(await read('prices.txt')).toBe('5\n')
+
+    await git('branch', 'dev', 'HEAD~1')
+    await checkoutBranch(folder, 'dev', 'commit')
+    await write({ 'bread.txt': 'Rye\n' })
+    await gitCommit(folder, 'Bread')
+    const commit = await git('rev-parse', 'HEAD')
+    await mergeIntoBase(folder, { work: 'dev', commit, base: 'main', message: 'Promote' })
+    await checkoutBranch(folder, 'main', 'commit')
+    expect(await read('bread.txt')).toBe('Rye\n')
+
+    clearInterval(agents)
+    await seen()
+    const again = (await opened.reopen()).office
+    expect(again.board.list.map(({ id, title }) => `${id}: ${title}`).toSorted()).toEqual([
+      'a: a',
+      'b: b',
+      `busy: Edit ${edits}`,
+      'c: c',
+      'new: New',
+      ...(isTracked ? ['theirs: theirs'] : []),
+    ])
+    expect(again.notes).toMatchObject([{ body: 'Soup. Bread.\n' }])
+    expect(again.agents.has('kim')).toBe(true)
+  },
+)
