@@ -32,6 +32,8 @@ const OWN_PATTERNS = [
   ...OWN_LISTS,
   `${BACKUPS}/`,
   'board.backup-*.json',
+  // What people attach to messages. The folder's own list of ignored files may go with a "git clean".
+  'uploads/',
   // Beside whichever file is being written, or couldn't be read.
   '**/*.tmp',
   '**/*.part',

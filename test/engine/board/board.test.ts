@@ -394,4 +394,18 @@ describe('in a repository that tracks the lists', () => {
     flushSaves()
     expect(await onDisk()).toEqual(CARDS)
   })
+
+  test('a switch in a terminal to a branch that still tracks them takes none, and neither does the way back', async () => {
+    const opened = await goneOn()
+    await project.git('branch', 'old')
+    await project.git('rm', '--quiet', '--cached', BOARD)
+    await project.git('commit', '--quiet', '--message', 'Leave the board out')
+    const held = cardsOf(opened)
+    for (const branch of ['old', 'main']) {
+      await project.git('switch', '--quiet', branch)
+      await setTimeout(800)
+      expect(cardsOf(opened)).toEqual(held)
+    }
+    expect(cardsOf(await opened.reopen())).toEqual(held)
+  })
 })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { setAppView } from '../../../src/main/basics/appView'
+import { mergeIntoBase } from '../../../src/main/git/mergeIntoBase'
 import { registerBranches } from '../../../src/main/ipc/branches'
 import { registerGithub } from '../../../src/main/ipc/github'
 import { card } from '../../kit/card'
@@ -143,4 +144,48 @@ test('version control is turned on quietly once, with a work branch', async () =
   expect(office.settings.workBranch).toBe('dev')
   expect(await git('log', '--format=%s%d')).toBe('First commit (HEAD -> main, dev)')
   expect(await ask('git:repoState')).toMatchObject({ dirty: 0, work: { exists: true } })
+})
+
+test.each([
+  ['elsewhere', 'mine'],
+  ['on the base', 'main'],
+])('a board that was committed on both branches is joined, with the folder %s', async (_, current) => {
+  const { folder, git, commit, read, write } = await temporaryProject()
+  const [BOARD, LOG] = ['.halvo/board.json', '.halvo/changelog.jsonl']
+  const boardOf = (...titles: readonly string[]): string =>
+    JSON.stringify({ cards: titles.map((title, at) => card(title, { updatedAt: at + 1 })) }, null, 2)
+  await git('switch', '-qc', 'dev')
+  await commit('Work', { [BOARD]: boardOf('both', 'dev'), [LOG]: '{"id":"dev"}\n', 'a.txt': 'a\n' })
+  await git('switch', '-q', 'main')
+  await commit('Ours', { [BOARD]: boardOf('both', 'main'), [LOG]: '{"id":"main"}\n' })
+  await git('switch', '-q', current === 'main' ? 'main' : '-c', ...(current === 'main' ? [] : [current]))
+  await write({ [BOARD]: boardOf('both', 'main', 'new') })
+
+  await mergeIntoBase(folder, {
+    work: 'dev',
+    commit: await git('rev-parse', 'dev'),
+    base: 'main',
+    message: 'Promote',
+  })
+  const titles = (text: string): readonly string[] =>
+    Array.from(text.matchAll(/"title": "(\w+)"/g), ([, title = '']) => title).toSorted()
+  expect(titles(await git('show', `main:${BOARD}`))).toEqual(['both', 'dev', 'main'])
+  expect((await git('show', `main:${LOG}`)).split('\n').toSorted()).toEqual(['{"id":"dev"}', '{"id":"main"}'])
+  expect(await git('log', '-1', '--format=%B', 'main')).toBe('Promote\n')
+  // What changed since stays where the person is.
+  expect(titles(await read(BOARD))).toEqual(
+    current === 'main' ? ['both', 'dev', 'main', 'new'] : ['both', 'main', 'new'],
+  )
+
+  await commit('Mine', { 'a.txt': 'mine\n' })
+  if (current !== 'main') return
+  await git('switch', '-q', '-f', 'dev')
+  await commit('Theirs', { [BOARD]: boardOf('later'), 'a.txt': 'theirs\n' })
+  const failing = mergeIntoBase(folder, {
+    work: 'dev',
+    commit: await git('rev-parse', 'dev'),
+    base: 'main',
+    message: 'Promote',
+  })
+  await expect(failing).rejects.toThrow("dev doesn't merge cleanly into main.")
 })
