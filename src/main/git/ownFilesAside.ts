@@ -95,7 +95,8 @@ const resetLists = async (folder: string, ref: string): Promise<Settle | undefin
   return async () => {
     for (const [path, own] of mine) {
       const now = textOf(path)
-      const joined = joinedList(path, { base: base.get(path) ?? '', mine: own, theirs: now }) ?? own
+      // On a branch that has none, it stays whole.
+      const joined = (now && joinedList(path, { base: base.get(path) ?? '', mine: own, theirs: now })) || own
       // Not by the store: an open project has to take in what came.
       if (own && !Buffer.from(joined).equals(Buffer.from(now)))
         await replaceWhole(join(folder, path), part => writeFile(part, joined))

@@ -72,7 +72,7 @@ test.runIf(hasPrograms('gh'))(
 
     // A rename is staged, shown as one, and unstaged under both names.
     await rename(join(project.folder, 'src/soup.ts'), join(project.folder, 'src/stew.ts'))
-    await project.write({ 'fish.ts': 'salmon\n', 'junk.txt': 'junk\n', '.halvo/board.json': '{"cards":[]}' })
+    await project.write({ 'fish.ts': 'salmon\n', 'junk.txt': 'junk\n', '.halvo/facts.md': 'We sell soup.' })
     await expect.poll(rows, SLOW).toHaveLength(6)
     await pressIn('src/soup.ts', 'Stage')
     await expect.poll(rows, SLOW).toContain('Staged changes1')
@@ -96,7 +96,7 @@ test.runIf(hasPrograms('gh'))(
     await press('Discard all changes')
     expect(await answerQuestion(page, 'Discard')).toContain('Discard all 3 unstaged changes?')
     await expect.poll(() => project.git('status', '--short', '--', ':!.halvo'), SLOW).toBe('')
-    expect(await project.read('.halvo/board.json')).toBe('{"cards":[]}')
+    expect(await project.read('.halvo/facts.md')).toBe('We sell soup.')
 
     // A hook refuses, and the message stays, also over a restart.
     await project.write({ 'fish.ts': 'salmon\n' })

@@ -101,7 +101,7 @@ export const mergePr = async (
     try {
       await switchBranch(folder, base)
     } catch {
-      return // Something here is in the way, such as a board that isn't committed. The merge has happened.
+      return // Something here is in the way, such as a note that isn't committed. The merge has happened.
     }
   }
   await pullBase(top, base)

@@ -119,7 +119,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     { why: 'has a commit that was never pushed', unpushed: true, local: true, onOrigin: true },
     { why: 'is the work branch', workBranch: 'feature', local: true, onOrigin: true },
     { why: 'has an edit', edited: 'footer.txt', local: true, onOrigin: false },
-    { why: 'has a board that changed', edited: '.halvo/board.json', local: true, onOrigin: false },
+    { why: 'has a note that changed', edited: '.halvo/notes/menu.md', local: true, onOrigin: false },
   ])('a merged branch stays when it $why', async ({ unpushed, workBranch, edited, local, onOrigin }) => {
     const { folder, github, open, commit, write, git } = await onFeature()
     if (edited) {
