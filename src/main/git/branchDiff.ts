@@ -1,26 +1,28 @@
-/** What a branch adds on top of a base. Without a head it is the checked-out one; only committed work counts. */
+/**
+ * What a branch adds on top of a base. Without a head it is the checked-out one, of which only committed work counts. A
+ * card's branch has what its agent hasn't committed yet, too.
+ */
 import type { BranchCommit, BranchDiff } from '../../shared/channels/branches'
 import type { FileChange } from '../../shared/channels/git'
-import { PLAIN_DIFF } from './fileDiff'
+import { checkoutOn } from './checkouts/places'
+import { isEnvFile } from './checkouts/setup'
+import { gitDiff, PLAIN_DIFF } from './fileDiff'
 import { tryGit } from './git'
-import { numstat } from './lineCounts'
+import { linesByFile, numstat } from './lineCounts'
 import { literal, originRef } from './names'
-import { comparedRefs, root } from './repository'
-import { changeLetter, counted } from './status'
+import { comparedRefs, leftAt, pathFromRoot, root } from './repository'
+import { changeLetter, counted, isUntracked, statusEntries } from './status'
 
 export const branchDiff = async (folder: string, base: string, head?: string): Promise<BranchDiff> => {
   const top = await root(folder)
   const { from, to } = await comparedRefs(top, base, head)
-  const [commits, lines, names] = await Promise.all([
+  const [commits, files] = await Promise.all([
     commitsBetween(top, from, to),
-    tryGit(top, ['diff', '--numstat', '-z', `${from}...${to}`, '--']).then(numstat),
-    tryGit(top, ['diff', '--name-status', '-z', `${from}...${to}`, '--']),
+    checkoutOn(top, head)
+      .then(checkout => (checkout === undefined ? undefined : filesAtWork(folder, checkout, from)))
+      .then(files => files ?? changedFiles(top, `${from}...${to}`)),
   ])
-  return {
-    base: from === originRef(base) ? `origin/${base}` : base,
-    files: parseNames(names).map(file => ({ ...file, ...counted(lines.get(file.path)) })),
-    commits,
-  }
+  return { base: from === originRef(base) ? `origin/${base}` : base, files, commits }
 }
 
 export const branchFileDiff = async (
@@ -31,7 +33,50 @@ export const branchFileDiff = async (
 ): Promise<string> => {
   const top = await root(folder)
   const { from, to } = await comparedRefs(top, base, head)
-  return tryGit(top, [...PLAIN_DIFF, `${from}...${to}`, '--', literal(file)])
+  const checkout = await checkoutOn(top, head)
+  if (!checkout) return tryGit(top, [...PLAIN_DIFF, `${from}...${to}`, '--', literal(file)])
+  const left = await leftAt(checkout, from, 'HEAD')
+  const diff = await tryGit(checkout, [...AS_IT_IS, ...PLAIN_DIFF, left, '--', literal(file)])
+  return diff || gitDiff(checkout, file, false)
+}
+
+/** Unlike a status, a diff locks the index to freshen it even when it is told to take no optional locks. */
+const AS_IT_IS = ['-c', 'diff.autoRefreshIndex=false']
+
+const changedFiles = async (top: string, what: string): Promise<readonly FileChange[]> => {
+  const [lines, names] = await Promise.all([
+    tryGit(top, [...AS_IT_IS, 'diff', '--numstat', '-z', what, '--']).then(numstat),
+    tryGit(top, [...AS_IT_IS, 'diff', '--name-status', '-z', what, '--']),
+  ])
+  return parseNames(names).map(file => ({ ...file, ...counted(lines.get(file.path)) }))
+}
+
+/** All that a card has changed in its checkout; nothing when that is committed. */
+const filesAtWork = async (
+  folder: string,
+  checkout: string,
+  from: string,
+): Promise<readonly FileChange[] | undefined> => {
+  const [entries, below] = await Promise.all([statusEntries(checkout).catch(() => []), pathFromRoot(folder)])
+  if (!entries.length) return undefined
+  const edited = new Set(entries.map(({ path }) => path))
+  const added = entries
+    .filter(isUntracked)
+    .map(({ path }) => path)
+    // The card's commits leave them out.
+    .filter(path => !(path.startsWith(below) && isEnvFile(path.slice(below.length))))
+  const [tracked, lines] = await Promise.all([
+    leftAt(checkout, from, 'HEAD').then(left => changedFiles(checkout, left)),
+    linesByFile(checkout, added),
+  ])
+  return [
+    // Git names files here that were only written anew.
+    ...tracked.filter(
+      ({ path, status, insertions, deletions, binary }) =>
+        status !== 'M' || insertions + deletions > 0 || binary || edited.has(path),
+    ),
+    ...added.map(path => ({ path, status: 'A', insertions: lines.get(path) ?? 0, deletions: 0 }) as const),
+  ].toSorted((one, other) => (one.path < other.path ? -1 : 1))
 }
 
 /** The commits of one ref that another lacks, newest first. */

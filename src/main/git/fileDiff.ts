@@ -6,9 +6,11 @@ import { cutText } from '../../shared/basics/cutText'
 import type { DiffMode, FileVersions } from '../../shared/channels/branches'
 import { isWithin } from '../files/isWithin'
 import { entryAt } from '../files/placeInFolder'
+import { checkoutOn } from './checkouts/places'
 import { beginningOf, MOST_OUTPUT, tryGit } from './git'
 import { literal } from './names'
-import { comparedRefs, root } from './repository'
+import { comparedRefs, leftAt, root } from './repository'
+import { statusEntries } from './status'
 
 /** A diff in the form that git can apply again, whatever the person's settings make of diffs. */
 export const PLAIN_DIFF: readonly string[] = [
@@ -72,12 +74,19 @@ const sidesOf = async (
       return Promise.all([at('HEAD', before), at(STAGED)])
     case 'branch': {
       const { from, to } = await comparedRefs(top, mode.base, mode.head)
-      const parted = (await tryGit(top, ['merge-base', from, to])).trim()
-      return Promise.all([at(parted || from, before), at(to)])
+      const original = leftAt(top, from, to).then(left => at(left, before))
+      return Promise.all([original, atWork(top, mode.head, file).then(text => text ?? at(to))])
     }
     default:
       return assertNever(mode)
   }
+}
+
+/** A file of a card's branch as its checkout has it, when that isn't committed. */
+const atWork = async (top: string, branch: string | undefined, file: string): Promise<string | undefined> => {
+  const checkout = await checkoutOn(top, branch)
+  const isEdited = checkout && (await statusEntries(checkout, { paths: [literal(file)] })).length > 0
+  return isEdited ? ((await onDisk(checkout, file)) ?? '') : undefined
 }
 
 /** Then the index has both sides' versions, and none that counts. */

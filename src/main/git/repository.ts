@@ -134,6 +134,10 @@ export const comparedRefs = async (
   return { from, to }
 }
 
+/** The commit at which one ref left another, or else the other itself: they may have nothing in common. */
+export const leftAt = async (folder: string, from: string, to: string): Promise<string> =>
+  (await tryGit(folder, ['merge-base', from, to])).trim() || from
+
 /** A name means a local branch before it means anything else. */
 const refOf = async (folder: string, name: string): Promise<string> =>
   (await hasBranch(folder, name)) ? localRef(name) : name

@@ -116,6 +116,8 @@ export type BoardCard = BriefSections &
     /** How it ended, in words; only in Done. */
     readonly doneNote?: string
     readonly branch?: string
+    /** The commit that brought its work to the base; only in Done. */
+    readonly landedAs?: string
     readonly prUrl?: string
     readonly landError?: LandError
     /** Landings that ended in a conflict since the last one that worked. */
@@ -135,7 +137,7 @@ export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
   ...card,
   column,
   ...(column !== card.column && { unassigned: undefined }),
-  ...(column !== 'done' && { doneNote: undefined }),
+  ...(column !== 'done' && { doneNote: undefined, landedAs: undefined }),
   ...(column !== 'review' && { landError: undefined, merging: undefined }),
 })
 

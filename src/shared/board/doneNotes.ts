@@ -7,6 +7,9 @@ export const NOT_CHECKED_NOTE = 'Done · not checked'
 /** Of one that was closed with its work still on its own branch. */
 export const NOT_MERGED_NOTE = 'Closed · not merged'
 
+/** Of one on its own branch, which had nothing to merge. */
+export const NO_CHANGES_NOTE = 'Done · changed no files'
+
 /** Of one that neither the checker nor the manager could get passed. */
 export const REVIEW_GAVE_UP = "Your checker and manager couldn't get this ready."
 

@@ -100,7 +100,7 @@ export type PromoteChecks = {
 /** The pull request that was opened for the work branch, or that it was merged. */
 export type Promoted = { readonly prUrl: string } | { readonly merged: true }
 
-/** What a branch adds on top of a base; committed work only. */
+/** What a branch adds on top of a base: committed work, and for a card's branch all that is in its checkout. */
 export type BranchDiff = {
   /** The branch compared with: the remote's copy where there is one. */
   readonly base: string

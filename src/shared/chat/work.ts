@@ -19,6 +19,8 @@ export type TurnChanges = {
   /** It also ran commands, whose effects can't be undone. */
   readonly ranCommands?: true
   readonly undone?: true
+  /** Its work was on a card's branch that has landed since, mostly as one commit. It can't be undone any more. */
+  readonly landed?: { readonly commit?: string | undefined }
 }
 
 /** A shell command that an agent ran. */
@@ -64,6 +66,8 @@ export type WorktreeRecord = {
   readonly landAsked?: Timestamp | undefined
   /** and how it has, while the checkout is still to be removed. */
   readonly merged?: LandingRoute
+  /** Why the person's last wish for it came to nothing. */
+  readonly refusal?: string | undefined
 }
 
 /** The tokens used in one day. */

@@ -1,5 +1,6 @@
 /** What a finished card offers: a look at what it made, Approve and Undo. */
 import type { ProjectSettings } from '../app/projectSettings'
+import { own } from '../basics/shapes'
 import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard } from '../board/board'
 import type { TurnChanges, WorktreeRecord } from '../chat/work'
@@ -12,10 +13,12 @@ type CardOutcome = {
   readonly undo?: 'branch' | 'checkpoints'
 }
 
+/** By card, as the window has them or as the engine does. */
+type Checkouts = Readonly<Record<string, WorktreeRecord>> | ReadonlyMap<string, WorktreeRecord>
+
 type Work = {
   readonly tasks: Tasks
-  /** By card, as the window has them or as the engine does. */
-  readonly worktrees: Readonly<Record<string, WorktreeRecord>> | ReadonlyMap<string, WorktreeRecord>
+  readonly worktrees: Checkouts
   readonly turns: readonly TurnChanges[]
 }
 
@@ -25,16 +28,27 @@ export const cardOutcome = (
   { tasks, worktrees, turns }: Work,
 ): CardOutcome => {
   if (!isFinished(card, tasks)) return { preview: false, approve: false }
-  const hasCheckout = (id = ''): boolean =>
-    worktrees instanceof Map ? worktrees.has(id) : Object.hasOwn(worktrees, id)
+  const hasCheckout = (id = ''): boolean => checkoutOf(worktrees, id) !== undefined
   const shares = hasCheckout(card.parentId) && !hasCheckout(card.id)
-  const offer = { preview: true, approve: card.column === 'review' && !shares }
+  const offer = { preview: true, approve: card.column === 'review' && !shares && !isLanding(card, worktrees) }
   if (shares || hasMerged(card)) return offer
   if (hasCheckout(card.id)) return { ...offer, undo: 'branch' }
-  return turns.some(turn => turn.taskId === card.taskId && !turn.undone)
+  return turns.some(turn => turn.taskId === card.taskId && !turn.undone && !turn.landed)
     ? { ...offer, undo: 'checkpoints' }
     : offer
 }
+
+/** Whether a card's branch is on its way onto its base: by itself, or because somebody approved it. */
+export const isLanding = (
+  { id, column, merging }: Pick<BoardCard, 'id' | 'column' | 'merging'>,
+  worktrees: Checkouts,
+): boolean => column === 'review' && (merging === true || checkoutOf(worktrees, id)?.landAsked !== undefined)
+
+const checkoutOf = (worktrees: Checkouts, id: string): WorktreeRecord | undefined =>
+  isMap(worktrees) ? worktrees.get(id) : own(worktrees, id)
+
+const isMap = (worktrees: Checkouts): worktrees is ReadonlyMap<string, WorktreeRecord> =>
+  worktrees instanceof Map
 
 export const hasMerged = ({ doneNote }: Pick<BoardCard, 'doneNote'>): boolean =>
   doneNote?.includes('merged into') ?? false

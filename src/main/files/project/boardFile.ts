@@ -100,6 +100,7 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
   earlierRun: isText,
   doneNote: isText,
   branch: isText,
+  landedAs: isText,
   prUrl: isText,
   draftBrief: withSound({
     problem: isText,

@@ -83,6 +83,12 @@ export const checkoutsIn = async (folder: string, home: string): Promise<readonl
       : [],
   )
 
+/** The top of the checkout in which a card's branch is checked out. */
+export const checkoutOn = async (folder: string, branch = ''): Promise<string | undefined> =>
+  branch.startsWith(BRANCH_PREFIX)
+    ? (await listedWithin(folder, worktreesFolder())).find(each => each.branch === branch)?.top
+    : undefined
+
 /** The app's own checkouts that git lists, and whose folders have gone. */
 export const goneCheckouts = async (folder: string): Promise<readonly string[]> =>
   (await listedWithin(folder, worktreesFolder())).map(({ top }) => top).filter(top => !existsSync(top))

@@ -3,6 +3,7 @@ import type { LiveAgent } from '../agents/liveAgent'
 import type { Room } from '../methods'
 import { checkoutsMethods } from './checkouts'
 import { conflictsMethods } from './conflicts'
+import { landedWorkMethods } from './landedWork'
 import { landingMethods } from './landing'
 import { pullRequestsMethods } from './pullRequests'
 import { retriesMethods } from './retries'
@@ -57,6 +58,7 @@ export const landingRoom = {
     teammatesMethods,
     pullRequestsMethods,
     landingMethods,
+    landedWorkMethods,
     conflictsMethods,
     retriesMethods,
     sweepMethods,

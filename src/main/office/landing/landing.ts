@@ -2,13 +2,12 @@
  * A card's way onto its base. Its checkout's record says that it is to land, and later that it has merged, so a
  * landing that has to wait or is cut off goes on from where it was. docs/landing.md has the whole road.
  */
-import { resolve } from 'node:path'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
+import { NO_CHANGES_NOTE } from '../../../shared/board/doneNotes'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { LandingRoute } from '../../../shared/landing/rules'
 import { mergedNote } from '../../../shared/landing/texts'
-import { pathWithin } from '../../files/isWithin'
 import { lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { isIntact } from '../../git/checkouts/places'
 import { removeTemporaryCheckouts } from '../../git/onBranch'
@@ -55,6 +54,7 @@ export const landingMethods = {
       // After a kill, the card has to say what led to this.
       this.flushBoard()
       this.changeCheckout(id, { landAsked: Date.now(), unreviewed: undefined })
+      this.refreshOutcome(card)
       const child = this.cardsIn(id).find(each => this.isRunning(each))
       if (child)
         tellLead(this, 'info', `“${title}” merges once “${child.title}”, on the same branch, has ended.`)
@@ -74,6 +74,7 @@ export const landingMethods = {
       })
     }
     if (this.board.get(cardId)?.merging) this.saveCard({ id: cardId, merging: undefined })
+    this.refreshOutcome({ id: cardId })
   },
 
   /** One try, under both locks. Gives whether the card has landed. */
@@ -138,6 +139,7 @@ export const landingMethods = {
     const { folder } = this
     const { branch, base, merged } = record
     const title = this.board.get(cardId)?.title ?? branch
+    const work = await landingOps.branchWork(folder, record).catch(() => undefined)
     if (merged === 'pr') {
       const problem = await landingOps.cleanupMerged(folder, record)
       if (problem)
@@ -153,18 +155,25 @@ export const landingMethods = {
       })
       await landingOps.removeWorktree(folder, record, true)
     }
+    const commit = work && (await landingOps.landingCommit(folder, base, work).catch(() => undefined))
     if (this.disposed) return
     const card = this.board.get(cardId)
     const task = this.taskById(card?.taskId)
+    const hadWork = !work || work.file !== undefined || work.isInHistory
+    const doneNote = hadWork ? mergedNote(base) : NO_CHANGES_NOTE
     // It was closed too late to stop the merge.
-    if (card?.column === 'done') this.saveCard({ id: cardId, doneNote: mergedNote(base) })
-    this.cardMerged(cardId, base)
-    tellLead(this, 'info', `Merged “${title}” into ${base}${merged === 'pr' ? ' (its pull request)' : ''}.`)
+    if (card?.column === 'done') this.saveCard({ id: cardId, doneNote })
+    this.cardMerged(cardId, doneNote, commit)
+    const how = merged === 'pr' ? ' (its pull request)' : ''
+    const text = hadWork
+      ? `Merged “${title}” into ${base}${how}.`
+      : `“${title}” is done. It changed no files.`
+    tellLead(this, 'info', text)
     if (task) this.logOutcome(task, 'landed', merged)
   },
 
   /** A card's work is in its base, and its checkout has gone. */
-  cardMerged(this: Office, cardId: string, base: string | undefined): void {
+  cardMerged(this: Office, cardId: string, doneNote: string, commit?: string): void {
     const card = this.board.get(cardId)
     if (card?.landError || card?.needsInput?.reason === 'conflict') endCall(this, card)
     // It was sent back too late to stop the merge, and its new run starts from there.
@@ -174,23 +183,10 @@ export const landingMethods = {
       this.closeForDone(card)
       // First, or a teammate's computer with an older checkout of the card would take it for approved there.
       this.saveCard({ id: cardId, branch: undefined })
-      this.closeWith(card, mergedNote(base))
+      this.closeWith(card, doneNote)
     }
-    this.followOutputs(cardId)
+    this.followWork(cardId, commit)
     this.dropCheckout(cardId)
-  },
-
-  /** What agents wrote in a checkout that has landed is in the project's folder from now on. */
-  followOutputs(this: Office, cardId: string): void {
-    const { path: checkout } = this.state.worktrees.get(cardId) ?? {}
-    if (checkout === undefined) return
-    const moved = this.state.outputs.map(output => {
-      const way = pathWithin(checkout, output.path)
-      return way === undefined ? output : { ...output, path: resolve(this.folder, way) }
-    })
-    const latest = new Map(moved.map(output => [output.path, output]))
-    this.state.outputs = moved.filter(output => latest.get(output.path) === output)
-    this.emit({ type: 'work', outputs: this.state.outputs })
   },
 
   /** The person approves a card by moving it to Done. It waits in Review until it has landed. */

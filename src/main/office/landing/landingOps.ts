@@ -1,3 +1,4 @@
+import { branchWork, landingCommit } from '../../git/checkouts/landed'
 import { listWorktrees } from '../../git/checkouts/places'
 import { rebaseOnBase } from '../../git/checkouts/rebasing'
 import { cleanupMerged, removeWorktree, setAsideWorktree } from '../../git/checkouts/removing'
@@ -15,6 +16,8 @@ export const landingOps = {
   lastActivity,
   hasUncommitted,
   landedIn,
+  branchWork,
+  landingCommit,
   folderStatus,
 
   commitAll,

@@ -7,7 +7,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { setAsideName } from '../../../shared/landing/outcome'
 import { sweepVerdict } from '../../../shared/landing/rules'
-import { sweepNote, type Swept } from '../../../shared/landing/texts'
+import { mergedNote, sweepNote, type Swept } from '../../../shared/landing/texts'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { lockCheckout, lockWorktree } from '../../git/checkouts/lock'
 import { type Checkout, idEnding, topOf } from '../../git/checkouts/places'
@@ -98,7 +98,7 @@ export const sweepMethods = {
       tellLead(this, 'error', `Couldn't clean up “${title}” after its PR merged: ${messageOf(error)}`)
       return false
     }
-    if (this.isCardsCheckout(found)) this.cardMerged(cardId, base)
+    if (this.isCardsCheckout(found)) this.cardMerged(cardId, mergedNote(base))
     return true
   },
 

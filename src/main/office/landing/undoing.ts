@@ -152,7 +152,8 @@ export const undoingMethods = {
   },
 
   /** Whether a turn edited files in a checkout that has landed or gone since. */
-  isInLostCheckout(this: Office, { files }: TurnChanges): boolean {
+  isInLostCheckout(this: Office, { files, landed }: TurnChanges): boolean {
+    if (landed) return true
     const places = [this.folder, ...[...this.state.worktrees.values()].map(topOf)]
     return files.some(
       ({ path }) => isWithin(worktreesFolder(), path) && !places.some(place => isWithin(place, path)),
