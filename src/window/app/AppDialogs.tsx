@@ -92,12 +92,8 @@ const ProjectDialogs = ({ frame, openFile, projectId }: AppDialogsProps & { read
       )}
       {commandLog && <CommandLog onClose={closes('commandLog')} />}
       {peek?.kind === 'file' && <FilePreview projectId={projectId} path={peek.path} onClose={closePeek} />}
-      {peek?.kind === 'diff' && (
-        <DiffViewer
-          projectId={projectId}
-          source={{ kind: 'working', only: [peek.path], title: peek.path }}
-          onClose={closePeek}
-        />
+      {peek?.kind === 'changes' && (
+        <DiffViewer projectId={projectId} source={peek.source} path={peek.path} onClose={closePeek} />
       )}
       {quickOpen && (
         <QuickOpen

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { readyToRun } from '../../shared/accounts/connection'
 import type { View } from '../../shared/app/view'
+import type { ReviewSource } from '../code/review/useReviewFiles'
 import { api } from './state/api'
 import { useStable } from './state/stable'
 
@@ -16,7 +17,9 @@ type Dialogs = {
   readonly commandLog?: true
   readonly quickOpen?: true
   /** A file of the project, or its changes, to look at. */
-  readonly peek?: { readonly kind: 'file' | 'diff'; readonly path: string }
+  readonly peek?:
+    | { readonly kind: 'file'; readonly path: string }
+    | { readonly kind: 'changes'; readonly source: ReviewSource; readonly path?: string | undefined }
 }
 
 export type DialogSet = {

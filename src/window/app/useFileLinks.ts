@@ -5,6 +5,7 @@ import { openDiffInEditor, openInEditor } from '../code/editor/tabs'
 import type { FileLinks } from '../code/files/fileLinks'
 import { fromFolder } from '../code/files/fileRef'
 import { fromTop, wayDown } from '../code/files/wayDown'
+import type { ReviewSource } from '../code/review/useReviewFiles'
 import { addressAsOf, IMAGE_FILE, openImages } from '../ui/images'
 import { useStable } from './state/stable'
 import type { Frame } from './useFrame'
@@ -24,9 +25,12 @@ export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksO
       setPane('editor', true)
     }
   })
+  const review = useStable((source: ReviewSource, path?: string) =>
+    openDialogs({ peek: { kind: 'changes', source, path } }),
+  )
   const openDiff = useStable((path: string, staged: boolean, from?: string) => {
     if (!project) return
-    if (view === 'simple') return openDialogs({ peek: { kind: 'diff', path } })
+    if (view === 'simple') return review({ kind: 'working', only: [path], title: path })
     const file = fromFolder(path, project.folder)
     void wayDown(project.id).then(below =>
       openDiffInEditor(project.id, fromTop(file, below), staged, from && fromTop(from, below)),
@@ -35,8 +39,8 @@ export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksO
   })
   const projectId = project?.id
   return useMemo(
-    () => (projectId === undefined ? {} : { projectId, open: openFile, openDiff }),
-    [projectId, openFile, openDiff],
+    () => (projectId === undefined ? {} : { projectId, open: openFile, openDiff, review }),
+    [projectId, openFile, openDiff, review],
   )
 }
 

@@ -1,9 +1,12 @@
-import { useRef, useState } from 'react'
+import { useContext, useRef, useState } from 'react'
 import type { BoardCard } from '../../shared/board/board'
 import type { OfficeAction } from '../../shared/channels/actions'
+import { isLanding } from '../../shared/landing/outcome'
 import type { Tasks } from '../../shared/tasks/taskStates'
 import { isFinished } from '../../shared/tasks/taskStates'
+import { OfficeContext } from '../app/officeContext'
 import { Button } from '../ui/buttons/Button'
+import { Chip } from '../ui/signs/Chip'
 import { TextArea } from '../ui/fields/TextField'
 import { useBriefDraft } from './brief/drafts'
 import './ReviewActions.css'
@@ -22,6 +25,7 @@ export const ReviewActions = ({ card, act, small = false, hideApprove = false }:
   const opener = useRef<HTMLButtonElement>(null)
   const size = small ? 'small' : undefined
   const inReview = card.column === 'review'
+  const isMerging = isLanding(card, useContext(OfficeContext).office?.worktrees ?? {})
   const stopWriting = (): void => {
     setWriting(false)
     opener.current?.focus()
@@ -34,7 +38,12 @@ export const ReviewActions = ({ card, act, small = false, hideApprove = false }:
   return (
     <div className="review-actions">
       <div>
-        {inReview && !hideApprove && (
+        {isMerging && (
+          <Chip tone="info" busy>
+            Merging…
+          </Chip>
+        )}
+        {inReview && !hideApprove && !isMerging && (
           <Button
             // Beside another main button it steps back.
             kind={writing || card.landError ? 'secondary' : 'primary'}

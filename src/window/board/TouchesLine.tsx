@@ -1,10 +1,12 @@
 import { useContext } from 'react'
 import type { BoardCard } from '../../shared/board/board'
+import { hasMerged } from '../../shared/landing/outcome'
 import { findTask } from '../../shared/tasks/taskStates'
 import type { OfficeState } from '../app/state/officeState'
 import { tasksById } from '../app/state/taskList'
 import { visibleText } from '../markdown/visibleText'
 import { FileLinkContext } from '../code/files/fileLinks'
+import { changesOf, checkoutOf } from '../code/review/cardChanges'
 import { Chip } from '../ui/signs/Chip'
 import { classes } from '../ui/classes'
 import type { TouchChip } from './touches'
@@ -30,19 +32,23 @@ export const TouchesLine = ({
   folder: projectFolder = '',
   compact = false,
 }: TouchesLineProps) => {
-  const { openDiff } = useContext(FileLinkContext)
+  const { openDiff, review } = useContext(FileLinkContext)
   if (!card) return null
-  const folder = office.worktrees[card.parentId ?? card.id]?.path ?? projectFolder
+  const folder = checkoutOf(card, office.worktrees)?.path ?? projectFolder
   const value = touches(card, findTask(tasksById(office.tasks), card.taskId), office.turns, folder)
   if (!value) return null
 
   const { chips, changed, scope } = value
   const rest = chips.slice(SHOWN)
+  const source = changesOf(card, office.worktrees)
+  const open = source ? review && ((path: string) => review(source, path)) : openDiff
+  // What was merged by hand isn't among the project's own changes.
+  const opens = changed && (source || !hasMerged(card))
   return (
     <div className={classes('touches', compact && 'touches-compact')}>
       {chips.length > 0 && <span className="muted">{changed ? 'Changed' : 'Touches'}</span>}
       {chips.slice(0, SHOWN).map(chip => (
-        <FileChip key={chip.path} chip={chip} onOpen={changed ? openDiff : undefined} />
+        <FileChip key={chip.path} chip={chip} onOpen={opens ? open : undefined} />
       ))}
       {rest.length > 0 && <Chip data-tip={rest.map(({ path }) => path).join('\n')}>{`+${rest.length}`}</Chip>}
       {scope && (

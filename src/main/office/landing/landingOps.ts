@@ -28,6 +28,7 @@ export const landingOps = {
   pullBase,
 
   githubRemote: async (folder: string): Promise<boolean> => isGitHub(await originUrl(folder)),
+  hasOrigin: async (folder: string): Promise<boolean> => Boolean(await originUrl(folder)),
   ghReady,
   pushBranch,
   createPrForBranch,

@@ -24,6 +24,7 @@ const COULD_NOT = {
 
 const AT_WORK = 'An agent is still working on it.'
 const MERGED = 'It has been merged.'
+const NO_ORIGIN = 'The project has no remote repository where one could be opened.'
 
 export const undoingMethods = {
   /** The person's choice on a card's own branch. */
@@ -31,13 +32,16 @@ export const undoingMethods = {
     const card = this.board.get(cardId)
     const record = this.state.worktrees.get(cardId)
     if (!card || !record) return
+    if (record.refusal) this.changeCheckout(cardId, { refusal: undefined })
     try {
       if (how === 'discard') await this.discardWork(card, record)
       else if (how === 'pr') await lockCheckout(record, () => this.offerWork(card))
       else if (this.isRunning(card)) throw new Error(AT_WORK)
       else await this.land(cardId)
     } catch (error) {
-      tellLead(this, 'error', `${COULD_NOT[how]} “${card.title}”: ${messageOf(error)}`)
+      const said = messageOf(error)
+      this.changeCheckout(cardId, { refusal: `${COULD_NOT[how]} this card: ${said}` })
+      tellLead(this, 'error', `${COULD_NOT[how]} “${card.title}”: ${said}`)
     }
   },
 
@@ -45,6 +49,7 @@ export const undoingMethods = {
     const record = await this.intactCheckout(card.id)
     if (!record) throw new Error(MERGED)
     if (this.isWorkedIn(card.id)) throw new Error(AT_WORK)
+    if (!(await landingOps.hasOrigin(this.folder))) throw new Error(NO_ORIGIN)
     await landingOps.commitAll(record, card.title)
     const body = prBody(card, { checks: this.taskById(card.taskId)?.checks })
     const said = await this.openPullRequest(card, record, body)

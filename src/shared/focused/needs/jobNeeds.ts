@@ -4,6 +4,7 @@ import { own } from '../../basics/shapes'
 import type { BoardCard, CardInput } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
 import { needsMyReview } from '../../board/people'
+import { isLanding } from '../../landing/outcome'
 import type { AutopilotRun, Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
 import { isCapPark } from '../../planning/run/blockers'
@@ -112,8 +113,8 @@ const blockerNeed = ({ office, cardAt, jobOf, isOwners }: Jobs, blocker: Blocker
 }
 
 const cardNeed = ({ office, firstTaskId, jobOf, isOwners }: Jobs, card: BoardCard): Need => {
-  const { agents, notes, myReviews } = office
-  const { needsInput: park, landError, review, merging } = card
+  const { agents, notes, myReviews, worktrees = {} } = office
+  const { needsInput: park, landError, review } = card
   const job = jobOf(card)
   if (park) return isOwners(park) ? parkedJob(job, park, notes) : undefined
   if (!job.task && myReviews && needsMyReview(card, myReviews, myReviews.people, myReviews.userId)) {
@@ -121,7 +122,7 @@ const cardNeed = ({ office, firstTaskId, jobOf, isOwners }: Jobs, card: BoardCar
   }
   if (job.task?.status !== 'done' || review?.verdict === 'running') return undefined
   if (landError) return unlandedJob(job, landError)
-  return merging ? undefined : finishedJob(job, agents, job.task.id === firstTaskId)
+  return isLanding(card, worktrees) ? undefined : finishedJob(job, agents, job.task.id === firstTaskId)
 }
 
 const failureNeed = ({ office, tasks, blockers, cardAt }: Jobs, ended: InboxItem): Need => {

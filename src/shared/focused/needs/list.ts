@@ -42,6 +42,7 @@ const AT_TIMES = [
   'myReviews',
   'autoStart',
   'startedHere',
+  'worktrees',
 ] as const
 
 /** All that the list is made from. */

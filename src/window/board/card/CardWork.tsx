@@ -1,15 +1,21 @@
 /** The work on a card: its review, its branch, its checks, its pull request, and who does it. */
 import { useState } from 'react'
-import { plural } from '../../../shared/basics/words'
+import { capitalized, plural } from '../../../shared/basics/words'
 import { isUnstartedColumn } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import { hasTeammates } from '../../../shared/board/people'
 import type { FieldsOf } from '../../../shared/channels/actions'
+import type { TurnChanges } from '../../../shared/chat/work'
+import { isLanding } from '../../../shared/landing/outcome'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
+import { api } from '../../app/state/api'
+import { useAnswer } from '../../app/state/useAnswer'
+import { isBelow } from '../../code/files/fileRef'
+import { changesOf } from '../../code/review/cardChanges'
 import { visibleText } from '../../markdown/visibleText'
 import { PrFeedbackPanel } from '../../code/pullRequests/PrFeedbackPanel'
 import { useKnownTeam } from '../../server/useTeam'
@@ -40,10 +46,31 @@ export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene
   )
 }
 
-export const Branch = ({ card, projectId, office, settings, act }: CardScene) => {
+export const Branch = ({ card, task, projectId, office, settings, act }: CardScene) => {
   const [isReviewing, setReviewing] = useState(false)
-  const { id, title, prUrl } = card
+  const { value: repo } = useAnswer(api.repoState, projectId)
+  const { id, title, prUrl, doneNote, landedAs } = card
   const worktree = office.worktrees[id]
+  const source = changesOf(card, office.worktrees)
+  const review = source && (
+    <>
+      <Button kind="link" onClick={() => setReviewing(true)}>
+        Review changes
+      </Button>
+      {isReviewing && <DiffViewer {...{ projectId, source }} onClose={() => setReviewing(false)} />}
+    </>
+  )
+  if (!worktree && landedAs) {
+    return (
+      <section>
+        <h3>Branch</h3>
+        <div className="card-inline">
+          <span className="muted">{capitalized(doneNote?.replace(/^Done · /, '') ?? 'merged')}</span>
+          {review}
+        </div>
+      </section>
+    )
+  }
   if (!worktree) {
     const parent = cardsById(office.board).get(card.parentId)
     return (
@@ -56,7 +83,9 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
     )
   }
 
-  const { branch, base, path, setup } = worktree
+  const { branch, base, path, setup, refusal } = worktree
+  const atWork = task && isActiveTask(task.status) ? 'An agent is still working on it' : undefined
+  const isMerging = isLanding(card, office.worktrees)
   const byPr = (settings?.landingResolved ?? settings?.landing) === 'pr'
   const land = (how: FieldsOf<'card_land'>['how']): void => act({ type: 'card_land', id, how })
   const discard = async (): Promise<void> => {
@@ -65,12 +94,25 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
       land('discard')
   }
   const merge = (
-    <Button key="merge" kind={byPr ? 'secondary' : 'soft'} onClick={() => land('merge')}>
-      {`Merge into ${base}`}
+    <Button
+      key="merge"
+      kind={byPr ? 'secondary' : 'soft'}
+      busy={isMerging}
+      disabled={atWork !== undefined}
+      tip={atWork}
+      onClick={() => land('merge')}
+    >
+      {isMerging ? `Merging into ${base}…` : `Merge into ${base}`}
     </Button>
   )
   const openPr = (
-    <Button key="pr" kind={byPr ? 'soft' : 'secondary'} disabled={Boolean(prUrl)} onClick={() => land('pr')}>
+    <Button
+      key="pr"
+      kind={byPr ? 'soft' : 'secondary'}
+      disabled={Boolean(prUrl) || atWork !== undefined || repo?.canPr === false}
+      tip={prUrl ? undefined : (atWork ?? (repo?.canPr === false ? NO_PULL_REQUESTS : undefined))}
+      onClick={() => land('pr')}
+    >
       {prUrl ? 'PR opened' : 'Open pull request'}
     </Button>
   )
@@ -80,9 +122,7 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
       <div className="card-inline">
         <code data-tip={path}>{branch}</code>
         <span className="muted small">{`from ${base}${setup && ` · ${setup}`}`}</span>
-        <Button kind="link" onClick={() => setReviewing(true)}>
-          Review changes
-        </Button>
+        {review}
       </div>
       <div className="card-inline">
         {byPr ? [openPr, merge] : [merge, openPr]}
@@ -90,28 +130,33 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
           Discard
         </Button>
       </div>
-      {isReviewing && (
-        <DiffViewer
-          projectId={projectId}
-          source={{ kind: 'branch', base, head: branch, title }}
-          onClose={() => setReviewing(false)}
-        />
+      {refusal && (
+        <p className="card-refusal" role="alert">
+          {refusal}
+        </p>
       )}
     </section>
   )
 }
+
+const NO_PULL_REQUESTS = 'Pull requests need a remote on GitHub, and the GitHub CLI signed in'
 
 /** For work that was done in the project's own folder. */
 export const UndoCard = ({
   card: { id, title, parentId, taskId },
   task,
   office: { worktrees, turns },
+  folder = '',
   act,
 }: CardScene) => {
   // The engine refuses it while the work goes on.
   if (task && isActiveTask(task.status)) return null
-  if (id in worktrees || parentId || !taskId || !turns.some(turn => turn.taskId === taskId && !turn.undone))
-    return null
+  if (id in worktrees || parentId || !taskId) return null
+  // What was done on a branch has landed, or has gone with it.
+  const isUndoable = ({ landed, files }: TurnChanges): boolean =>
+    !landed && files.some(({ path }) => isBelow(path, folder))
+  const own = turns.filter(turn => turn.taskId === taskId && !turn.undone)
+  if (!own.length || !own.every(isUndoable)) return null
   const undo = async (): Promise<void> => {
     const question = `Undo “${visibleText(title)}”?`
     const text = 'Every file it changed goes back to how it was, and the card returns to To do.'

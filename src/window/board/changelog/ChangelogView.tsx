@@ -7,6 +7,7 @@ import { useTerm } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Count } from '../../ui/signs/Count'
+import { commitOfRun } from '../../code/review/cardChanges'
 import { Select } from '../../ui/fields/Select'
 import type { ChangelogGroup } from './changelogGroups'
 import { changelogAgents, changelogGroups, firstEntries } from './changelogGroups'
@@ -68,7 +69,8 @@ export const ChangelogView = ({ office }: { readonly office: OfficeState }) => {
 
 type GroupProps = { readonly group: ChangelogGroup; readonly office: OfficeState }
 
-const Group = ({ group: { id, goal, entries }, office: { agents, board } }: GroupProps) => {
+const Group = ({ group: { id, goal, entries }, office }: GroupProps) => {
+  const { agents, board } = office
   const sprint = useTerm()('sprint')
   const name = visibleText(goal ?? (id ? sprint : 'Other work'))
   const heading = id && goal === undefined ? `A deleted ${sprint.toLowerCase()}` : name
@@ -88,6 +90,7 @@ const Group = ({ group: { id, goal, entries }, office: { agents, board } }: Grou
             agent={agents.find(agent => agent.id === entry.agentId)}
             name={agentName(agents, entry.agentId)}
             isOnBoard={cardsById(board).get(entry.cardId) !== undefined}
+            commit={entry.kind === 'finished' ? commitOfRun(entry, office) : undefined}
           />
         ))}
       </ol>

@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, useContext } from 'react'
 import { dollars } from '../../../shared/basics/dollars'
 import { own } from '../../../shared/basics/shapes'
 import type { Timestamp } from '../../../shared/basics/timestamp'
@@ -7,6 +7,8 @@ import type { Portrayed } from '../../agents/Avatar'
 import { Avatar } from '../../agents/Avatar'
 import { sameItems } from '../../app/state/stable'
 import { useShows } from '../../app/view'
+import { FileLinkContext } from '../../code/files/fileLinks'
+import { changesIn } from '../../code/review/cardChanges'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
@@ -33,9 +35,12 @@ type EntryProps = {
   readonly agent: Portrayed | undefined
   readonly name: string
   readonly isOnBoard: boolean
+  /** The commit as which its work has landed. */
+  readonly commit: string | undefined
 }
 
-const EntryView = ({ entry, agent, name, isOnBoard }: EntryProps) => {
+const EntryView = ({ entry, agent, name, isOnBoard, commit }: EntryProps) => {
+  const { review: openReview } = useContext(FileLinkContext)
   const { kind, cardId, at, summary, review, costUsd, files = [], diff } = entry
   const [showsFiles, showsBranch] = [useShows('changes'), useShows('branches')]
   const title = visibleText(entryTitle(entry))
@@ -95,16 +100,23 @@ const EntryView = ({ entry, agent, name, isOnBoard }: EntryProps) => {
           ))}
         </ul>
       )}
-      {showsBranch && diff && <Whereabouts {...diff} />}
+      {showsFiles && commit && openReview ? (
+        <Button kind="link" onClick={() => openReview(changesIn(commit, title))}>
+          Review changes
+        </Button>
+      ) : (
+        showsBranch && diff && <Whereabouts {...diff} />
+      )}
     </li>
   )
 }
 
 /** An agent at work changes many times a second, but not in what an entry shows of it. */
-const inputsOf = ({ entry, agent, name, isOnBoard }: EntryProps) => [
+const inputsOf = ({ entry, agent, name, isOnBoard, commit }: EntryProps) => [
   entry,
   name,
   isOnBoard,
+  commit,
   agent?.id,
   agent?.color,
   agent?.icon,

@@ -4,6 +4,7 @@ import type { BoardCard, CardWait } from '../../../shared/board/board'
 import { cardsById, cardsOf } from '../../../shared/board/cardIndex'
 import { isPerson, personName } from '../../../shared/board/people'
 import { isBlocked } from '../../../shared/board/waitStatus'
+import { isLanding } from '../../../shared/landing/outcome'
 import { runsAfter } from '../../../shared/planning/runWords'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { OfficeState } from '../../app/state/officeState'
@@ -44,7 +45,7 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
         <Fact tip="Its agent is on a teammate's computer">With a teammate</Fact>
       )}
       <ChecksChip task={task} />
-      <ReviewChip card={card} />
+      <ReviewChip card={card} merging={isLanding(card, worktrees)} />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}
       {isHeldBack && sprint?.status === 'active' && (
         <Fact tip="You stopped Autopilot before it began, so nothing starts it by itself">

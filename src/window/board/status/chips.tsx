@@ -53,7 +53,10 @@ export const ChecksChip = ({ task }: OfTask) => {
   )
 }
 
-export const ReviewChip = ({ card: { merging, review, reviewCycles, column } }: OfCard) => {
+export const ReviewChip = ({
+  card: { review, reviewCycles, column },
+  merging,
+}: OfCard & { readonly merging: boolean }) => {
   if (merging || review?.verdict === 'running') {
     return (
       <Chip tone="info" busy>

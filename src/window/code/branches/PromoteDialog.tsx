@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useContext, useState } from 'react'
 import { plural } from '../../../shared/basics/words'
 import type { Promoted, PromoteInfo } from '../../../shared/channels/branches'
 import { branchLabel } from '../../../shared/git/branches'
@@ -9,6 +9,7 @@ import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { DialogPanel, Modal } from '../../ui/overlays/Dialog'
 import { WebLink } from '../../ui/WebLink'
+import { FileLinkContext } from '../files/fileLinks'
 import { StatusLine } from '../StatusLine'
 import { useDeed } from '../useDeed'
 import { repoChanged } from '../useRepoState'
@@ -27,6 +28,7 @@ const PROMOTING = 'Promoting…'
 /** Brings the work branch's commits to the base, once the project's checks passed on them. */
 export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps) => {
   const view = useView()
+  const { review } = useContext(FileLinkContext)
   // What runs goes on when the dialog is closed, and one that is opened meanwhile follows it.
   const { running, note, ended, run } = useDeed(`promote ${projectId}`)
   const { value: info, error, refresh } = useLive(api.promoteInfo, projectId, { renewal: ended })
@@ -117,7 +119,14 @@ export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps
           </section>
         )}
         <section className="promote-part" aria-label="Commits">
-          <h3>{`${plural(commits.length, 'commit')} since the last promote`}</h3>
+          <header>
+            <h3>{`${plural(commits.length, 'commit')} since the last promote`}</h3>
+            {review && commits.length > 0 && (
+              <Button kind="link" onClick={() => review({ kind: 'branch', base, head: info.work, title })}>
+                Review changes
+              </Button>
+            )}
+          </header>
           <ul>
             {commits.map(({ sha, subject }) => (
               <li key={sha} className="clip" data-tip={subject}>

@@ -2,8 +2,6 @@
 import { useContext, useState } from 'react'
 import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
 import { plural } from '../../../shared/basics/words'
-import type { BoardCard } from '../../../shared/board/board'
-import type { WorktreeRecord } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
 import { OfficeContext } from '../../app/officeContext'
 import { useView } from '../../app/view'
@@ -13,6 +11,7 @@ import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
 import { FileLinkContext } from '../files/fileLinks'
 import { isBelow, within } from '../files/fileRef'
+import { changesIn, changesOf, checkoutOf } from './cardChanges'
 import type { ReviewSource } from './useReviewFiles'
 import './ChangesLine.css'
 
@@ -25,12 +24,12 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const { projectId, folder, office, act } = useContext(OfficeContext)
   const { open } = useContext(FileLinkContext)
   const isAdvanced = useView() === 'developer'
-  const [review, setReview] = useState<ReviewSource>()
+  const [review, setReview] = useState<{ readonly source: ReviewSource; readonly path?: string }>()
   const turn = office?.turns.find(({ id }) => id === turnId)
   if (!turn || !office || !projectId || folder === undefined) return null
 
   const card = turn.taskId ? office.board.find(({ taskId }) => taskId === turn.taskId) : undefined
-  const worktree = card && office.worktrees[card.parentId ?? card.id]
+  const worktree = turn.landed ? undefined : card && checkoutOf(card, office.worktrees)
   const root = worktree?.path ?? folder
   const files = turn.files
     .map(({ path }) => path)
@@ -39,15 +38,26 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   if (!files.length) return null
 
   const count = plural(files.length, 'file')
+  // A card's changes are read as a whole: where it works, or as it has landed.
+  const commit = turn.landed?.commit
+  const whole = commit
+    ? changesIn(commit, card?.title ?? 'Changes from this turn')
+    : worktree && card && changesOf(card, office.worktrees)
   const reviewAll = (): void =>
-    setReview(
-      worktree
-        ? branchOf(worktree, card)
-        : { kind: 'working', only: files.map(({ shown }) => shown), title: 'Changes from this turn' },
-    )
+    setReview({
+      source: whole ?? {
+        kind: 'working',
+        only: files.map(({ shown }) => shown),
+        title: 'Changes from this turn',
+      },
+    })
+  const opensFiles = isAdvanced && open && !commit
   const openFile = (path: string, shown: string): void => {
-    if (isAdvanced && open) open(worktree ? path : shown)
-    else setReview(worktree ? branchOf(worktree, card) : { kind: 'working', only: [shown], title: shown })
+    if (opensFiles) open(worktree ? path : shown)
+    else
+      setReview(
+        whole ? { source: whole, path: shown } : { source: { kind: 'working', only: [shown], title: shown } },
+      )
   }
   const undo = async (): Promise<void> => {
     const question = `Put ${count} back the way they were before this turn?`
@@ -68,7 +78,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
           key={path}
           type="button"
           className="changes-file"
-          data-tip={isAdvanced ? `Open ${shown}` : `See what changed in ${shown}`}
+          data-tip={opensFiles ? `Open ${shown}` : `See what changed in ${shown}`}
           onClick={() => openFile(path, shown)}
         >
           {shown.slice(shown.lastIndexOf('/') + 1)}
@@ -77,30 +87,27 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
       {files.length > SHOWN && <span className="muted num">{`+${files.length - SHOWN}`}</span>}
       {!turn.undone && (
         <span className="changes-line-tools">
-          <Button kind="quiet" size="small" onClick={reviewAll}>
-            Review
-          </Button>
-          <Button
-            kind="quiet"
-            size="small"
-            tip="Restore these files to how they were before this turn"
-            onClick={() => void undo()}
-          >
-            Undo
-          </Button>
+          {(commit || !turn.landed) && (
+            <Button kind="quiet" size="small" onClick={reviewAll}>
+              Review
+            </Button>
+          )}
+          {!turn.landed && (
+            <Button
+              kind="quiet"
+              size="small"
+              tip="Restore these files to how they were before this turn"
+              onClick={() => void undo()}
+            >
+              Undo
+            </Button>
+          )}
         </span>
       )}
-      {review && <DiffViewer {...{ projectId }} source={review} onClose={() => setReview(undefined)} />}
+      {review && <DiffViewer {...{ projectId }} {...review} onClose={() => setReview(undefined)} />}
     </div>
   )
 }
 
 /** Branches that the app cut begin with its name, now or formerly. */
 const OWN_PREFIX = new RegExp(`^(?:${PRODUCT_ID}|${LEGACY_PRODUCT_ID})/`)
-
-const branchOf = ({ branch, base }: WorktreeRecord, card: BoardCard | undefined): ReviewSource => ({
-  kind: 'branch',
-  base,
-  head: branch,
-  ...(card && { title: card.title }),
-})

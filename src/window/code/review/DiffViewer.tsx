@@ -29,6 +29,8 @@ const DiffArea = atFirstUse(
 type DiffViewerProps = {
   readonly projectId: string
   readonly source: ReviewSource
+  /** The file to begin with, from the project's folder. */
+  readonly path?: string | undefined
   readonly onClose: () => void
 }
 
@@ -37,10 +39,10 @@ export const DiffViewer = (props: DiffViewerProps) => (
   <OneReview key={JSON.stringify([props.projectId, props.source])} {...props} />
 )
 
-const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
+const OneReview = ({ projectId, source, path: first, onClose }: DiffViewerProps) => {
   const { review, error } = useReviewFiles(projectId, source)
   const { act } = useContext(OfficeContext)
-  const [at, setAt] = useState(0)
+  const [chosen, setAt] = useState<number>()
   const [split, setSplit] = useReviewSplit()
   const [wrap, setWrap] = useReviewWrap()
   const room = useSplitRoom()
@@ -52,6 +54,12 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
   const written = draft?.text.trim() ? [...comments, { ...draft, text: draft.text.trim() }] : comments
   const close = useTyped(written.length > 0, onClose)
   const files = review?.files ?? []
+  const at =
+    chosen ??
+    Math.max(
+      0,
+      files.findIndex(({ path }) => path === `${review?.below}${first}`),
+    )
   const file = files[at]
   useStepKeys(by => setAt(Math.min(Math.max(at + by, 0), Math.max(files.length - 1, 0))))
   const begin = (path: string, line: number, code: string): void => {

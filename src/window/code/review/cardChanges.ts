@@ -1,0 +1,46 @@
+/** Where the changes of a card can be read: on its branch, or in the commit as which it has landed. */
+import type { BoardCard } from '../../../shared/board/board'
+import { cardsById } from '../../../shared/board/cardIndex'
+import type { ChangelogEntry } from '../../../shared/board/changelog'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import type { OfficeState } from '../../app/state/officeState'
+import { visibleText } from '../../markdown/visibleText'
+import type { ReviewSource } from './useReviewFiles'
+
+type Reviewed = Pick<BoardCard, 'id' | 'parentId' | 'title' | 'landedAs'>
+
+/** A card with a parent mostly works in its parent's checkout. */
+export const checkoutOf = (
+  { id, parentId = '' }: Pick<BoardCard, 'id' | 'parentId'>,
+  worktrees: Readonly<Record<string, WorktreeRecord>>,
+): WorktreeRecord | undefined => worktrees[id] ?? worktrees[parentId]
+
+/** Nothing for work in the project's own folder. */
+export const changesOf = (
+  card: Reviewed,
+  worktrees: Readonly<Record<string, WorktreeRecord>>,
+): ReviewSource | undefined => {
+  const { title, landedAs } = card
+  const checkout = checkoutOf(card, worktrees)
+  if (checkout)
+    return { kind: 'branch', base: checkout.base, head: checkout.branch, title: visibleText(title) }
+  return landedAs ? changesIn(landedAs, title) : undefined
+}
+
+/** The commit as which the work of one run has landed. A card may have run again since. */
+export const commitOfRun = (
+  { cardId, taskId }: Pick<ChangelogEntry, 'cardId' | 'taskId'>,
+  { board, turns }: Pick<OfficeState, 'board' | 'turns'>,
+): string | undefined => {
+  if (!taskId) return undefined
+  const card = cardsById(board).get(cardId)
+  const commit = turns.findLast(turn => turn.taskId === taskId && turn.landed)?.landed?.commit
+  return commit ?? (card?.taskId === taskId ? card.landedAs : undefined)
+}
+
+export const changesIn = (commit: string, title: string): ReviewSource => ({
+  kind: 'branch',
+  base: `${commit}^`,
+  head: commit,
+  title: visibleText(title),
+})
