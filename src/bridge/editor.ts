@@ -20,6 +20,7 @@ export const editorApi = {
   writeFile: request('file:write'),
   codeFiles: request('files:code'),
   filesExist: request('file:exists'),
+  fileElsewhere: request('file:elsewhere'),
   terminalOpen: request('terminal:open'),
   terminalWrite: oneWay('terminal:write'),
   terminalResize: oneWay('terminal:resize'),

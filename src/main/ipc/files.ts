@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { openPath, showInFolder } from '../../shell/open'
 import { folderOf, servedFile } from '../app/projects/projects'
-import { app } from '../app/state'
+import { app, offices } from '../app/state'
 import { codeFiles } from '../files/codeFiles'
 import { existingFiles, readEditorFile, writeEditorFile } from '../files/editorFiles'
 import { searchFiles } from '../files/projectFiles'
@@ -25,7 +25,12 @@ export const registerFiles = (): void => {
   handle('file:write', (projectId, path, content, mtime) =>
     writeEditorFile(folderOf(projectId), path, content, mtime),
   )
-  handle('file:exists', (projectId, paths) => existingFiles(folderOf(projectId), paths))
+  handle(
+    'file:exists',
+    (projectId, paths) =>
+      offices.get(projectId)?.filesExist(paths) ?? existingFiles(folderOf(projectId), paths),
+  )
+  handle('file:elsewhere', (projectId, path) => offices.get(projectId)?.fileElsewhere(path))
 }
 
 /** The real path of a file that the window may use. */

@@ -116,7 +116,7 @@ export type BoardCard = BriefSections &
     /** How it ended, in words; only in Done. */
     readonly doneNote?: string
     readonly branch?: string
-    /** The commit that brought its work to the base; only in Done. */
+    /** The commit that brought its work to the base, until it is worked on again. */
     readonly landedAs?: string
     readonly prUrl?: string
     readonly landError?: LandError
@@ -137,8 +137,9 @@ export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
   ...card,
   column,
   ...(column !== card.column && { unassigned: undefined }),
-  ...(column !== 'done' && { doneNote: undefined, landedAs: undefined }),
+  ...(column !== 'done' && { doneNote: undefined }),
   ...(column !== 'review' && { landError: undefined, merging: undefined }),
+  ...(column !== 'review' && column !== 'done' && { landedAs: undefined }),
 })
 
 /** What work costs; either figure may be unknown. */

@@ -12,6 +12,19 @@ export type EditorFile = {
   readonly binary?: boolean
 }
 
+/** Where a file is another one than in the project's folder. */
+export type FileElsewhere = {
+  /** From the project's folder. */
+  readonly path: string
+  /** The project's folder has no such file. */
+  readonly isNew: boolean
+  readonly branch: string
+  /** What shows the change when the branch is held against it. */
+  readonly base: string
+  /** The card whose own branch it is. */
+  readonly cardTitle?: string
+}
+
 export type CodeFile = { readonly path: string; readonly text: string }
 
 /** What a running shell printed so far. */
@@ -32,8 +45,9 @@ export type FilesRequests = {
    * if somebody else changed it since.
    */
   'file:write': (projectId: string, path: string, content: string, mtime?: number) => number
-  /** For each path, whether it is a file of the project. */
+  /** For each path, whether it is a file of the project, in its folder or on a branch of its cards. */
   'file:exists': (projectId: string, paths: readonly string[]) => readonly boolean[]
+  'file:elsewhere': (projectId: string, path: string) => FileElsewhere | undefined
 
   /** Starts the project's shell unless it runs. */
   'terminal:open': (projectId: string, columns: number, rows: number) => TerminalReplay

@@ -9,9 +9,11 @@ const tasks = [{ id: 'task', status: 'done' } as Task]
 
 test.each([
   ['on its own branch', {}, { card: checkout }, [], { approve: true, undo: 'branch' }],
+  ['that lands', {}, { card: { ...checkout, landAsked: 1 } }, [], { approve: false, undo: 'branch' }],
   ["in its parent's checkout", { parentId: 'parent' }, { parent: checkout }, [turn], { approve: false }],
   ['that merged', { column: 'done', doneNote: 'Done · merged into dev' }, {}, [turn], { approve: false }],
   ['that edited the folder', {}, {}, [turn], { approve: true, undo: 'checkpoints' }],
+  ['whose work landed, and was checked after', {}, {}, [{ ...turn, landed: {} }], { approve: true }],
   ['whose turns were undone', {}, {}, [{ ...turn, undone: true }], { approve: true }],
   ['that still runs', { column: 'doing' }, { card: checkout }, [turn], { preview: false, approve: false }],
 ] as const)('what a card %s offers', (_, change, checkouts, turns, offer) => {

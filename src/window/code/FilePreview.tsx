@@ -5,6 +5,7 @@ import { Markdown } from '../markdown/Markdown'
 import { Button } from '../ui/buttons/Button'
 import { Modal } from '../ui/overlays/Dialog'
 import { errorText } from '../ui/format'
+import { OtherVersion, useOtherVersion } from './files/OtherVersion'
 import './FilePreview.css'
 
 type FilePreviewProps = {
@@ -17,6 +18,7 @@ type FilePreviewProps = {
 /** A file of the project to read, where no editor opens it. */
 export const FilePreview = ({ projectId, path, onClose }: FilePreviewProps) => {
   const name = path.slice(path.lastIndexOf('/') + 1)
+  const other = useOtherVersion(projectId, path)
   return (
     <Modal label={name} width={860} className="file-preview" onClose={onClose}>
       <header className="file-preview-head">
@@ -28,7 +30,8 @@ export const FilePreview = ({ projectId, path, onClose }: FilePreviewProps) => {
       </header>
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keyboard scrolls it */}
       <section className="file-preview-body" aria-label="Content" data-autofocus tabIndex={0}>
-        <Content key={`${projectId} ${path}`} {...{ projectId, path }} />
+        {other && <OtherVersion other={other} />}
+        {!other?.isNew && <Content key={`${projectId} ${path}`} {...{ projectId, path }} />}
       </section>
     </Modal>
   )

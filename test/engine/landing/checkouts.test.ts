@@ -223,6 +223,7 @@ test('Discard stops the run and the preview before the checkout goes, and the ne
   await writeFile(join(path, 'index.html'), 'Hello')
   const { url = '' } = await startCardPreview('project', path, shop.office.settings, () => undefined)
   await shop.office.landCard('site', 'merge')
+  expect(shop.checkoutOf('site').refusal).toBe("Couldn't merge this card: An agent is still working on it.")
   await shop.office.landCard('site', 'discard')
   await shop.idle()
   expect(shop.notesOf('lead')).toEqual([

@@ -83,6 +83,39 @@ test(
 )
 
 test(
+  'work that landed unreviewed is one click away from its report, its face and its dialog, on another branch',
+  WALK,
+  async () => {
+    const { app, press, sees, cardOf, project } = await open('developer', {}, {}, [
+      card('Menu', { assignee: 'ada' }),
+    ])
+    const { page } = app
+    const showsChange = async (): Promise<void> => {
+      await page.locator('.review-row ::-p-text(Menu-)').wait()
+      await sees('New file · 1 line')
+      await page.keyboard.press('Escape')
+      await page.waitForSelector('.review', { hidden: true })
+    }
+    const board = await showBoard(page)
+    await board.drag('Menu', 'doing')
+    await page.waitForSelector(`[data-column=done] ${face('Menu')}`, TURNS)
+    expect((await cardOf('Menu'))?.doneNote).toBe('Done · merged into dev')
+    expect(await project.git('branch', '--show-current')).toBe('main')
+
+    await page.locator(`${face('Menu')} .touches button`).click()
+    await showsChange()
+    await board.open('Menu')
+    await press('Review changes')
+    await showsChange()
+    expect(await page.$('.card-detail ::-p-text(Undo this card)')).toBeNull()
+    await press('Done')
+    await page.locator('.sidebar ::-p-text(Ada)').click()
+    await page.locator('.changes-line ::-p-text(Review)').click()
+    await showsChange()
+  },
+)
+
+test(
   'in the Focused view a sensitive job waits for the owner across a restart, and a finished one can be checked',
   WALK,
   async () => {

@@ -5,6 +5,7 @@ import { checkoutsMethods } from './checkouts'
 import { conflictsMethods } from './conflicts'
 import { landedWorkMethods } from './landedWork'
 import { landingMethods } from './landing'
+import { otherVersionsMethods } from './otherVersions'
 import { pullRequestsMethods } from './pullRequests'
 import { retriesMethods } from './retries'
 import { decisionsMethods } from './reviews/decisions'
@@ -59,6 +60,7 @@ export const landingRoom = {
     pullRequestsMethods,
     landingMethods,
     landedWorkMethods,
+    otherVersionsMethods,
     conflictsMethods,
     retriesMethods,
     sweepMethods,

@@ -211,6 +211,7 @@ export const landingMethods = {
   beforeMove(this: Office, id: string, to: BoardColumn): void {
     const card = this.board.get(id)
     if (!card || card.column === to) return
+    if (this.state.worktrees.get(id)?.refusal) this.changeCheckout(id, { refusal: undefined })
     this.endReview(id)
     if (card.column !== 'review') return
     this.callOffLanding(id)

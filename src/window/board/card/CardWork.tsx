@@ -48,7 +48,7 @@ export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene
 
 export const Branch = ({ card, task, projectId, office, settings, act }: CardScene) => {
   const [isReviewing, setReviewing] = useState(false)
-  const { value: repo } = useAnswer(api.repoState, projectId)
+  const { value: repo } = useAnswer(api.repoState, card.id in office.worktrees ? projectId : undefined)
   const { id, title, prUrl, doneNote, landedAs } = card
   const worktree = office.worktrees[id]
   const source = changesOf(card, office.worktrees)
@@ -130,7 +130,7 @@ export const Branch = ({ card, task, projectId, office, settings, act }: CardSce
           Discard
         </Button>
       </div>
-      {refusal && (
+      {refusal && !isMerging && (
         <p className="card-refusal" role="alert">
           {refusal}
         </p>

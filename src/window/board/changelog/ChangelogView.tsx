@@ -7,7 +7,7 @@ import { useTerm } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Count } from '../../ui/signs/Count'
-import { commitOfRun } from '../../code/review/cardChanges'
+import { commitOfRun, isBranchGone } from '../../code/review/cardChanges'
 import { Select } from '../../ui/fields/Select'
 import type { ChangelogGroup } from './changelogGroups'
 import { changelogAgents, changelogGroups, firstEntries } from './changelogGroups'
@@ -90,6 +90,7 @@ const Group = ({ group: { id, goal, entries }, office }: GroupProps) => {
             agent={agents.find(agent => agent.id === entry.agentId)}
             name={agentName(agents, entry.agentId)}
             isOnBoard={cardsById(board).get(entry.cardId) !== undefined}
+            isBranchGone={isBranchGone(entry, office)}
             commit={entry.kind === 'finished' ? commitOfRun(entry, office) : undefined}
           />
         ))}

@@ -37,9 +37,10 @@ type EntryProps = {
   readonly isOnBoard: boolean
   /** The commit as which its work has landed. */
   readonly commit: string | undefined
+  readonly isBranchGone: boolean
 }
 
-const EntryView = ({ entry, agent, name, isOnBoard, commit }: EntryProps) => {
+const EntryView = ({ entry, agent, name, isOnBoard, commit, isBranchGone }: EntryProps) => {
   const { review: openReview } = useContext(FileLinkContext)
   const { kind, cardId, at, summary, review, costUsd, files = [], diff } = entry
   const [showsFiles, showsBranch] = [useShows('changes'), useShows('branches')]
@@ -105,18 +106,19 @@ const EntryView = ({ entry, agent, name, isOnBoard, commit }: EntryProps) => {
           Review changes
         </Button>
       ) : (
-        showsBranch && diff && <Whereabouts {...diff} />
+        showsBranch && diff && <Whereabouts {...diff} branch={isBranchGone ? undefined : diff.branch} />
       )}
     </li>
   )
 }
 
 /** An agent at work changes many times a second, but not in what an entry shows of it. */
-const inputsOf = ({ entry, agent, name, isOnBoard, commit }: EntryProps) => [
+const inputsOf = ({ entry, agent, name, isOnBoard, commit, isBranchGone }: EntryProps) => [
   entry,
   name,
   isOnBoard,
   commit,
+  isBranchGone,
   agent?.id,
   agent?.color,
   agent?.icon,
@@ -125,7 +127,11 @@ const inputsOf = ({ entry, agent, name, isOnBoard, commit }: EntryProps) => [
 export const Entry = memo(EntryView, (before, now) => sameItems(inputsOf(before), inputsOf(now)))
 
 /** The changelog travels with the folder, so only an address on the web becomes a link. */
-const Whereabouts = ({ branch, commit, prUrl }: NonNullable<ChangelogEntry['diff']>) =>
+const Whereabouts = ({
+  branch,
+  commit,
+  prUrl,
+}: Omit<NonNullable<ChangelogEntry['diff']>, 'branch'> & { readonly branch: string | undefined }) =>
   (prUrl || branch) && (
     <p className="changelog-branch muted small" data-tip={prUrl || branch}>
       <Icon name="branch" size={12} />

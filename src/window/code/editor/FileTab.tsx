@@ -4,6 +4,7 @@ import { useAppEvent } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
 import { useStable } from '../../app/state/stable'
 import { useLive } from '../../app/state/useLive'
+import { OtherVersion, useOtherVersion } from '../files/OtherVersion'
 import { withCombo } from '../../settings/keys'
 import { Banner } from '../../ui/Banner'
 import { Button } from '../../ui/buttons/Button'
@@ -32,6 +33,7 @@ type FileTabProps = {
 export const FileTab = ({ projectId, tab, share }: FileTabProps) => {
   const { path, line, nonce } = tab
   const doc = useDoc(projectId, path)
+  const other = useOtherVersion(projectId, path, nonce)
   const [wrap, setWrap] = useWrap()
   const read = useStable((id: string) => loadDoc(id, path).then(() => nonce))
   // A line was named in the newest text, so the editor waits for that before it goes there.
@@ -58,6 +60,7 @@ export const FileTab = ({ projectId, tab, share }: FileTabProps) => {
         onReload={() => void reloadDoc(projectId, path)}
         onKeep={() => void saveDoc(projectId, path, 'keep mine')}
       />
+      {other && <OtherVersion other={other} />}
       {canEdit ? (
         <CodeArea
           {...{ projectId, path, wrap, share }}
@@ -68,7 +71,7 @@ export const FileTab = ({ projectId, tab, share }: FileTabProps) => {
           onSave={save}
         />
       ) : (
-        <Instead doc={doc} />
+        !other?.isNew && <Instead doc={doc} />
       )}
     </>
   )

@@ -1,3 +1,4 @@
+import { useContext } from 'react'
 import { runtimeLabel } from '../../../shared/accounts/runtimeLabel'
 import type { AgentInfo, Connector } from '../../../shared/agents/agents'
 import { comboText } from '../../../shared/app/keyActions'
@@ -11,8 +12,10 @@ import { visibleText } from '../../markdown/visibleText'
 import type { DotTone } from '../../ui/signs/Dot'
 import { Dot } from '../../ui/signs/Dot'
 import { errorText, tildify, timeAgo } from '../../ui/format'
+import { IMAGE_FILE } from '../../ui/images'
 import { Path } from '../../ui/Path'
 import { Section } from '../../ui/Section'
+import { FileLinkContext } from '../files/fileLinks'
 import { isBelow, within } from '../files/fileRef'
 import type { PaneProps } from '../panes/bodies'
 import { Row } from '../panes/Row'
@@ -86,34 +89,43 @@ const Connectors = ({ connectors }: Required<Pick<AgentInfo, 'connectors'>>) => 
 const OUTPUTS_SHOWN = 12
 
 const Outputs = ({
-  project: { folder },
+  project: { id: projectId, folder },
   office: { outputs, agents },
-}: Pick<PaneProps, 'project' | 'office'>) => (
-  <Section title="Outputs" right={outputs.length}>
-    {outputs
-      .slice(-OUTPUTS_SHOWN)
-      .toReversed()
-      .map(({ path, agentId }) => {
-        const writer = agents.find(({ id }) => id === agentId)
-        const tip = `${path}\nClick to open, ${comboText('Alt')}-click to reveal`
-        return (
-          <Row
-            key={path}
-            icon="file"
-            label={<Path path={isBelow(path, folder) ? within(path, folder) : tildify(path)} tip={tip} />}
-            hint={writer && <Avatar agent={writer} size={16} />}
-            tip={tip}
-            onClick={({ altKey }) =>
-              void api
-                .openPath(path, altKey)
-                .catch((error: unknown) => raise('app:refused', errorText(error)))
-            }
-          />
-        )
-      })}
-    {outputs.length === 0 && <p className="overview-none">Files agents write or edit appear here.</p>}
-  </Section>
-)
+}: Pick<PaneProps, 'project' | 'office'>) => {
+  const { open } = useContext(FileLinkContext)
+  const openOutput = async (path: string, reveal: boolean): Promise<void> => {
+    // The editor says where the agent's version is; another program would show the person's own.
+    const isElsewhere = open && !reveal && !IMAGE_FILE.test(path) && (await api.fileElsewhere(projectId, path))
+    if (isElsewhere) open(path)
+    else await api.openPath(path, reveal)
+  }
+  return (
+    <Section title="Outputs" right={outputs.length}>
+      {outputs
+        .slice(-OUTPUTS_SHOWN)
+        .toReversed()
+        .map(({ path, agentId }) => {
+          const writer = agents.find(({ id }) => id === agentId)
+          const tip = `${path}\nClick to open, ${comboText('Alt')}-click to reveal`
+          return (
+            <Row
+              key={path}
+              icon="file"
+              label={<Path path={isBelow(path, folder) ? within(path, folder) : tildify(path)} tip={tip} />}
+              hint={writer && <Avatar agent={writer} size={16} />}
+              tip={tip}
+              onClick={({ altKey }) =>
+                void openOutput(path, altKey).catch((error: unknown) =>
+                  raise('app:refused', errorText(error)),
+                )
+              }
+            />
+          )
+        })}
+      {outputs.length === 0 && <p className="overview-none">Files agents write or edit appear here.</p>}
+    </Section>
+  )
+}
 
 const Activity = ({ office, onOpenAgent }: Pick<PaneProps, 'office' | 'onOpenAgent'>) => {
   const { agents, tasks, olderTasks } = office

@@ -38,6 +38,15 @@ export const commitOfRun = (
   return commit ?? (card?.taskId === taskId ? card.landedAs : undefined)
 }
 
+/** A finished card's branch goes when it has landed. */
+export const isBranchGone = (
+  { cardId }: Pick<ChangelogEntry, 'cardId'>,
+  { board, worktrees }: Pick<OfficeState, 'board' | 'worktrees'>,
+): boolean => {
+  const card = cardsById(board).get(cardId)
+  return card?.column === 'done' && !checkoutOf(card, worktrees)
+}
+
 export const changesIn = (commit: string, title: string): ReviewSource => ({
   kind: 'branch',
   base: `${commit}^`,

@@ -1,0 +1,76 @@
+/**
+ * Files that agents speak of may be another version than the one in the project's folder: on a card's branch, or on the
+ * work branch while the person has another one checked out.
+ */
+import { join, sep } from 'node:path'
+import type { FileElsewhere } from '../../../shared/channels/files'
+import { worktreesFolder } from '../../files/dataDir'
+import { existingFiles } from '../../files/editorFiles'
+import { pathWithin } from '../../files/isWithin'
+import { changesFile, filesOn } from '../../git/otherBranch'
+import { currentBranch, hasBranch, pathFromRoot } from '../../git/repository'
+import type { Office } from '../office'
+
+export const otherVersionsMethods = {
+  /** The newest version of a file that the project's folder doesn't have; nothing when it has that. */
+  async fileElsewhere(this: Office, named: string): Promise<FileElsewhere | undefined> {
+    const path = await this.pathInProject(named)
+    if (path === undefined) return undefined
+    const isNew = !existingFiles(this.folder, [path])[0]
+    const atWork = this.checkoutWith(path)
+    if (atWork) return { ...atWork, path, isNew }
+
+    const branch = await this.branchAside()
+    if (!branch) return undefined
+    const differs = isNew
+      ? (await filesOn(this.folder, branch, [path])).has(path)
+      : await changesFile(this.folder, branch, path)
+    return differs ? { path, isNew, branch, base: 'HEAD' } : undefined
+  },
+
+  /** For each path, whether it is a file of the project, in its folder or elsewhere. */
+  async filesExist(this: Office, named: readonly string[]): Promise<readonly boolean[]> {
+    const here = existingFiles(this.folder, named)
+    if (here.every(Boolean)) return here
+    const ways = await Promise.all(named.map((path, at) => (here[at] ? undefined : this.pathInProject(path))))
+    const missing = ways.filter(way => way !== undefined)
+    const branch = missing.length ? await this.branchAside() : undefined
+    const there = branch ? await filesOn(this.folder, branch, missing) : new Set<string>()
+    return here.map((isHere, at) => {
+      const way = ways[at]
+      return isHere || (way !== undefined && (there.has(way) || this.checkoutWith(way) !== undefined))
+    })
+  },
+
+  /** A path from the project's folder. One in the checkout of a card that has landed leads to the same file. */
+  async pathInProject(this: Office, named: string): Promise<string | undefined> {
+    const path = join(named.startsWith(sep) ? '' : this.folder, named)
+    const own = pathWithin(this.folder, path)
+    if (own !== undefined) return own || undefined
+    const inCheckouts = pathWithin(worktreesFolder(), path)
+    const isOpen = [...this.state.worktrees.values()].some(record => pathWithin(record.path, path))
+    if (inCheckouts === undefined || isOpen) return undefined
+    // The first two steps are the project's name and the card's.
+    const fromTop = inCheckouts.split('/').slice(2).join('/')
+    const below = await pathFromRoot(this.folder).catch(() => '')
+    return fromTop.startsWith(below) ? fromTop.slice(below.length) || undefined : undefined
+  },
+
+  /** The card's branch on which a file was edited last. */
+  checkoutWith(this: Office, path: string): Pick<FileElsewhere, 'branch' | 'base' | 'cardTitle'> | undefined {
+    const edits = this.state.turns.filter(({ undone }) => !undone).flatMap(({ files }) => files)
+    for (const edited of edits.toReversed()) {
+      for (const [id, { path: checkout, branch, base }] of this.state.worktrees)
+        if (edited.path === join(checkout, path)) return { branch, base, cardTitle: this.titleOf(id) }
+    }
+    return undefined
+  },
+
+  /** The work branch, while the project's folder is on another one. */
+  async branchAside(this: Office): Promise<string | undefined> {
+    const { workBranch } = this.settings
+    if (!workBranch || this.runner()) return undefined
+    const isAside = (await currentBranch(this.folder)) !== workBranch
+    return isAside && (await hasBranch(this.folder, workBranch)) ? workBranch : undefined
+  },
+}
