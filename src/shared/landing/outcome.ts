@@ -14,7 +14,7 @@ type CardOutcome = {
 }
 
 /** By card, as the window has them or as the engine does. */
-type Checkouts = Readonly<Record<string, WorktreeRecord>> | ReadonlyMap<string, WorktreeRecord>
+export type Checkouts = Readonly<Record<string, WorktreeRecord>> | ReadonlyMap<string, WorktreeRecord>
 
 type Work = {
   readonly tasks: Tasks

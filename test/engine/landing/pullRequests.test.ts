@@ -54,6 +54,7 @@ withGitHub(
     await office.land('menu')
     expect(shop.notesOf('lead').at(-1)).toBe('Merged “menu” into dev (its pull request).')
     expect(await shop.subjects()).toEqual(['menu (#1)', 'First commit'])
+    expect(shop.cardOf('menu').landedAs).toBe(await shop.git('rev-parse', 'dev'))
 
     github.merges = 'at once'
     office.messageTask(shop.taskOf('menu').id, 'Add fish.')
@@ -92,6 +93,8 @@ withGitHub(
       'Done · merged into dev',
       undefined,
     ])
+    const first = await shop.git('rev-parse', 'dev~1')
+    await vi.waitFor(() => expect(shop.cardOf('menu').landedAs).toBe(first))
     const [, saved = ''] = /saved on the branch (\S+)\.$/.exec(shop.notesOf('lead').at(-1) ?? '') ?? []
     expect(await shop.git('show', `${saved}:later.md`)).toBe('Later')
     expect(github.git('for-each-ref', '--format=%(refname:short)', 'refs/heads/halvo')).toBe(

@@ -32,7 +32,9 @@ export const otherVersionsMethods = {
   async filesExist(this: Office, named: readonly string[]): Promise<readonly boolean[]> {
     const here = existingFiles(this.folder, named)
     if (here.every(Boolean)) return here
-    const ways = await Promise.all(named.map((path, at) => (here[at] ? undefined : this.pathInProject(path))))
+    const ways = await Promise.all(
+      named.map(async (path, at) => (here[at] ? undefined : this.pathInProject(path))),
+    )
     const missing = ways.filter(way => way !== undefined)
     const branch = missing.length ? await this.branchAside() : undefined
     const there = branch ? await filesOn(this.folder, branch, missing) : new Set<string>()

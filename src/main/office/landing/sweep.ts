@@ -69,15 +69,22 @@ export const sweepMethods = {
     const candidates = (await this.findCheckouts()).filter(mayHaveMerged)
     if (!candidates.length || !(await this.reachesGitHub())) return
     const bases = new Set<string>()
+    const landed: (() => Promise<void>)[] = []
     for (const found of candidates) {
       await lockCheckout(found.checkout, async () => {
         const isDue = (): boolean => mayHaveMerged(found) && this.isLeftAlone(found)
         if (!isDue() || !(await landingOps.prMerged(folder, found.checkout.branch)) || !isDue()) return
         const base = found.base ?? this.settings.workBranch
-        if ((await this.closeMergedPr(found, base)) && base) bases.add(base)
+        const work = base
+          ? await landingOps.branchWork(folder, { ...found.checkout, base }).catch(() => undefined)
+          : undefined
+        if (!(await this.closeMergedPr(found, base)) || !base) return
+        bases.add(base)
+        if (work) landed.push(() => this.findLanded(found.cardId, base, work))
       })
     }
     for (const base of bases) await lockWorktree(folder, () => this.followMerge(base))
+    for (const find of landed) await find()
   },
 
   async closeMergedPr(this: Office, found: Found, base: string | undefined): Promise<boolean> {

@@ -6,10 +6,11 @@ import type { ChangelogEntry } from '../../board/changelog'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
+import { type Checkouts, isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
 import { type Named, nameIn } from '../plainWords'
-import { goesOnByItself, isQuestion, reviewedFromAfar } from './simpleBoard'
+import { BEING_ADDED, goesOnByItself, isQuestion, reviewedFromAfar } from './simpleBoard'
 
 type JobState = { readonly dot: 'needs' | 'busy' | 'free' | 'error'; readonly word: string }
 
@@ -17,7 +18,12 @@ const WAITING: JobState = { dot: 'needs', word: 'Waiting on you' }
 const WORKING: JobState = { dot: 'busy', word: 'Working' }
 const free = (word: string): JobState => ({ dot: 'free', word })
 
-export const jobState = (card?: BoardCard, task?: Pick<Task, 'status'>, agents: Named = []): JobState => {
+export const jobState = (
+  card?: BoardCard,
+  task?: Pick<Task, 'status'>,
+  agents: Named = [],
+  worktrees: Checkouts = {},
+): JobState => {
   const status = task?.status
   const park = card?.needsInput
   if (park) {
@@ -37,6 +43,7 @@ export const jobState = (card?: BoardCard, task?: Pick<Task, 'status'>, agents: 
   if (status === 'declined') return free('Dismissed')
   const fromAfar = card && reviewedFromAfar(card, task)
   if (fromAfar) return free(fromAfar)
+  if (card && isLanding(card, worktrees)) return { dot: 'busy', word: BEING_ADDED }
   if (card?.column === 'review') return WAITING
   // Work that has to be done over keeps its last task until somebody starts it.
   if ((status === 'done' && card?.column !== 'todo') || card?.column === 'done') return free('Done')

@@ -10,7 +10,7 @@ import type { TaskStatus } from '../../tasks/tasks'
 import { agentNow, reviewLine, startProgress } from './atWork'
 import { jobState, jobTimeline } from './jobState'
 import { briefSentence, cardPreview, resultOf, soFarOf, splitBrief } from './jobTexts'
-import { simpleStatus } from './simpleBoard'
+import { BEING_ADDED, simpleStatus } from './simpleBoard'
 import { stuckStory } from './stuckStory'
 
 const agents = [
@@ -39,6 +39,7 @@ test.each<[Partial<BoardCard>, TaskStatus, board: string, job: string, person: s
     'Being checked by Quinn',
     'Available',
   ],
+  [{ column: 'review', merging: true }, 'done', BEING_ADDED, BEING_ADDED, 'Available'],
   [{ column: 'review', landError }, 'done', 'Stuck, waiting on you', 'Waiting on you', 'Available'],
   [{ column: 'done', doneNote: 'Unfinished' }, 'declined', 'Cancelled', 'Cancelled', 'Available'],
   [{ column: 'done', doneNote: 'Closed · not merged' }, 'done', 'Cancelled', 'Cancelled', 'Available'],

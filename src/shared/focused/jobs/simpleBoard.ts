@@ -2,6 +2,7 @@
 import type { BoardCard, BoardColumn, CardInput } from '../../board/board'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
+import { type Checkouts, isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
 import { dollars } from '../plainWords'
@@ -67,13 +68,18 @@ export const briefRows = ({
     { label: 'Touches', text: files.join(', ') },
   ].filter(({ text }) => text.trim())
 
-export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status' | 'waitsFor'>): string => {
+export const simpleStatus = (
+  card: BoardCard,
+  task?: Pick<Task, 'status' | 'waitsFor'>,
+  worktrees: Checkouts = {},
+): string => {
   const { column, needsInput, blocked, landError, review, waiting } = card
   if (column === 'done') return wasCancelled(card) ? 'Cancelled' : 'Finished'
   if (needsInput) return goesOnByItself(needsInput) ?? 'Waiting on you'
   if (wasSkipped(card)) return 'Skipped'
   if (blocked || landError) return 'Stuck, waiting on you'
   if (column === 'review' && review?.verdict === 'running') return 'Being checked'
+  if (isLanding(card, worktrees)) return BEING_ADDED
   if (column === 'review') return reviewedFromAfar(card, task) ?? 'Ready for you to approve'
   if (waiting) return WAITS_FOR_OTHERS
   if (column === 'doing') {
@@ -99,6 +105,9 @@ export const reviewedFromAfar = (
   if (!review || !isPerson(review.by)) return 'Waiting for approval'
   return review.verdict === 'pass' ? 'Approved' : 'Sent back'
 }
+
+/** Of finished work on its way onto the work branch. */
+export const BEING_ADDED = 'Being added to your project'
 
 export const WAITS_FOR_OTHERS = 'Waiting for other work to finish'
 

@@ -39,7 +39,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
 
   const count = plural(files.length, 'file')
   // A card's changes are read as a whole: where it works, or as it has landed.
-  const commit = turn.landed?.commit
+  const commit = turn.landed && (turn.landed.commit ?? card?.landedAs)
   const whole = commit
     ? changesIn(commit, card?.title ?? 'Changes from this turn')
     : worktree && card && changesOf(card, office.worktrees)

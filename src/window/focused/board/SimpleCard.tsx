@@ -63,7 +63,7 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
         <span className="clip">{agent?.name ?? 'Not assigned yet'}</span>
         <span className="push num">{simpleCost(card, task)}</span>
       </div>
-      <p className="simple-card-status small">{simpleStatus(card, task)}</p>
+      <p className="simple-card-status small">{simpleStatus(card, task, office.worktrees)}</p>
       {rows.length > 0 && (
         <Button kind="link" className="small" aria-expanded={isUnfolded} onClick={onFold}>
           {isUnfolded ? 'Hide details' : 'Details'}

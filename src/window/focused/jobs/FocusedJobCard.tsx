@@ -35,7 +35,12 @@ type FocusedJobCardProps = {
 export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
   const { office = emptyOffice } = use(OfficeContext)
   const card = cardOfRun(task, office)
-  const { dot, word } = jobState(card, findTask(tasksById(office.tasks), card?.taskId) ?? task, office.agents)
+  const { dot, word } = jobState(
+    card,
+    findTask(tasksById(office.tasks), card?.taskId) ?? task,
+    office.agents,
+    office.worktrees,
+  )
   const mark = word === 'Done' && reviewMark(card, office.agents)
   const need = card && needOfCard(office, card.id)
   const asked = !need?.story && askedOf(card, task)

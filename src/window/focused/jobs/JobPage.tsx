@@ -50,7 +50,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const task = findTask(tasksById(office.tasks), card.taskId)
   const workerId = task?.agentId ?? cardAgent(card)
   const worker = agents.find(({ id }) => id === workerId)
-  const { dot, word } = jobState(card, task, agents)
+  const { dot, word } = jobState(card, task, agents, office.worktrees)
   const need = needOfCard(office, card.id)
   const cause = `${need?.id} ${causeOf(card)}`
   const reply = useReply(cause, act)

@@ -1,6 +1,6 @@
 import type { Range } from '@tanstack/react-virtual'
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useContext, useMemo, useState } from 'react'
 import { dollars } from '../../../shared/basics/dollars'
 import { unique } from '../../../shared/basics/lists'
 import { cardsById } from '../../../shared/board/cardIndex'
@@ -11,6 +11,7 @@ import { openCard } from '../../board/cardOpen'
 import { useChangelog } from '../../board/changelog/useChangelog'
 import { FileLinkContext } from '../../code/files/fileLinks'
 import { useFileLinksOver } from '../../code/files/useFileLinksOver'
+import { changesIn, commitOfRun } from '../../code/review/cardChanges'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
@@ -20,18 +21,15 @@ import { when } from './when'
 
 type Folder = {
   readonly nameOf: (agentId: string) => string
-  readonly board: OfficeState['board']
+  readonly office: OfficeState
   readonly onClose: () => void
 }
 
 /** The whole changelog is held only while this is open. */
-export const FinishedTasksFolder = ({
-  office,
-  ...folder
-}: Omit<Folder, 'board'> & { readonly office: OfficeState }) => {
-  const changelog = useChangelog(office)
+export const FinishedTasksFolder = (folder: Folder) => {
+  const changelog = useChangelog(folder.office)
   const entries = useMemo(() => finishedTasks(changelog), [changelog])
-  return <FinishedTasks {...folder} board={office.board} entries={entries} />
+  return <FinishedTasks {...folder} entries={entries} />
 }
 
 type FinishedTasksProps = Folder & { readonly entries: readonly ChangelogEntry[] }
@@ -64,7 +62,7 @@ const FinishedTasks = (props: FinishedTasksProps) => {
 const ROW_HEIGHT = 35
 
 /** Only the rows in view are drawn, and the one that had the focus last. */
-const Rows = ({ entries, nameOf, board, onClose }: FinishedTasksProps) => {
+const Rows = ({ entries, nameOf, office, onClose }: FinishedTasksProps) => {
   const [scroller, setScroller] = useState<HTMLDivElement | null>(null)
   const [openId, setOpenId] = useState<string>()
   const [focusedAt, setFocusedAt] = useState(0)
@@ -117,7 +115,7 @@ const Rows = ({ entries, nameOf, board, onClose }: FinishedTasksProps) => {
                   {[nameOf(agentId), when(at), costUsd && dollars(costUsd)].filter(Boolean).join(' · ')}
                 </span>
               </button>
-              {isOpen && <Report {...{ entry, board, onClose }} />}
+              {isOpen && <Report {...{ entry, office, onClose }} />}
             </li>
           )
         })}
@@ -127,24 +125,36 @@ const Rows = ({ entries, nameOf, board, onClose }: FinishedTasksProps) => {
 }
 
 const Report = ({
-  entry: { summary, cardId },
-  board,
+  entry,
+  office,
   onClose,
-}: Pick<Folder, 'board' | 'onClose'> & { readonly entry: ChangelogEntry }) => (
-  <div className="finished-report">
-    <div className="read">
-      {summary.trim() ? <Markdown text={summary} /> : <p className="muted">No report.</p>}
+}: Pick<Folder, 'office' | 'onClose'> & { readonly entry: ChangelogEntry }) => {
+  const { review } = useContext(FileLinkContext)
+  const { summary, cardId, cardTitle = '' } = entry
+  const commit = commitOfRun(entry, office)
+  return (
+    <div className="finished-report">
+      <div className="read">
+        {summary.trim() ? <Markdown text={summary} /> : <p className="muted">No report.</p>}
+      </div>
+      <div className="finished-ways">
+        {review && commit && (
+          <Button kind="link" onClick={() => review(changesIn(commit, cardTitle))}>
+            Review changes
+          </Button>
+        )}
+        {cardId && cardsById(office.board).get(cardId) && (
+          <Button
+            kind="link"
+            onClick={() => {
+              onClose()
+              openCard(cardId)
+            }}
+          >
+            Open card
+          </Button>
+        )}
+      </div>
     </div>
-    {cardId && cardsById(board).get(cardId) && (
-      <Button
-        kind="link"
-        onClick={() => {
-          onClose()
-          openCard(cardId)
-        }}
-      >
-        Open card
-      </Button>
-    )}
-  </div>
-)
+  )
+}
