@@ -95,7 +95,8 @@ const Outputs = ({
   const { open } = useContext(FileLinkContext)
   const openOutput = async (path: string, reveal: boolean): Promise<void> => {
     // The editor says where the agent's version is; another program would show the person's own.
-    const isElsewhere = open && !reveal && !IMAGE_FILE.test(path) && (await api.fileElsewhere(projectId, path))
+    const isElsewhere =
+      open && !reveal && !IMAGE_FILE.test(path) && (await api.fileElsewhere(projectId, path))
     if (isElsewhere) open(path)
     else await api.openPath(path, reveal)
   }
