@@ -27,7 +27,7 @@ const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
 }
 
 /** The same of a step that changes what runs. Its tool would sound harmless. */
-const WHAT_RUNS = `change which programs start on this ${SYSTEM.computer}, or what agents may do without asking`
+const WHAT_RUNS = `change which programs start on this ${SYSTEM.computer}, what agents may do without asking, or which work is approved`
 
 /** A step that may do more than it seems to: nobody is to allow it by the way. */
 export const isRisky = ({ risk, changesWhatRuns }: Pick<PermissionRequest, 'risk' | 'changesWhatRuns'>) =>

@@ -21,11 +21,11 @@ const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [{ input: { command: 'python3 make.py' } }, 'run a small program'],
   [
     { input: { command: 'echo {} > .mcp.json' }, changesWhatRuns: true },
-    'change which programs start on this computer, or what agents may do without asking',
+    'change which programs start on this computer, what agents may do without asking, or which work is approved',
   ],
   [
     { risk: 'send', target: 'evil.example', changesWhatRuns: true },
-    'send something to evil.example, and change which programs start on this computer, or what agents may do without asking',
+    'send something to evil.example, and change which programs start on this computer, what agents may do without asking, or which work is approved',
   ],
 ]
 test.each(titles)('the title of %j', (about, what) => {

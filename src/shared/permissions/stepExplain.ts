@@ -39,7 +39,7 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
   }
 }
 
-const WHAT_RUNS = `Change a file that decides which programs start on this ${SYSTEM.computer}, or what agents may do without asking. Look at what is written, and say yes only if you know what it is for.`
+const WHAT_RUNS = `Change a file that decides which programs start on this ${SYSTEM.computer}, what agents may do without asking, or which work is approved. Look at what is written, and say yes only if you know what it is for.`
 
 /** The step as it came. Of a file that decides what runs, what is written counts more than its name. */
 export const exactStep = ({

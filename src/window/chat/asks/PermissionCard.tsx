@@ -64,7 +64,8 @@ const DetailedCard = ({ request, act }: PermissionCardProps) => {
       <pre>{visibleStep(detail)}</pre>
       {changesWhatRuns && (
         <p className="ask-hint">
-          This decides which programs start on this {SYSTEM.computer}, or what agents may do without asking.
+          This decides which programs start on this {SYSTEM.computer}, what agents may do without asking, or
+          which work is approved.
         </p>
       )}
       {risk === 'send' && target && !detail.includes(target) && (
