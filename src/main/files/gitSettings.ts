@@ -4,13 +4,14 @@
  */
 import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { isWithin } from './isWithin'
 import { readIfThere } from './readFile'
 
 /** In lines for the person. What runs only at a commit or a switch, as most hooks do, isn't among them. */
 export const gitBrings = (folder: string): readonly string[] => {
   const { top, places } = repositoryOf(folder) ?? { top: folder, places: [] }
   const lines = places.flatMap(place => {
-    const text = ['config', 'config.worktree'].map(name => readIfThere(join(place, name)) ?? '').join('\n')
+    const text = settingsIn(place)
     const hookFolders = [join(place, 'hooks'), ...valuesIn(text, /hookspath/).map(path => resolve(top, path))]
     return [
       ...valuesIn(text, RUNS)
@@ -24,6 +25,18 @@ export const gitBrings = (folder: string): readonly string[] => {
     ]
   })
   return [...new Set(lines)]
+}
+
+const settingsIn = (place: string): string =>
+  ['config', 'config.worktree'].map(name => readIfThere(join(place, name)) ?? '').join('\n')
+
+/** The folders among a checkout's own files whose hooks git runs there, as a tool for hooks has set it up. */
+export const broughtHooks = (folder: string): readonly string[] => {
+  const { top, places } = repositoryOf(folder) ?? { top: folder, places: [] }
+  return places
+    .flatMap(place => valuesIn(settingsIn(place), /hookspath/))
+    .map(path => resolve(top, path))
+    .filter(path => isWithin(top, path) && !isWithin(join(top, '.git'), path))
 }
 
 /** Any of these may stand behind another one on its line. */

@@ -1,8 +1,7 @@
 /** Where a push goes, as far as its command line tells. */
 import { hasCommand } from './commandLine/commandText'
 import { commandWords, programName } from './commandLine/commandWords'
-import { gitSubcommand } from './commandLine/gitSubcommand'
-import { resolvePath } from './commandLine/paths'
+import { gitFolder, gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { plainOf } from './programs/programArguments'
@@ -28,11 +27,7 @@ export const pushedBy = (input: StepInput, scene: StepScene): Pushed | undefined
     commands.slice(0, at).some(other => SETS_REMOTES.test(gitCall(other)?.action ?? '')) ||
     given.includes('-c') ||
     command.words.some(word => word.startsWith('GIT_'))
-  const place = whereItRuns(command, scene)
-  const folder = given.reduce(
-    (from, word, index) => (given[index - 1] === '-C' ? resolvePath(from, word) : from),
-    place.folder,
-  )
+  const folder = gitFolder(given, whereItRuns(command, scene).folder)
   return { folder, to: plain[0], isSetHere }
 }
 

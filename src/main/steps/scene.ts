@@ -41,7 +41,7 @@ export type StepScene = Ground & {
   readonly ownServers: ReadonlySet<string>
   /** How many programs deep a command line was found; 0 for the step itself. */
   readonly depth: number
-  /** A package manager runs it at an install, so it isn't held up for clearing away an old build. */
+  /** A package manager or git runs it by itself, so it isn't held up for clearing away an old build. */
   readonly isInstall?: true
   readonly programRisks: ProgramRisks
   /** What the lines that were judged came to, and what was read in their programs on the way. */

@@ -1,6 +1,7 @@
 /** The programs a command starts whose text can be read first: scripts, code in the step itself, package scripts. */
 import { commandWords, programName } from '../commandLine/commandWords'
 import type { SimpleCommand } from '../commandLine/shellCommands'
+import { gitHooks } from './gitHooks'
 import { type Language, langOfCmd, langOfFile } from './languages'
 import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
 import { launched } from './launchers'
@@ -13,7 +14,7 @@ export type ProgramRef = {
   readonly lang: Language
   /** The folder it runs in, when that isn't the command's. */
   readonly folder?: string
-  /** The command doesn't name it: a package manager runs it at an install. */
+  /** The command doesn't name it: a package manager runs it at an install, or git as a hook. */
   readonly isUnnamed?: boolean
 } & (
   | { readonly code: string }
@@ -46,6 +47,7 @@ export const programsOf = (
     return args.length ? [{ label: '', lang: 'other', unread: OTHER_SHELL }] : []
   if (program === 'deno' && args[0] === 'eval') return code(args.slice(1).filter(isPlain).join(' '), 'js')
   if (program === 'npx') return code(args[1] ?? '', 'sh')
+  if (program === 'git') return gitHooks(args, files)
   const scripts = packageScripts(program, args, files)
   if (scripts.length) return scripts
   // Without such a script, these start the installed program of that name.

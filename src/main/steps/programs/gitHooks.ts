@@ -1,0 +1,40 @@
+/** The hooks that a project brings for git, which runs them by itself. */
+import { broughtHooks } from '../../files/gitSettings'
+import { gitFolder, gitSubcommand } from '../commandLine/gitSubcommand'
+import type { StepFiles } from '../lineFiles'
+import { langOfFile } from './languages'
+import type { ProgramRef } from './programsOf'
+
+/** Those that one call of git runs. */
+export const gitHooks = (args: readonly string[], files: StepFiles): readonly ProgramRef[] => {
+  const at = gitSubcommand(args)
+  const names = HOOKS.find(([actions]) => actions.test(args[at] ?? ''))?.[1].split(' ')
+  if (!names) return []
+  const folder = gitFolder(args.slice(0, at), files.folder)
+  files.allowance.spend('question', CALLS_TO_FIND)
+  return broughtHooks(folder).flatMap(place =>
+    names.flatMap((name): readonly ProgramRef[] => {
+      // Husky's own folder only leads on to the project's.
+      const found = files.textOf(`${place.replace(/[\\/]_$/, '')}/${name}`)
+      if (!found) return []
+      const ref = { label: `the “${name}” hook`, folder, isUnnamed: true } as const
+      if ('why' in found) return [{ ...ref, lang: 'other', unread: found.why }]
+      return [{ ...ref, lang: langOfFile(name, found.text), code: found.text.replace(STARTS_HUSKY, '') }]
+    }),
+  )
+}
+
+const CALLS_TO_FIND = 8
+
+const AT_COMMIT = 'prepare-commit-msg commit-msg post-commit'
+
+const HOOKS: readonly (readonly [actions: RegExp, hooks: string])[] = [
+  [/^commit$/, `pre-commit ${AT_COMMIT} post-rewrite`],
+  [/^push$/, 'pre-push'],
+  [/^(?:merge|pull)$/, `pre-merge-commit ${AT_COMMIT} post-merge`],
+  [/^(?:checkout|switch|worktree)$/, 'post-checkout'],
+  [/^(?:rebase|cherry-pick|revert|am)$/, `pre-rebase ${AT_COMMIT} post-checkout post-rewrite`],
+]
+
+/** The line with which its hooks began for years. */
+const STARTS_HUSKY = /^\. "\$\(dirname (?:-- )?"\$0"\)\/_\/husky\.sh"$/m
