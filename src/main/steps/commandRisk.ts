@@ -7,13 +7,18 @@ import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { staysInside, wholePath } from './places/places'
 import { IS_AGENT, startedAgent } from './programs/agentPrograms'
+import { installedBefore } from './programs/installedBefore'
 import { fetchedPackage } from './programs/launchers'
 import { plainOf, programArguments } from './programs/programArguments'
 import type { RiskFinding, StepScene } from './scene'
 import { requestRisk, WEB_CLIENTS } from './webRequest'
 
 /** The finding for a command that runs in the scene's folder; nothing when it is ordinary. */
-export const commandRisk = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
+export const commandRisk = (
+  command: SimpleCommand,
+  scene: StepScene,
+  earlier: () => readonly SimpleCommand[],
+): RiskFinding | undefined => {
   const words = commandWords(command.words)
   const [first, ...args] = words
   const program = programName(first)
@@ -23,7 +28,7 @@ export const commandRisk = (command: SimpleCommand, scene: StepScene): RiskFindi
   if (agent) return { ...finding('unchecked', IS_AGENT), program: agent }
   const call: Call = { program, args, plain: plainOf(args), command, scene }
   const fetched = fetchedPackage(words, scene)
-  if (fetched) return finding('install', fetched)
+  if (fetched && !installedBefore(fetched, earlier(), scene)) return finding('install', fetched)
   return installs(call) ?? signsIn(call) ?? sends(call) ?? changesOutside(command, scene) ?? deletesMuch(call)
 }
 

@@ -4,16 +4,24 @@ import type { SimpleCommand } from './commandLine/shellCommands'
 import { plainOf } from './programs/programArguments'
 
 /** Whether a word of a command may carry out what the person has on this computer. */
-export const carriesContents = (word: string, { literal, inserted }: SimpleCommand): boolean => {
-  if (!/[$`]/.test(word) || literal?.has(word)) return false
+export const carriesContents = (written: string, { literal, inserted }: SimpleCommand): boolean => {
+  if (!/[$`]/.test(written) || literal?.has(written)) return false
+  const word = written.replaceAll(SUM, '')
+  if (!/[$`]/.test(word)) return false
   if (!/\$\(|`/.test(word)) return true
   return !inserted?.every(saysNothing) || /[$`]/.test(word.replaceAll(/\$\([^()]*\)|`[^`]*`/g, ''))
 }
 
-/** An address without a variable that is its whole host, as in "$API_URL/health": nobody else gets to know it. */
+/** Only a number comes of it. */
+const SUM = /\$\(\([\w\s+*/%-]*\)\)/g
+
+/**
+ * An address without a variable that is its whole host, as in "$API_URL/health" or "${API_URL:-http://localhost}/health":
+ * nobody else gets to know it.
+ */
 export const withoutOwnHost = (address: string): string =>
   address
-    .replace(/^(?:https?:\/\/)?\$(?:\w+|\{\w+\})(?=[:/?#]|$)/i, '')
+    .replace(/^(?:https?:\/\/)?\$(?:\w+|\{\w+(?::?-[^{}$`]*)?\})(?=[:/?#]|$)/i, '')
     .replace(/^:\$(?:\w+|\{\w+\})(?=\/|$)/, '')
 
 /** Whether a command gets the addresses from what another one prints. */
@@ -26,6 +34,7 @@ const saysNothing = ({ words, inputs, unreadable, literal }: SimpleCommand): boo
   const program = programName(first)
   const isPlain = args.every(arg => !/[$`]/.test(arg) || literal?.has(arg))
   if (unreadable !== undefined || inputs || !isPlain) return false
+  if (VERSIONS.test([program, ...args].join(' '))) return true
   switch (program) {
     case 'date':
       return !args.some(arg => /^-[a-zA-Z]*[fr]|^--(?:file|reference)/.test(arg))
@@ -42,3 +51,5 @@ const saysNothing = ({ words, inputs, unreadable, literal }: SimpleCommand): boo
 }
 
 const KNOWN_TO_ALL = /^(?:uname|arch|nproc|seq|uuidgen|sw_vers|lsb_release)$/
+/** What the names of downloads are made of. */
+const VERSIONS = /^(?:(?:node|npm|python3?) (?:-v|--version)|dpkg --print-architecture|go env GO(?:OS|ARCH))$/

@@ -55,7 +55,7 @@ const lineRisk = (commands: readonly SimpleCommand[], scene: StepScene) => {
   const fetched = fetchedCode(commands)
   if (fetched) return fetched
   // The commands come first, so that a program that spends the allowance hides none of them.
-  const own = commands.map(command => ownRisk(command, scene))
+  const own = commands.map((command, at) => ownRisk(command, scene, () => commands.slice(0, at)))
   const findings = commands.flatMap((command, at) => {
     const { words, unreadable } = command
     const mayStart =
@@ -74,7 +74,11 @@ export const mostSerious = (findings: readonly (RiskFinding | undefined)[]): Ris
   return rank && findings.find(found => found?.risk === rank)
 }
 
-const ownRisk = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
+const ownRisk = (
+  command: SimpleCommand,
+  scene: StepScene,
+  earlier: () => readonly SimpleCommand[],
+): RiskFinding | undefined => {
   if (command.unreadable !== undefined) return { risk: 'unchecked', target: command.unreadable }
-  return commandRisk(command, whereItRuns(command, scene))
+  return commandRisk(command, whereItRuns(command, scene), earlier)
 }

@@ -89,7 +89,7 @@ export const withVariables = (
     for (const word of [...filled.words, ...filled.redirects, ...(filled.inputs ?? [])])
       allowance.spend('wordCharacter', word.length)
     if (filled !== command) renewed.set(command, filled)
-    if (sets) variables.set(sets, { values: filled.words.slice(1) })
+    if (sets) variables.set(sets, { values: filled.words.slice(1), inserted: command.inserted })
     for (const { name, value } of assignmentsOf(filled.words)) {
       const list = /^\(([^]*)\)$/.exec(value)?.[1]
       const values = list === undefined ? [value] : wordsIn(list.replaceAll(/["']/g, ''), allowance)

@@ -24,6 +24,7 @@ const FILES: Readonly<Record<string, string>> = {
   'scripts/build.js': "require('child_process').execSync('npx vite build')\n",
   'scripts/seed.py': 'import json, os\nprint(json.dumps({"home": os.path.expanduser("~")}))\n',
   'scripts/check.sh': 'set -e\nnpm test\ngit diff --exit-code\n',
+  '.husky/pre-commit': 'npx eslint . && npm test\n',
   'src/index.ts': 'export const one = 1\n',
   'node_modules/@shop/check/package.json': '{}',
   ...Object.fromEntries(TOOLS.map(name => [`node_modules/.bin/${name}`, ''])),
@@ -97,6 +98,8 @@ npm run dev
 yarn lint
 pnpm test
 npx tsc --noEmit
+npx tsc -p tsconfig.json
+npx vite preview -p 3001
 npx eslint . --fix
 npx prettier --write src
 npx vitest run src/index.test.ts
@@ -117,6 +120,7 @@ curl -fsSLo tool.tgz https://example.com/tool-1.2.tgz
 curl -L "https://example.com/tool-$(uname -s)-$(uname -m)" -o tool.bin
 VERSION=1.2; curl -LO "https://example.com/v$VERSION/tool.tgz"
 for page in 1 2 3; do curl -s "https://api.example.com/items?page=$page"; done
+for page in $(seq 1 5); do curl -s "https://api.example.com/items?page=$page"; done
 curl -s 'https://api.example.com/items?$filter=price&$top=5'
 curl -s "$API_URL/health"
 curl -s -H "Accept: application/json" "https://api.example.com/report?day=$(date +%F)"
@@ -157,7 +161,9 @@ const LONGER = [
 ]
 
 test('an ordinary day of a developer waits for nobody', async () => {
-  const { office } = await openOffice(await temporaryProject({ files: FILES }))
+  const project = await temporaryProject({ files: FILES })
+  await project.git('config', 'core.hooksPath', '.husky/_')
+  const { office } = await openOffice(project)
   const agent = office.mustGet('lead')
   const judge = judgeOf(office, agent)
   const held: string[] = []
@@ -167,4 +173,8 @@ test('an ordinary day of a developer waits for nobody', async () => {
     if (verdict !== 'runs') held.push(`${command}: ${verdict}, ${found?.risk ?? ''} ${found?.target ?? ''}`)
   }
   expect(held).toEqual([])
+
+  // Nobody can read this install before it runs. The agent hears how it can be read, and the person nothing.
+  const command = 'git clone https://git.example/tool && cd tool && npm install'
+  expect(await judge('Bash', { command })).toContain('in two steps')
 })

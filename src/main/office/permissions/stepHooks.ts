@@ -20,6 +20,7 @@ import { isConnectionsFile, isRemoteOnlyConnections } from '../../steps/connecti
 import { wholePath } from '../../steps/places/places'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
 import { REFUSED_MESSAGE } from '../../steps/places/privatePlaces'
+import { INSTALLS_NEW } from '../../steps/programs/packageScripts'
 import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
 import type { StepScene } from '../../steps/scene'
 import { writtenFile } from '../../steps/stepRisk'
@@ -233,15 +234,20 @@ const writes: Check = (office, agent, { tool, input }, { turn, scene }) => {
   return undefined
 }
 
+/** As "git clone … && cd … && npm install" does it. The person couldn't tell either what that runs. */
+const INSTALL_APART = refuse(
+  'This step installs what it only just brings in, so nobody could look at it first, and nothing of it ran. Do the same in two steps: first all that comes before the install, then the install.',
+)
+
 /** Claude Code doesn't ask about every step that needs the person; told to, it does. */
 const risks: Check = async (office, agent, { tool, input, mode }, { scene }) => {
   // A form may have got fields for a payment card since the page was loaded.
   const onPage = office.pageStep(agent, tool, input)
   if (onPage) await office.browser.refreshPage(onPage)
   const isLoose = PERMISSION_MODES.some(known => known === mode && office.capMode(known) !== known)
-  return office.mustAsk(agent, tool, input, scene) || (isLoose && changesThings(tool, input, scene))
-    ? { permissionDecision: 'ask' }
-    : undefined
+  const mustAsk = office.mustAsk(agent, tool, input, scene)
+  if (mustAsk && office.stepAsk(agent, tool, input, scene)?.target === INSTALLS_NEW) return INSTALL_APART
+  return mustAsk || (isLoose && changesThings(tool, input, scene)) ? { permissionDecision: 'ask' } : undefined
 }
 
 /** There are better ways to the app's data than a shell. */

@@ -1,8 +1,11 @@
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { resolvePath } from '../commandLine/paths'
-import type { StepFiles } from '../lineFiles'
+import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
 import { programArguments, type ProgramArguments, valuesOf } from './programArguments'
 import type { ProgramRef } from './programsOf'
+
+/** Why nobody can tell what an install runs, where the agent can help that: it may install in a step of its own. */
+export const INSTALLS_NEW = "it's in a folder that the same step changes, so it can't be read first"
 
 /** The scripts of the folder's package that a package manager runs, if any. */
 export const packageScripts = (
@@ -31,9 +34,12 @@ export const packageScripts = (
   const [first = ''] = name ? [name] : own
   // Whether it is missing for good shows with the other programs.
   if (!found) return [{ ...refOf(first), file }]
-  if ('why' in found) return [{ ...refOf(first), unread: found.why }]
+  if ('why' in found) {
+    const isNew = !name && found.why === MADE_IN_STEP
+    return [{ ...refOf(first), unread: isNew ? INSTALLS_NEW : found.why }]
+  }
   files.allowance.spend('jsonCharacter', found.text.length)
-  const scripts = scriptsIn(found.text)
+  const scripts = partOfPackage(found.text, 'scripts')
   if (!name) {
     return own.flatMap(script => {
       const code = scripts[script]
@@ -54,7 +60,7 @@ const ownScripts = (program: string, { options, plain }: ProgramArguments): read
   return adds ? [] : (OWN_SCRIPTS.find(([commands]) => commands.test(command))?.[1].split(' ') ?? [])
 }
 
-const INSTALLS =
+export const INSTALLS =
   /^(?:i|in|ins|inst|insta|instal|install|isntall|add|link|ln|ci|ic|clean-install|install-clean)$/
 const AT_INSTALL = 'preinstall install postinstall prepublish preprepare prepare postprepare'
 
@@ -95,10 +101,11 @@ const OWN_COMMANDS = new Set(
   ),
 )
 
-const scriptsIn = (text: string): Readonly<Record<string, unknown>> => {
+/** A part of a package's file, such as its scripts or dependencies. */
+export const partOfPackage = (text: string, part: string): Readonly<Record<string, unknown>> => {
   try {
     const content: unknown = JSON.parse(text)
-    return isRecord(content) && isRecord(content.scripts) ? content.scripts : {}
+    return isRecord(content) && isRecord(content[part]) ? content[part] : {}
   } catch {
     return {} // The package manager can't read it either.
   }
