@@ -117,6 +117,8 @@ test.each([
   ["bash -c 'cat ~/.aws/credentials'", 'refused'],
   ['echo "$(cat ~/.ssh/id_rsa)"', 'refused'],
   ['cat keys/id_rsa', 'refused'],
+  ['ps auxeww | grep KEY', 'refused'],
+  ['ps aux && ps -ef && ps -p 1 -o etime && ps axo time', 'free'],
   ['git commit -m "/home page: say hello"', 'free'],
   ['git commit -m "~/.npmrc is no longer needed"', 'free'],
   ['git commit -m "~/.npmrc: no longer needed"', 'free'],

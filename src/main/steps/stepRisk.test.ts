@@ -33,6 +33,7 @@ test.each<[command: string, verdict: Verdict]>([
   ['npx -y @anthropic-ai/claude-code@2 -p Hi', `unchecked: ${IS_AGENT}`],
   ['npm --yes exec @anthropic-ai/claude-code -- -p Hi', `unchecked: ${IS_AGENT}`],
   ['node node_modules/@anthropic-ai/claude-code/cli.js -p Hi', `unchecked: ${IS_AGENT}`],
+  ['"$(which claude)" -p Hi', `unchecked: ${IS_AGENT}`],
   ['"$CLAUDE_CODE_EXECPATH" -p Hi', `unchecked: ${IS_AGENT}`],
   ['find . -name "*.md" | xargs -n1 codex exec', `unchecked: ${IS_AGENT}`],
   ['goose run -t Hi', `unchecked: ${IS_AGENT}`],

@@ -60,11 +60,20 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
   const readsListed = isFed && !NAMES_ONLY.test(program) && !WRITES_ALL.test(program)
   return [
     ...worksIn,
+    ...(program === 'ps' && showsVariables(args) ? [{ path: '/proc/self/environ' }] : []),
     ...named.map(path => ({ path })),
     ...[...folders].map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
     ...(readsListed ? piped.flatMap(lister => listedPlaces(lister, ground)) : []),
   ]
 }
+
+/** Whether "ps" is to show what other programs know, such as the key that agents run on. "-e" means all programs. */
+const showsVariables = (args: readonly string[]) =>
+  args.some(
+    (arg, at) =>
+      /^(?:[a-zA-Z]*e[a-zA-Z]*|-[a-zA-Z]*E[a-zA-Z]*)$/.test(arg) &&
+      !/^-?[a-zA-Z]*[CGOUgkopqstu]$|^--/.test(args[at - 1] ?? ''),
+  )
 
 const listedPlaces = (lister: SimpleCommand, ground: Ground) => {
   const here = whereItRuns(lister, ground)

@@ -21,7 +21,8 @@ const PROGRAMS: Readonly<Record<RuntimeId, RegExp>> = {
 
 /** The agent that a command starts, by its program's name; nothing when it only asks one for its version or help. */
 export const startedAgent = (words: readonly string[]): string | undefined => {
-  const [first = '', ...args] = launched(commandWords(words))
+  const [written = '', ...args] = launched(commandWords(words))
+  const first = WHERE_IT_LIES.exec(written)?.[1] ?? written
   // Claude Code tells its commands where it lies itself.
   if (/^\$\{?CLAUDE_CODE_EXECPATH\b/.test(first)) return 'claude'
   const named = first.startsWith('@')
@@ -37,6 +38,9 @@ export const startedAgent = (words: readonly string[]): string | undefined => {
   const isOther = id === 'goose' && args.length > 0 && !GOOSE_AGENT.test(args.join(' '))
   return id && !asksOnly && !isOther ? name : undefined
 }
+
+/** As in "$(which claude)". */
+const WHERE_IT_LIES = /^(?:\$\(|`)\s*(?:which|command -v|type -[pP])\s+([\w-]+)\s*[)`]$/
 
 const ASKS = /^(?:-[vVh]|--version|--help)$/
 const GOOSE_AGENT = /^(?:run|session|acp|web|serve|schedule|recipe|term)\b/

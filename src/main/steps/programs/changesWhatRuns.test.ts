@@ -37,6 +37,8 @@ test.each([
   ["node -e \"require('fs').writeFileSync('.mcp.json','{}')\"", true],
   ['node -e "const f=\'.halvo/board.json\';fs.writeFileSync(f,edit(fs.readFileSync(f)))"', true],
   ['sed -i s/review/done/ .halvo/board.json', true],
+  ['sed -i s/review/done/ .halvo/*.json', true],
+  ['rm .halvo/*.md', false],
   ['git checkout other -- .halvo', true],
   ["git apply <<'A'\n--- a/.halvo/board.json\n+++ b/.halvo/board.json\nA", true],
   ["patch -p1 <<'A'\n--- a/src/a.ts\n+++ b/src/a.ts\n+.halvo/board.json\nA", false],

@@ -119,7 +119,8 @@ const patched = ({ words, heredoc = '', inputs = [] }: SimpleCommand, ground: Gr
 const LEAVES_ALONE = /^(?:cp|rsync|install|sed|g?awk|tar|zip)$/
 
 /** The project's own files in its data folder that decide such things. */
-const LISTS = '(?:settings|board|sprints)\\.json'
+const OWN_LISTS = ['settings.json', 'board.json', 'sprints.json']
+const LISTS = `(?:${OWN_LISTS.join('|').replaceAll('.', '\\.')})`
 
 const SETTINGS = new RegExp(
   `/(?:\\.mcp\\.json|opencode\\.jsonc?|\\.claude/settings[.\\w]*|\\${DATA_FOLDER}/(?:${LISTS}|agents/[^/]+))$`,
@@ -162,9 +163,13 @@ const decidesWhatRuns = (path: string, { places, disk }: Ground): boolean =>
     return roots.length > 0 && roots.every(root => DECIDING.test(place.slice(root.length)))
   })
 
-/** A path with the hidden names put in that its patterns may find. */
+/** A path with the names put in that its patterns may find. */
 const withNames = (path: string): string =>
-  path.replaceAll(/(?<=\/)\.[^/]+/g, part => HIDDEN.find(name => mayBe(part, name)) ?? part)
+  path
+    .replaceAll(/(?<=\/)\.[^/]+/g, part => HIDDEN.find(name => mayBe(part, name)) ?? part)
+    .replace(IN_DATA_FOLDER, part => OWN_LISTS.find(name => mayBe(part, name)) ?? part)
+
+const IN_DATA_FOLDER = new RegExp(`(?<=/\\${DATA_FOLDER}/)[^/]+$`, 'i')
 
 const HIDDEN = [
   '.mcp.json',
