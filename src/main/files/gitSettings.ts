@@ -30,13 +30,22 @@ export const gitBrings = (folder: string): readonly string[] => {
 const settingsIn = (place: string): string =>
   ['config', 'config.worktree'].map(name => readIfThere(join(place, name)) ?? '').join('\n')
 
-/** The folders among a checkout's own files whose hooks git runs there, as a tool for hooks has set it up. */
-export const broughtHooks = (folder: string): readonly string[] => {
-  const { top, places } = repositoryOf(folder) ?? { top: folder, places: [] }
-  return places
+/**
+ * The folders among a checkout's own files whose hooks git runs, at its top. Husky's is one of them before it is set up,
+ * too: an install does that.
+ */
+export const broughtHooks = (
+  folder: string,
+): { readonly top: string; readonly folders: readonly string[] } | undefined => {
+  const repository = existsSync(folder) ? repositoryOf(folder) : undefined
+  if (!repository) return undefined
+  const { top, places } = repository
+  const set = places
     .flatMap(place => valuesIn(settingsIn(place), /hookspath/))
-    .map(path => resolve(top, path))
+    // Husky's own folder only leads on to the project's.
+    .map(path => resolve(top, path.replace(/[\\/]_$/, '')))
     .filter(path => isWithin(top, path) && !isWithin(join(top, '.git'), path))
+  return { top, folders: [...new Set([join(top, '.husky'), ...set])] }
 }
 
 /** Any of these may stand behind another one on its line. */

@@ -46,6 +46,8 @@ git add -A && git commit -m "Say what codex and claude are for"
 git commit --amend --no-edit
 git stash && git pull --rebase && git stash pop
 git fetch --all --prune
+git fetch && git checkout main && git pull && git commit -m Merge
+git clone https://git.example/tool && cd tool && git checkout -b fix
 git merge --no-ff feature
 git rebase main
 git cherry-pick abc1234

@@ -1,7 +1,8 @@
 /** The hooks that a project brings for git, which runs them by itself. */
 import { broughtHooks } from '../../files/gitSettings'
 import { gitFolder, gitSubcommand } from '../commandLine/gitSubcommand'
-import type { StepFiles } from '../lineFiles'
+import { resolvePath } from '../commandLine/paths'
+import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
 import { langOfFile } from './languages'
 import type { ProgramRef } from './programsOf'
 
@@ -10,13 +11,13 @@ export const gitHooks = (args: readonly string[], files: StepFiles): readonly Pr
   const at = gitSubcommand(args)
   const names = HOOKS.find(([actions]) => actions.test(args[at] ?? ''))?.[1].split(' ')
   if (!names) return []
-  const folder = gitFolder(args.slice(0, at), files.folder)
   files.allowance.spend('question', CALLS_TO_FIND)
-  return broughtHooks(folder).flatMap(place =>
+  const { top: folder = '', folders = [] } = broughtHooks(gitFolder(args.slice(0, at), files.folder)) ?? {}
+  return folders.flatMap(place =>
     names.flatMap((name): readonly ProgramRef[] => {
-      // Husky's own folder only leads on to the project's.
-      const found = files.textOf(`${place.replace(/[\\/]_$/, '')}/${name}`)
-      if (!found) return []
+      const found = files.textOf(resolvePath(place, name))
+      // What a pull may bring can't be told, and a step that writes a hook itself is asked about for that.
+      if (!found || ('why' in found && found.why === MADE_IN_STEP)) return []
       const ref = { label: `the “${name}” hook`, folder, isUnnamed: true } as const
       if ('why' in found) return [{ ...ref, lang: 'other', unread: found.why }]
       return [{ ...ref, lang: langOfFile(name, found.text), code: found.text.replace(STARTS_HUSKY, '') }]

