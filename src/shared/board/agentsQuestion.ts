@@ -2,7 +2,11 @@ import { ASK_USER_TOOL, readQuestions } from '../chat/askUser'
 import type { CardInput } from './board'
 
 /** What a parked card's agent asked itself, so that only an answer helps; nothing when the app stopped it. */
-export const agentsQuestion = ({ reason, question, pending }: CardInput): string | undefined => {
+export const agentsQuestion = ({
+  reason,
+  question,
+  pending,
+}: Pick<CardInput, 'reason' | 'question' | 'pending'>): string | undefined => {
   if (reason === 'asked' || reason === 'unfinished') return question
   if (pending?.toolName !== ASK_USER_TOOL) return undefined
   const questions = readQuestions(pending.input) ?? []

@@ -224,6 +224,7 @@ test('what isn’t meant as an answer leaves a card its question', async () => {
   await team.taskIs('door', 'input')
   expect(team.cardOf('door').needsInput).toMatchObject({
     question: 'Had a question for you, and you wanted something explained first.',
+    options: ['Back to To do', 'Stop, unfinished'],
     pending: { input: { questions: [question] } },
   })
   await team.idle()

@@ -2,6 +2,7 @@
  * A card that can't go on without the person stops with a question, and its agent is free for other work. `answers.ts`
  * has the way back.
  */
+import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import { type BoardCard, type CardInput, PARK_OPTIONS } from '../../../shared/board/board'
 import { outOfTurns, stuckWhy } from '../../../shared/tasks/progress'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -51,7 +52,9 @@ export const parksMethods = {
     const question = hasClimbed
       ? `${park.question} (Already moved up to ${escalation.label}.)`
       : park.question
-    const options = park.options ?? (isAutomatic(park) ? [...PARK_OPTIONS] : undefined)
+    // To a question of the agent's, "Carry on" would be the person's answer.
+    const ways = PARK_OPTIONS.filter(way => way !== 'Carry on' || agentsQuestion(park) === undefined)
+    const options = park.options ?? (isAutomatic(park) ? ways : undefined)
     // Before the task, whose change looks at what the card asks.
     this.saveCard({ id: cardId, needsInput: { ...park, question, options, since: Date.now() } })
     this.updateTask({ id: taskId }, { status: 'input' })
