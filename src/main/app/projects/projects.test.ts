@@ -273,7 +273,8 @@ describe('changing', () => {
     await ask('project:remove', 'unknown')
     expect(office?.disposed).toBe(true)
     expect([saved(), offices.size, existsSync(join(root, 'site'))]).toEqual([[], 0, true])
-    expect(events).toEqual(['dev:changed', 'projects:changed', 'dev:changed', 'projects:changed'])
+    const told = ['terminal:exit', 'dev:changed', 'projects:changed']
+    expect(events).toEqual([...told, ...told])
   })
 
   test('a removed project whose folder is added again is the same one', async () => {
