@@ -26,17 +26,15 @@ export const WhatsNext = ({ office, managerName, act }: WhatsNextProps) => {
       <ul>
         {rows.map(({ item: { id, title, brief, areaId }, leaving }) => (
           <Leaving key={id} leaving={leaving}>
-            <div className="card suggestion">
+            <div className="card next-job">
               <button
                 type="button"
                 data-tip={visibleText(brief)}
                 onClick={() => act({ type: 'suggestion_start', id })}
               >
                 <span className="clip">{visibleText(title)}</span>
-                <span className="suggestion-team muted clip">
-                  {areas?.find(area => area.id === areaId)?.name}
-                </span>
-                <span className="suggestion-start push">Start</span>
+                <span className="next-team muted clip">{areas?.find(area => area.id === areaId)?.name}</span>
+                <span className="next-start push">Start</span>
               </button>
               <Button
                 icon="close"
