@@ -53,9 +53,7 @@ export const Turn = memo(({ turn, name, drawing, now }: TurnProps) => {
       ) : (
         <PlainTurn {...{ turn, drawing }} />
       )}
-      {!live && !(drawing.view === 'simple' && isBare(turn, fold)) && (
-        <TurnFoot {...{ turn, drawing, now }} />
-      )}
+      {!live && !(drawing.view === 'simple' && isBare(fold)) && <TurnFoot {...{ turn, drawing, now }} />}
     </article>
   )
 })

@@ -85,7 +85,7 @@ test('an answer stays below its question, and of steps alone nothing is left', (
   const [lesson, answer] = [note('lesson', { keep: true }), note('answer', { keep: true })]
   expect(ids(keptFirst([lesson, task('t'), answer]))).toBe('lesson answer')
   expect(ids(keptFirst([lesson, note('question'), answer]))).toBe('lesson')
-  const bare = (...items: ChatMessage[]) => isBare({ items }, foldTurn({ items }))
+  const bare = (...items: ChatMessage[]) => isBare(foldTurn({ head: user('u'), items }))
   expect([bare(tool('s')), bare(tool('s'), reply('a')), bare(reply('a'))]).toEqual([true, false, false])
 })
 

@@ -99,9 +99,9 @@ export const foldTurn = (turn: TranscriptTurn): TurnFold | null => {
   }
 }
 
-/** Whether nothing is left of a turn once its work isn't shown, as where the person wrote in the middle of it. */
-export const isBare = ({ head }: TranscriptTurn, fold: TurnFold | null): boolean =>
-  !head && fold !== null && ![fold.summary, fold.after, fold.changes].some(({ length }) => length > 0)
+/** Whether nothing is left of an agent's part once its work isn't shown, as where the person wrote in the middle of it. */
+export const isBare = (fold: TurnFold | null): boolean =>
+  fold !== null && ![fold.summary, fold.after, fold.changes].some(({ length }) => length > 0)
 
 /** The kept notes that may stand above the answer. One that follows another note, as an answer its question, stays there. */
 export const keptFirst = (after: readonly ChatMessage[]): readonly ChatMessage[] => {
