@@ -136,6 +136,8 @@ export type AgentInfo = Identity & {
   readonly connectors?: readonly Connector[]
   /** The agent's own commands, without the slash. */
   readonly slashCommands?: readonly string[]
+  /** Those of them that its program doesn't bring by itself: somebody added them for this work. */
+  readonly addedCommands?: readonly string[]
 
   /** The model chosen in the window. */
   readonly model?: string

@@ -272,8 +272,8 @@ const identityOf = (config: AgentConfig) => {
 
 /** What the window shows of what is saved of an agent. */
 const shownOf = (saved: SavedAgent) => {
-  const { sessionId, costUsd, context, connectors, lastActiveAt, slashCommands, lessons, start } = saved
-  const { model, effort, permissionMode } = saved
+  const { sessionId, costUsd, context, connectors, lastActiveAt, lessons, start } = saved
+  const { model, effort, permissionMode, slashCommands, addedCommands } = saved
   return {
     sessionId,
     costUsd,
@@ -281,6 +281,7 @@ const shownOf = (saved: SavedAgent) => {
     connectors,
     lastActiveAt,
     slashCommands,
+    addedCommands,
     lessons,
     start,
     model,

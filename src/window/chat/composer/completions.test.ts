@@ -20,7 +20,11 @@ test.each([
 })
 
 test('commands are the view’s own, then those of the agent that have a use here', () => {
-  const agent = { name: 'Juno', slashCommands: ['vim', 'clear', '_hidden', 'Review', 'pre-review', 'deploy'] }
+  const agent = {
+    name: 'Juno',
+    slashCommands: ['vim', 'clear', '_hidden', 'Review', 'pre-review', 'deploy'],
+    addedCommands: ['deploy'],
+  }
   const labels = (query: string, view?: 'simple'): string =>
     commandCompletions(query, agent, view)
       .map(({ label }) => label)
@@ -28,7 +32,7 @@ test('commands are the view’s own, then those of the agent that have a use her
   expect(labels('')).toBe(
     '/clear /stop /model /compact /context /tasks /browser /settings /help /deploy /pre-review /Review',
   )
-  expect(labels('', 'simple')).toBe('/clear /stop /compact /settings /help /deploy /pre-review /Review')
+  expect(labels('', 'simple')).toBe('/clear /stop /compact /settings /help /deploy')
   expect(labels('re')).toBe('/Review /pre-review')
   expect(labels('MO', 'simple')).toBe('')
 

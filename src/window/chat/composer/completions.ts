@@ -36,10 +36,13 @@ export const tokenAt = (text: string, caret: number): CompletionToken | undefine
 
 const MOST_AGENT_COMMANDS = 40
 
-/** The commands that fit what was typed: the window's own, then the agent's. */
+/**
+ * The commands that fit what was typed: the window's own, then the agent's. What its program brings by itself is for
+ * people who write code.
+ */
 export const commandCompletions = (
   query: string,
-  agent: Pick<AgentInfo, 'name' | 'slashCommands'>,
+  agent: Pick<AgentInfo, 'name' | 'slashCommands' | 'addedCommands'>,
   view: View = 'developer',
 ): readonly Completion[] => {
   const sought = query.toLowerCase()
@@ -54,7 +57,7 @@ export const commandCompletions = (
       ...(!args && { runOnPick: true }),
     }))
   const beginsSo = (command: string): boolean => command.toLowerCase().startsWith(sought)
-  const own = (agent.slashCommands ?? [])
+  const own = ((view === 'simple' ? agent.addedCommands : agent.slashCommands) ?? [])
     .filter(command => !command.startsWith('_') && !SKIP_AGENT_COMMANDS.has(command))
     .filter(command => command.toLowerCase().includes(sought))
     .toSorted((one, other) => Number(beginsSo(other)) - Number(beginsSo(one)) || one.localeCompare(other))

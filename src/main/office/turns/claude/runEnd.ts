@@ -52,10 +52,11 @@ export const runEndMethods = {
   /** Asks a session how full it is, what it is connected to, which models it offers, and how much of the plan is used. */
   async refreshStats(this: Office, agent: LiveAgent, stream: Query): Promise<void> {
     const { ownServers, isFormerAccount } = agent.turn ?? {}
-    const [use, servers, models = [], usage] = await Promise.all([
+    const [use, servers, models = [], commands, usage] = await Promise.all([
       answerOf(stream.getContextUsage({ detail: 'summary' })),
       answerOf(stream.mcpServerStatus()),
       answerOf(stream.supportedModels()),
+      answerOf(stream.supportedCommands()),
       hasPlanLimits() && !isFormerAccount
         ? answerOf(stream.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET({ skipBehaviors: true }))
         : undefined,
@@ -72,8 +73,12 @@ export const runEndMethods = {
     const connectors = servers
       ? servers.filter(({ name }) => !ownServers?.has(name)).map(connectorOf)
       : agent.info.connectors
-    agent.info = { ...agent.info, context, connectors, lastActiveAt }
-    this.saveAgent(agent.info.id, { context, connectors, lastActiveAt })
+    const addedCommands = commands
+      ? commands.flatMap(({ name, builtin }) => (builtin ? [] : name))
+      : agent.info.addedCommands
+    const facts = { context, connectors, addedCommands, lastActiveAt }
+    agent.info = { ...agent.info, ...facts }
+    this.saveAgent(agent.info.id, facts)
     this.emitAgent(agent)
   },
 }
