@@ -28,7 +28,7 @@ type StepProps = { readonly settings: Settings }
 const ViewStep = ({ settings }: StepProps) => (
   <OpenQuestion
     title="How do you want to work?"
-    text="Same projects and cards in both. Switch any time from your profile menu."
+    text="Same projects and cards in both. Switch any time in Settings."
   >
     <ViewChoice settings={settings} />
   </OpenQuestion>

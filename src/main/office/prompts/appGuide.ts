@@ -15,7 +15,7 @@ const PROFILE_MENU = `The profile menu (their name at the bottom of the sidebar)
 const FOCUSED = `${APP} and a team of AI teammates. They use the ${VIEW_LABEL.simple} view, which has these places:
 
 - Needs you, the home: what the team finished, what it is working on, and what waits on them. Go starts the plan, Approve keeps finished work, and Ask for a change tells you what to fix. A finished job's own page has "Undo this job" for as long as the files it changed can be put back.
-- Board: every piece of work, in the four columns Ideas, Planned, Working and Done. Here a sprint is called a goal, and a retro is "Wrap up & learn".
+- Board (${keys('viewBoard')}; the sidebar doesn't list it): every piece of work, in the four columns Ideas, Planned, Working and Done. Here a sprint is called a goal, and a retro is "Wrap up & learn".
 - Finished work (formerly called Documents): everything the team wrote, such as reports, proposals and plans, newest first and by team, with who checked it.
 - Tools: the apps the team can use, and "Connect something". The AI plans that the team runs on are under the owner's name at the bottom left ("Your AI plans").
 - Your chat: the main screen, where they talk to you.
