@@ -13,6 +13,10 @@ test.each<[string, ManagerAnswer]>([
   ['1: ASK.', {}],
   ['1: ASK —', {}],
   ['1: **ASK**', {}],
+  ['1. **Warm**', { answer: 'Warm' }],
+  ['**1: Warm**', { answer: 'Warm' }],
+  ['1: **Warm**, as in *our* `July` post: 2 * 3 o_o', { answer: 'Warm, as in our July post: 2 * 3 o_o' }],
+  ['1: **ASK** _Warm_', { suggest: 'Warm' }],
   ['1: `ASK`', {}],
   ['1: ASK, it is about money', {}],
   ['Families, I think.', {}],
@@ -26,6 +30,7 @@ test.each([
     { level: 'team', text: 'Be brief.', replaces: 'ab12cd34' },
   ],
   ['- **LEVEL:** hire\n- **LESSON:** Be brief.', { level: 'hire', text: 'Be brief.' }],
+  ['**LEVEL: hire**\n**LESSON: Be brief.**', { level: 'hire', text: 'Be brief.' }],
   ['LEVEL: none\nLESSON: Be brief.', undefined],
   ['LEVEL: hire\nLESSON:\nREPLACES: nothing', undefined],
 ])('the reply %j teaches %o', (reply, expected) => {

@@ -64,4 +64,9 @@ export const parseLesson = (reply: string | undefined): Taught | undefined => {
   return level && text ? { level, text, replaces } : undefined
 }
 
-const linesOf = (reply = ''): readonly string[] => reply.split('\n').map(line => line.trim())
+/** Its lines as plain text: an answer in bold would be none of the options that it names. */
+const linesOf = (reply = ''): readonly string[] =>
+  reply.split('\n').map(line => line.trim().replaceAll(EMPHASIS, '$2'))
+
+/** Words between the same marks, as in "**Warm**". */
+const EMPHASIS = /(?<![\p{L}\p{N}*_`])([*_`]{1,3})(?=[^\s*_`])([^*_`]*[^\s*_`])\1(?![\p{L}\p{N}*_`])/gu
