@@ -57,7 +57,7 @@ export const parksMethods = {
     const options = park.options ?? (isAutomatic(park) ? ways : undefined)
     // Before the task, whose change looks at what the card asks.
     this.saveCard({ id: cardId, needsInput: { ...park, question, options, since: Date.now() } })
-    this.updateTask({ id: taskId }, { status: 'input' })
+    this.updateTask({ id: taskId }, { status: 'input', changedFiles: this.changedBy(taskId) })
     // The person hears of it when the manager has no answer.
     if (manager === 'asking') return
     this.resolveNeeds(taskId, REPLACED)

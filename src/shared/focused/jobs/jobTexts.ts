@@ -5,6 +5,7 @@ import type { BoardCard } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
 import { wasCancelled } from '../../board/doneNotes'
 import type { Note } from '../../documents/notes'
+import type { Task } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
 import { plainWords } from '../plainWords'
 
@@ -53,11 +54,16 @@ export const jobDocument = (card: BoardCard, notes: readonly Note[] = []): Note 
 
 export type SoFar = { readonly text: string; readonly noteId?: string; readonly title?: string }
 
-export const soFarOf = (card: BoardCard, notes?: readonly Note[]): SoFar => {
+/** How far a job got. Finished work may still be stopped, by a clash with other work. */
+export const soFarOf = (
+  card: BoardCard,
+  notes?: readonly Note[],
+  task?: Pick<Task, 'status' | 'changedFiles'>,
+): SoFar => {
   const draft = jobDocument(card, notes)
-  return draft
-    ? { text: 'A draft is started', noteId: draft.id, title: draft.title }
-    : { text: 'Nothing written yet' }
+  const done = task?.status === 'done' && 'The work is done'
+  if (draft) return { text: done || 'A draft is started', noteId: draft.id, title: draft.title }
+  return { text: done || (task?.changedFiles?.length ? 'The work is started' : 'Nothing written yet') }
 }
 
 type ResultLead = {

@@ -166,7 +166,10 @@ test("what is approved is the job's own latest document, never what its hire was
   const given = [note('Price list', { updatedAt: 5 }), note('Scribbles', { kind: undefined, updatedAt: 99 })]
   const work = { board: [job], tasks: [task('t', 'done', { result: '## Done\nI wrote it.' })] }
   expect(cardPreview({ ...work, notes: given }, 'Post')).toEqual({ text: 'I wrote it.' })
-  expect(soFarOf(job, given)).toEqual({ text: 'Nothing written yet' })
+  expect(soFarOf(job, given, task('t', 'failed'))).toEqual({ text: 'Nothing written yet' })
+  const changedFiles = ['menu.html']
+  expect(soFarOf(job, given, task('t', 'failed', { changedFiles }))).toEqual({ text: 'The work is started' })
+  expect(soFarOf(job, given, task('t', 'done', { changedFiles }))).toEqual({ text: 'The work is done' })
   expect(resultOf(job, work.tasks, [], true)).toEqual({ sentence: 'Done', preview: true })
 
   const notes = [

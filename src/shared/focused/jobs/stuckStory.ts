@@ -59,7 +59,7 @@ export const stuckStory = (
     job: title,
     cardId: id,
     doing: askedOf(card, task),
-    soFar: soFarOf(card, notes),
+    soFar: soFarOf(card, notes, task),
     ...(listens && { tell: `Tell ${who} something` }),
     ...((listens || park?.reason === 'conflict') && { cancel: cardAnswer(id, 'Stop, unfinished') }),
     ...stop,
