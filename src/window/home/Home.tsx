@@ -16,7 +16,7 @@ import { Businesses } from './businesses/Businesses'
 import type { OpenSettings } from './ProjectActions'
 import { ProjectDialogs } from './ProjectActions'
 import { Projects } from './Projects'
-import { inHomeOrder } from './summary'
+import { inHomeOrder, withNewlyKnown } from './summary'
 import './Home.css'
 
 type HomeProps = {
@@ -45,8 +45,12 @@ export const Home = (props: HomeProps) => {
   const focused = useView() === 'simple'
   const { running, note, attempt } = useAttempt()
   const [settings, setSettings] = useState<OpenSettings>()
+  // Cards that changed places while the page is open would get away from the pointer.
+  const [opened, setOpened] = useState(() => withNewlyKnown({}, offices))
+  const lastActive = withNewlyKnown(opened, offices)
+  if (lastActive !== opened) setOpened(lastActive)
   const shared = {
-    projects: inHomeOrder(props.projects, offices),
+    projects: inHomeOrder(props.projects, lastActive),
     offices,
     onOpen: useStable(props.onOpen),
     onSettings: useStable((project: Project) => setSettings({ project })),

@@ -7,7 +7,7 @@ import type { AutopilotRun, Blocker } from '../../shared/planning/autopilot'
 import { idleRun } from '../../shared/planning/run/runRules'
 import type { OfficeState } from '../app/state/officeState'
 import { emptyOffice } from '../app/state/officeState'
-import { inHomeOrder, needsYouCount, summarize } from './summary'
+import { inHomeOrder, needsYouCount, summarize, withNewlyKnown } from './summary'
 
 const parked = card('a', { needsInput: { reason: 'asked', question: 'Which?', since: 1 } })
 const failed = card('b', { column: 'review', landError: { reason: '', detail: '', tries: 1, at: 1 } })
@@ -80,7 +80,7 @@ test('everyone’s work and spending counts, and only the project’s own agents
   expect(summarize(undefined)).toEqual({ agents: [], working: 0, needsYou: 0, running: 0, done: 0, cost: 0 })
 })
 
-test('pinned projects come first in their order, then the latest, then those that never did anything', () => {
+test('pinned projects come first in their order, then those where something happened last as the page opened', () => {
   const activeAt = (at?: number): OfficeState => ({ ...emptyOffice, agents: [{ ...lead, lastActiveAt: at }] })
   const project = (id: string, pinned?: true): Project => ({ id, name: id, folder: '', pinned })
   const projects = [
@@ -91,5 +91,7 @@ test('pinned projects come first in their order, then the latest, then those tha
     project('busy', true),
   ]
   const offices = { old: activeAt(1), late: activeAt(2), busy: activeAt(3), quiet: activeAt() }
-  expect(inHomeOrder(projects, offices).map(({ id }) => id)).toEqual(['quiet', 'busy', 'late', 'old', 'new'])
+  const opened = withNewlyKnown({}, offices)
+  expect(inHomeOrder(projects, opened).map(({ id }) => id)).toEqual(['quiet', 'busy', 'late', 'old', 'new'])
+  expect(withNewlyKnown(opened, { ...offices, old: activeAt(9) })).toBe(opened)
 })

@@ -103,14 +103,21 @@ const olderDoneIn = oncePer((tasks: Readonly<Record<string, OlderTask>>) => ({
 
 const olderDone = (tasks: Readonly<Record<string, OlderTask>>): number => olderDoneIn(tasks).count
 
+/** When something last happened in each project, by its id. */
+export type LastActive = Readonly<Partial<Record<string, Timestamp>>>
+
+/** What was known of each project already stays as it was. */
+export const withNewlyKnown = (known: LastActive, offices: AppState['offices']): LastActive => {
+  const added = Object.entries(offices).filter(([id]) => known[id] === undefined)
+  if (!added.length) return known
+  return { ...known, ...Object.fromEntries(added.map(([id, at]) => [id, summarize(at).lastActive ?? 0])) }
+}
+
 /** The pinned projects as they are listed, then the others, those first where something happened last. */
-export const inHomeOrder = (
-  projects: readonly Project[],
-  offices: AppState['offices'],
-): readonly Project[] => {
-  const lastActive = ({ id }: Project): Timestamp => summarize(offices[id]).lastActive ?? 0
+export const inHomeOrder = (projects: readonly Project[], lastActive: LastActive): readonly Project[] => {
+  const at = ({ id }: Project): Timestamp => lastActive[id] ?? 0
   return [
     ...projects.filter(({ pinned }) => pinned),
-    ...projects.filter(({ pinned }) => !pinned).toSorted((a, b) => lastActive(b) - lastActive(a)),
+    ...projects.filter(({ pinned }) => !pinned).toSorted((a, b) => at(b) - at(a)),
   ]
 }
