@@ -9,3 +9,10 @@ export const roleOf = ({ name, role }: Named): string | undefined => {
 /** "Maya, Content writer", or the name alone. */
 export const nameWithRole = (person: Named): string =>
   [person.name, roleOf(person)].filter(Boolean).join(', ')
+
+/** A longer role is a sentence, which a hire's duties say better. */
+const LONGEST_ROLE = 40
+
+/** The same of somebody who is only suggested. */
+export const suggestedHire = ({ name, role }: Named): string =>
+  nameWithRole({ name: name.trim(), role: role.length > LONGEST_ROLE ? '' : role })

@@ -231,6 +231,8 @@ export type TeamAction =
       readonly type: 'proposal_decision'
       readonly proposalId: string
       readonly approve: boolean
+      /** Decides on the member of this name alone; the others still wait. */
+      readonly member?: string
       /** The positions of the members to hire. */
       readonly selected?: readonly number[]
       /** Start the proposed sprint. */

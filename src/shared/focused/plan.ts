@@ -1,5 +1,6 @@
 /** What the manager has put to the owner: the plan that Go starts, and the people it would hire. */
 import type { Proposal, ProposedHire } from '../agents/proposals'
+import { suggestedHire } from '../agents/roleOf'
 import { sum } from '../basics/lists'
 import { asSentence } from '../basics/words'
 import type { BoardCard } from '../board/board'
@@ -156,14 +157,14 @@ type TeamSuggestion = {
   readonly proposalId: string
   readonly member: ProposedHire
   readonly why: string
-  /** Adds this role alone, which closes the proposal. */
+  /** Both answer for this hire alone. */
   readonly add: OfficeAction
   readonly decline: OfficeAction
-  /** How many further roles the proposal holds. */
-  readonly more: number
+  /** Whom the proposal holds beside them. They come next. */
+  readonly others: readonly ProposedHire[]
 }
 
-/** The first role of each open proposal, newest first. The team of a kickoff belongs to its plan. */
+/** The first hire of each open proposal, newest first. The team of a kickoff belongs to its plan. */
 export const suggestedSpecialists = (proposals: readonly Proposal[]): readonly TeamSuggestion[] =>
   proposals
     .filter(
@@ -174,15 +175,17 @@ export const suggestedSpecialists = (proposals: readonly Proposal[]): readonly T
     .flatMap(({ id: proposalId, kind, agent, members, reasoning }): TeamSuggestion[] => {
       const [member, ...others] = kind === 'roster' ? members : [agent]
       if (!member) return []
-      const decision = { type: 'proposal_decision', proposalId } as const
+      const decision = { type: 'proposal_decision', proposalId, member: member.name } as const
+      // Beside their name a short role shows already.
+      const role = suggestedHire(member).includes(member.role.trim()) ? '' : member.role
       return [
         {
           proposalId,
           member,
-          why: asSentence(plainWords((member.why || reasoning || member.role).trim())),
-          add: { ...decision, approve: true, selected: [0] },
+          why: asSentence(plainWords((member.why || reasoning || role).trim())),
+          add: { ...decision, approve: true },
           decline: { ...decision, approve: false },
-          more: others.length,
+          others,
         },
       ]
     })

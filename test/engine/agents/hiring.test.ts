@@ -193,6 +193,29 @@ test('whoever joins by one proposal isn’t offered by another any more', async 
   expect([office.openProposals(), shop.openNotices()]).toEqual([[], []])
 })
 
+test('a yes or no to one of several leaves the others to be decided on', async () => {
+  const shop = await open()
+  const { office, call, latest, decide } = shop
+  await call('recommend_team', {
+    members: ['Omar', 'Lena', 'Priya'].map(name => person(name)),
+    reasoning: '',
+  })
+  const { id: proposalId } = latest()
+  const waiting = () => office.openProposals().flatMap(({ members }) => members.map(({ name }) => name))
+  for (const member of ['Omar', 'Omar']) decide({ proposalId, member }) // a double click
+  expect([waiting(), shop.openNotices()]).toEqual([['Lena', 'Priya'], [`proposal:${proposalId}`]])
+  expect(heard(shop)).toMatch(/and added Omar /)
+  decide({ proposalId, member: 'Lena', approve: false })
+  expect([waiting(), heard(shop)]).toEqual([
+    ['Priya'],
+    `The user declined adding Lena (proposal ${proposalId}).`,
+  ])
+  decide({ proposalId, member: 'Priya' })
+  expect([waiting(), shop.openNotices()]).toEqual([[], []])
+  expect(files(shop)).toEqual(expect.arrayContaining(['omar', 'priya']))
+  expect(files(shop)).not.toContain('lena')
+})
+
 test('an approval that fails halfway changes nothing, and can be tried again', async () => {
   const shop = await open()
   const { office, call, latest, decide } = shop

@@ -86,11 +86,34 @@ export const proposalsMethods = {
   decideProposal(this: Office, decision: FieldsOf<'proposal_decision'>): void {
     const proposal = this.openProposals().find(({ id }) => id === decision.proposalId)
     if (!proposal) return
+    if (decision.member !== undefined && proposal.kind === 'roster') {
+      return this.decideOnMember(proposal, decision.member, decision.approve)
+    }
     if (proposal.kind === 'autopilot') {
       this.withdrawProposalNotice(proposal)
       this.decideAutopilot(proposal, decision.approve)
     } else if (decision.approve) this.approveProposal(proposal, decision)
     else this.declineProposal(proposal)
+  },
+
+  /** Whoever is decided on leaves the roster, which goes on waiting for the others. */
+  decideOnMember(this: Office, roster: Proposal, name: string, approve: boolean): void {
+    const member = roster.members.find(hire => hire.name === name)
+    if (!member) return
+    const members = roster.members.filter(hire => hire !== member)
+    const [next] = members
+    const alone = { ...roster, agent: member, members: [member] }
+    if (!next) {
+      if (approve) this.approveProposal(alone, { proposalId: roster.id, approve })
+      else this.declineProposal(alone)
+    } else if (approve) {
+      // The roster loses them once they have joined.
+      const proposalId = newId()
+      this.approveProposal({ ...alone, id: proposalId }, { proposalId, approve })
+    } else {
+      this.saveProposal({ ...roster, agent: next, members })
+      this.note(roster.fromId, `The user declined adding ${name} (proposal ${roster.id}).`)
+    }
   },
 
   declineProposal(this: Office, proposal: Proposal): void {

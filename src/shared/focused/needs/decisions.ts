@@ -1,7 +1,8 @@
 /** What the manager and the team put to the owner that isn't about one job. */
 import type { AgentInfo } from '../../agents/agents'
 import type { Proposal } from '../../agents/proposals'
-import { asSentence, plural, quoted, withArticle } from '../../basics/words'
+import { suggestedHire } from '../../agents/roleOf'
+import { andList, asSentence, plural, quoted, withArticle } from '../../basics/words'
 import type { BoardCard } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
 import { isPerson } from '../../board/people'
@@ -217,15 +218,16 @@ export const hiringNeeds = (proposals: readonly Proposal[], manager: AgentInfo |
   const teams = proposals.flatMap((proposal): Items => {
     const { id, kind, plan, fromId, newTeam } = proposal
     if (newTeam) {
-      const { name, role } = newTeam.firstHire ?? {}
-      const hire = name && `First hire: ${role && role !== name ? `${name}, ${role}` : name}`
+      const { firstHire: hire } = newTeam
+      const first = hire && `First hire: ${suggestedHire(hire)}`
       return [
         {
           id: `newteam:${id}`,
           kind: 'team',
           title: `${suggests} ${withArticle(newTeam.name)} team`,
-          sentence: line(asSentence(plainWords(newTeam.why.trim())), hire),
+          sentence: line(asSentence(plainWords(newTeam.why.trim())), first),
           covers: newTeam.covers,
+          hire,
           buttons: [decide(proposal, 'Set it up', true), decide(proposal, 'Not now', false)],
         },
       ]
@@ -236,11 +238,16 @@ export const hiringNeeds = (proposals: readonly Proposal[], manager: AgentInfo |
     return [{ id: `suggest:${id}`, kind: 'team', title, sentence: '', agentId: fromId, buttons: [OPEN_CHAT] }]
   })
   const people = suggestedSpecialists(proposals).map(
-    ({ proposalId, member, why, add, decline }): NeedsYouItem => ({
-      id: `suggest:${proposalId}`,
+    ({ proposalId, member, others, why, add, decline }): NeedsYouItem => ({
+      // Each of them is a thing to decide on.
+      id: `suggest:${proposalId}:${member.name}`,
       kind: 'team',
-      title: addTitle(member.name),
-      sentence: why,
+      title: addTitle(member),
+      sentence: line(
+        why,
+        others.length > 0 && `${others.length} more after this: ${andList(others.map(({ name }) => name))}`,
+      ),
+      hire: member,
       buttons: [
         { label: 'Add', action: add },
         { label: 'Not now', action: decline },

@@ -1,6 +1,7 @@
 /** One thing that waits on the owner, and the buttons that answer it. */
-import type { ProposedArea } from '../../agents/proposals'
-import { dotted, quoted, withArticle } from '../../basics/words'
+import type { ProposedArea, ProposedHire } from '../../agents/proposals'
+import { suggestedHire } from '../../agents/roleOf'
+import { dotted, quoted } from '../../basics/words'
 import type { OfficeAction } from '../../channels/actions'
 import type { PermissionRequest } from '../../permissions/permissions'
 import type { Story } from '../jobs/stuckStory'
@@ -58,6 +59,8 @@ export type NeedsYouItem = {
   readonly setup?: readonly ProposedArea[]
   /** What a suggested team would cover. */
   readonly covers?: string
+  /** Whom the manager would hire. What they would do stands below the sentence. */
+  readonly hire?: ProposedHire | undefined
   readonly firstJob?: true
 }
 
@@ -83,7 +86,7 @@ export const fromLine = (name?: string): string | undefined => (name ? `From ${n
 export const forJob = (title = ''): string | undefined =>
   title.trim() ? `For ${quoted(title.trim())}` : undefined
 
-export const addTitle = (name: string): string => `Add ${withArticle(name.trim())}?`
+export const addTitle = (hire: ProposedHire): string => `Add ${suggestedHire(hire)}?`
 
 export const questionTitle = (name = 'The team'): string => `${name} has a question`
 

@@ -69,9 +69,9 @@ const failed = (summary: string, fields: Partial<BoardCard> = {}) => ({
   ] satisfies InboxItem[],
 })
 const proposal = (kind: Proposal['kind'], rest: Partial<Proposal> = {}) => {
-  const hire = { name: 'Editor', role: 'Reads it all', instructions: '' }
+  const hire = { name: 'Omar', role: 'Order clerk', instructions: '' }
   const base = { id: 'p', kind, status: 'proposed', createdAt: 1, fromId: 'avery' } as const
-  return { proposals: [{ ...base, agent: hire, members: [hire, hire], ...rest }] }
+  return { proposals: [{ ...base, agent: hire, members: [hire, { ...hire, name: 'Lena' }], ...rest }] }
 }
 const ofTheRun = (id: string) => ({ id, cardId: undefined })
 const pass = { verdict: 'pass', by: 'quinn', notes: '', at: 1 } as const
@@ -218,7 +218,7 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     { board: [card('A', { taskId: 't' })], tasks: [task('t', 'proposed')] },
     "Avery's plan | 1 step · Starts when you say go | See the plan",
   ],
-  ['a roster', proposal('roster'), 'Add an Editor? | Reads it all. | Add, Not now'],
+  ['a roster', proposal('roster'), 'Add Omar, Order clerk? | 1 more after this: Lena | Add, Not now'],
   ['a kickoff', proposal('roster', { plan: { goal: '', cards: [] } }), 'Avery suggests new people |  | Open'],
   ['a team with its lead', proposal('team'), 'Avery suggests new people |  | Open'],
   [

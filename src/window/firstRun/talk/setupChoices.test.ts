@@ -60,7 +60,7 @@ test.each<[string, Partial<Proposal>, readonly (readonly unknown[])[]]>([
     { areas: ONE },
     [
       ['manager', 'Just a manager', 'Your manager does everything and tells you when a hire would help.', -1],
-      ['suggested', 'Manager and one hire', 'An Iris for Bookings.', undefined],
+      ['suggested', 'Manager and one hire', 'Iris for Bookings.', undefined],
     ],
   ],
   [
@@ -89,7 +89,7 @@ test.each<[string, Partial<Proposal>, readonly (readonly unknown[])[]]>([
     },
     [
       ['manager', 'Just a manager', 'Your manager does everything and tells you when a hire would help.', -1],
-      ['suggested', 'Small', 'An Iris for Bookings.', 0],
+      ['suggested', 'Small', 'Iris for Bookings.', 0],
       ['full', 'Larger', 'Iris for Bookings, and 1 more.', 1],
     ],
   ],

@@ -1,6 +1,5 @@
 /** The setups that the manager offers, as the cards to pick from. */
 import type { Proposal, ProposedArea, ProposedHire } from '../../../shared/agents/proposals'
-import { capitalized, withArticle } from '../../../shared/basics/words'
 
 export type SetupChoice = {
   readonly key: 'manager' | 'suggested' | 'full'
@@ -25,13 +24,11 @@ type Staffed = ProposedArea & { readonly hire: ProposedHire }
 const withHire = (areas: readonly ProposedArea[]): readonly Staffed[] =>
   areas.flatMap(area => (area.hire ? [{ ...area, hire: area.hire }] : []))
 
-/** "An Iris for Bookings.", "Maya for Bookings, and 2 more." */
+/** "Iris for Bookings.", "Maya for Bookings, and 2 more." */
 export const hireLine = (areas: readonly ProposedArea[]): string => {
   const [first, ...others] = withHire(areas)
   if (!first) return ''
-  return others.length
-    ? `${first.hire.name} for ${first.name}, and ${others.length} more.`
-    : `${capitalized(withArticle(first.hire.name))} for ${first.name}.`
+  return `${first.hire.name} for ${first.name}${others.length ? `, and ${others.length} more` : ''}.`
 }
 
 /** At most three: the manager alone, what the manager suggests, and the setup with the most hires beyond that. */

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { ProposedArea } from '../../../shared/agents/proposals'
-import { nameWithRole } from '../../../shared/agents/roleOf'
+import { suggestedHire } from '../../../shared/agents/roleOf'
 import { andList, sameName } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { staffOfSetup } from '../../../shared/focused/areas'
@@ -10,6 +10,7 @@ import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
+import { HireDuties } from './HireDuties'
 import { OfferHead } from './OfferHead'
 
 type SetupCardProps = {
@@ -54,9 +55,6 @@ export const SetupCard = ({
   )
 }
 
-/** A longer role is a sentence, which the lines below say better. */
-const LONGEST_ROLE = 40
-
 type TeamProps = {
   readonly area: ProposedArea
   /** The names of today's people who would be on it. */
@@ -77,11 +75,6 @@ const Team = ({ area, staff, managerName }: TeamProps) => {
       </li>
     )
   }
-  const duties = Object.entries({
-    'Responsible for': hire.responsibilities,
-    "Won't touch": hire.scope,
-    'Checked by': hire.check,
-  })
   return (
     <li className="offer-team">
       <div>
@@ -92,22 +85,10 @@ const Team = ({ area, staff, managerName }: TeamProps) => {
       <div>
         <p className="offer-line">
           <Avatar agent={hire} size={20} />
-          <strong className="clip">
-            Suggested hire: {visibleText(hire.role.length > LONGEST_ROLE ? hire.name : nameWithRole(hire))}
-          </strong>
+          <strong className="clip">Suggested hire: {visibleText(suggestedHire(hire))}</strong>
         </p>
         {hire.why && <p>{visibleText(hire.why)}</p>}
-        <dl>
-          {duties.map(
-            ([label, text]) =>
-              text && (
-                <div key={label}>
-                  <dt className="muted">{label}</dt>
-                  <dd>{visibleText(text)}</dd>
-                </div>
-              ),
-          )}
-        </dl>
+        <HireDuties hire={hire} />
       </div>
     </li>
   )

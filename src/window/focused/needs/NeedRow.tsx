@@ -23,6 +23,7 @@ import { visibleText } from '../../markdown/visibleText'
 import type { ButtonKind } from '../../ui/buttons/Button'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
+import { HireDuties } from '../cards/HireDuties'
 import { ReplyBox } from '../jobs/ReplyBox'
 import { StuckStory } from '../jobs/StuckStory'
 import { useReply } from '../jobs/useReply'
@@ -88,7 +89,7 @@ const Row = memo(({ item, facts, host }: RowProps) => {
   )
   const { text, isWriting, isSent: done, setText, setWriting, send } = reply
   const places = usePlaces(item, facts.preview, host)
-  const { title, sentence, buttons, cardId, covers, story, step, ask, question } = item
+  const { title, sentence, buttons, cardId, covers, hire, story, step, ask, question } = item
   const { face, managerName, preview, approval } = facts
   const { act, onOpenDoc } = host
 
@@ -145,6 +146,7 @@ const Row = memo(({ item, facts, host }: RowProps) => {
           ) : (
             <SecondLine {...item} />
           )}
+          {hire && <HireDuties hire={hire} />}
           {approval && <Preview {...{ item, preview, approval, hasDoc }} onOpen={places.read} />}
           {question !== undefined && (
             <Answers

@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { useContext, useEffect, useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { suggestedHire } from '../../../shared/agents/roleOf'
 import type { AgentFile } from '../../../shared/channels/agents'
 import { suggestedSpecialists } from '../../../shared/focused/plan'
 import { api } from '../../app/state/api'
@@ -105,9 +106,9 @@ export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenPr
           )
         }
       />
-      {suggested.name !== undefined && (
+      {suggested.next !== undefined && (
         <PrefGroup
-          title={`Suggested next: ${suggested.name}`}
+          title={`Suggested next: ${suggested.next}`}
           hint={suggested.why}
           aside={
             <Button
@@ -213,10 +214,14 @@ const useSuggestion = (
   const [next] = suggestedSpecialists(office?.proposals ?? [])
   const note = office && added && outcomeOf(added, office, listed)
   return {
-    name: next?.member.name,
+    next: next && suggestedHire(next.member),
     why: next?.why,
     note,
-    adding: added !== undefined && !note && added.proposalId === next?.proposalId,
+    adding:
+      !note &&
+      added?.proposalId === next?.proposalId &&
+      added?.name === next?.member.name &&
+      next !== undefined,
     add: (): void => {
       if (!next) return
       setAdded({ proposalId: next.proposalId, name: next.member.name, at: Date.now(), listed })
@@ -233,7 +238,10 @@ const useSuggestion = (
 const outcomeOf = (added: Added, { proposals, messages }: OfficeState, listed: number) => {
   const { proposalId, name, at } = added
   const proposal = proposals.find(({ id }) => id === proposalId)
-  if (proposal?.status === 'approved') {
+  const { status, agent, members = [] } = proposal ?? {}
+  // It may go on with whoever else it suggests.
+  const offered = status === 'proposed' ? [agent, ...members] : []
+  if (status === 'approved' || (status === 'proposed' && !offered.some(hire => hire?.name === name))) {
     return listed > added.listed ? { text: `Added ${name}.`, failed: false } : undefined
   }
   const problem = messages[proposal?.fromId ?? '']?.findLast(
