@@ -61,9 +61,9 @@ test('a follow-up goes on with the session, and each turn is charged its own par
   expect(chat(opened).slice(-2)).toEqual(['user: /compact', expect.stringMatching(/^note: .*summar/)])
 })
 
-test('an agent shows the tool servers that its last turn found, without the appâ€™s own', async () => {
+test('an agent shows the tool servers and commands that its last turn found, without those that all have', async () => {
   const model = await scriptedModel()
-  const project = await temporaryProject()
+  const project = await temporaryProject({ files: { '.claude/commands/flyer.md': 'Make one.' } })
   const shop = { type: 'http', url: 'http://127.0.0.1:1/nobody' }
   await writeFile(join(project.folder, '.mcp.json'), JSON.stringify({ mcpServers: { shop } }))
   const opened = await open(project)
@@ -71,7 +71,8 @@ test('an agent shows the tool servers that its last turn found, without the appâ
   model.replies('Hello.')
   say(opened, 'Hello')
   await idle(opened)
-  const { connectors } = opened.office.mustGet('lead').info
+  const { connectors, addedCommands } = opened.office.mustGet('lead').info
+  expect(addedCommands).toEqual(['flyer'])
   expect(connectors).toMatchObject([{ name: 'shop', status: 'failed' }])
 })
 

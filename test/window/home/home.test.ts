@@ -34,9 +34,19 @@ test('a business says what it needs, is opened right there, and stuck jobs are a
   await page.locator('.business-card .story p').click()
   expect(await textsOf('.businesses-head h2')).toEqual(['Your businesses'])
 
+  // Whoever works somewhere moves no card from under the pointer.
+  tell('office:event', 'Bakery', {
+    type: 'agent',
+    agent: { ...lead, status: 'working', lastActiveAt: Date.now() },
+  })
+  await sees('1 person working')
+  const names = () => textsOf('.business-card .opening-name')
+  expect(await names()).toEqual(['Studio', 'Bakery'])
+
   await page.locator('.business-line-needs').click()
   await page.waitForSelector('main[aria-label=Home] [data-need="card:retreat"][data-meant]')
   await press('Your businesses')
+  await expect.poll(names).toEqual(['Bakery', 'Studio'])
   await page.locator('.business-card ::-p-text(Bakery)').click()
   await sees('Bakery')
   await page.waitForSelector('.tab-bar .tab')
