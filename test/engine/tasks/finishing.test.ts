@@ -203,7 +203,8 @@ test('a report that ends in a question stops the card, unless the agent called i
   const { office } = opened
   model.on(({ system }) => system.includes("an agent's final report"), 'No idea.')
   const finish = (args: object) => tool('mcp__workspace__finish_card', args)
-  model.on(/Write it\./, 'Half of it. Shall I go on?')
+  const half = tool('Write', { file_path: join(office.folder, 'menu.md'), content: 'Soup' })
+  model.on(/Write it\./, half, 'Half of it. Shall I go on?')
   model.on(
     /Their answer: Yes/,
     finish({ status: 'needs_input' }),
@@ -212,6 +213,7 @@ test('a report that ends in a question stops the card, unless the agent called i
   model.on(/Their answer: Soup/, finish({ status: 'done' }), 'Written. Shall I add fish?')
   start()
   await taskIs('input')
+  expect(office.taskById('t')?.changedFiles).toEqual(['menu.md'])
   const asked = (question: string): object => ({
     reason: 'unfinished',
     question,

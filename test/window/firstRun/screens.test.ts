@@ -14,7 +14,7 @@ const connection: ConnectionStatus = {
   label: 'Not signed in',
 }
 
-const open = async (firstRun: FirstRunState, office: Partial<Snapshot> = {}) => {
+const open = async (firstRun: FirstRunState, office: Partial<Snapshot> = {}, status = connection) => {
   const created: unknown[] = []
   const project = { id: 'new', name: 'Rye', folder: '/home/lena/rye' }
   const window = await openWindow(office, {
@@ -22,7 +22,7 @@ const open = async (firstRun: FirstRunState, office: Partial<Snapshot> = {}) => 
     firstRun,
     answers: {
       'ai:services': () => [{ id: 'claude', state: 'signedOut' }],
-      'connection:get': () => ({ config: {}, status: connection }),
+      'connection:get': () => ({ config: {}, status }),
       'project:defaultRoot': () => '/home/lena',
       'project:create': wanted => {
         created.push(wanted)
@@ -65,6 +65,17 @@ test('another business is described on one screen and made with the brief', asyn
   ])
   await press('Your businesses')
   await page.waitForSelector('main.home')
+})
+
+test('a key that is held down leads no further than one screen', async () => {
+  const keyed = { ...connection, method: 'apiKey', connected: true, billedPerToken: true } as const
+  const { page, press, sees } = await open({ step: 'welcome' }, {}, keyed)
+  await page.keyboard.down('Enter')
+  await page.waitForSelector('.first-actions button:focus::-p-text(Continue)')
+  for (let repeats = 0; repeats < 3; repeats++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await press('Back')
+  await sees('Get started')
 })
 
 test('who has no plan finds the other ways to connect, and a mere sign-out doesn’t count', async () => {
