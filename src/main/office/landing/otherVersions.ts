@@ -22,10 +22,11 @@ export const otherVersionsMethods = {
 
     const branch = await this.branchAside()
     if (!branch) return undefined
-    const differs = isNew
-      ? (await filesOn(this.folder, branch, [path])).has(path)
-      : await changesFile(this.folder, branch, path)
-    return differs ? { path, isNew, branch, base: 'HEAD' } : undefined
+    const isThere = !isNew || (await filesOn(this.folder, branch, [path])).has(path)
+    // One that the person has just deleted here isn't elsewhere for that.
+    return isThere && (await changesFile(this.folder, branch, path))
+      ? { path, isNew, branch, base: 'HEAD' }
+      : undefined
   },
 
   /** For each path, whether it is a file of the project, in its folder or elsewhere. */

@@ -35,14 +35,22 @@ export const OtherVersion = ({ other }: { readonly other: FileElsewhere }) => {
       actions={
         review && (
           <Button onClick={() => review({ kind: 'branch', base, head: branch, title }, other.path)}>
-            Review changes
+            {view === 'simple' ? 'See what changed' : 'Review changes'}
           </Button>
         )
       }
     >
-      {wordsFor(other, branchLabel(view, branch, { work: branch }))}
+      {view === 'simple' ? plainWords(other) : wordsFor(other, branchLabel(view, branch, { work: branch }))}
     </Banner>
   )
+}
+
+/** For an owner, who knows of no branches. */
+const plainWords = ({ cardTitle, isNew }: FileElsewhere): string => {
+  const whose = cardTitle === undefined ? '' : ` from “${visibleText(cardTitle)}”`
+  return isNew
+    ? `This file${whose} isn't in your folder yet.`
+    : `There are changes${whose} to this file that aren't in your folder yet.`
 }
 
 const wordsFor = ({ cardTitle, isNew }: FileElsewhere, branch: string): string => {
