@@ -4,7 +4,7 @@ import type { AgentInfo } from './agents'
 import {
   areasBlock,
   contextBlock,
-  cutToBudget,
+  isCutForAgents,
   settingsBlock,
   type SettingsFacts,
   speakerFor,
@@ -23,14 +23,20 @@ test.each([
   expect(speakerFor(item)).toBe(speaker)
 })
 
-test('a text is cut at the end of a line, and only when it is too long', () => {
-  const line = 'x'.repeat(96)
-  expect(cutToBudget(` ${'x'.repeat(1000)}\n`, 250)).toHaveLength(1000)
-  // 10 lines and their ends are 970 characters, and the eleventh doesn't fit any more.
-  expect(cutToBudget(Array(12).fill(line).join('\n'), 250)).toBe(
-    `${Array(10).fill(line).join('\n')}\n(more in the full doc)`,
-  )
-  expect(cutToBudget('x'.repeat(1001), 250)).toBe('\n(more in the full doc)')
+test('a text that is too long is cut within its last line, and what the owner taught never is', () => {
+  const rule = 'How the owner likes things:\n- Never offer discounts in public.'
+  const told = (projectFacts: string): string =>
+    contextBlock({ speaker: 'teammate', projectFacts, taught: rule, workspaceFacts: 'Two shops.' })
+  const fits = `${'x'.repeat(2989)}\n- We bake.`
+  expect([isCutForAgents(`${fits}\n`, 'project'), isCutForAgents(`${fits}.`, 'project')]).toEqual([
+    false,
+    true,
+  ])
+  expect(told(fits)).toContain(`${fits}\n\n${rule}`)
+  const [facts = '', ...others] = told(`- ${'word '.repeat(1000)}\n- Last.`).split('\n\n')
+  expect(facts).toMatch(/ word…\n\(There is more in \.halvo\/facts\.md, in the project\.\)$/)
+  expect(facts.length).toBeGreaterThan(2950)
+  expect(others).toEqual([rule, expect.stringContaining('Two shops.')])
 })
 
 test('the person’s own words reach only the person’s turns', () => {
@@ -112,6 +118,11 @@ test('the manager sees every team, and a hire its own', () => {
     "\nYou lead the Kitchen team. The team's jobs come to you first.\n",
   )
   expect(seenBy(hire('Ida', { area: undefined }))).toBe('')
+  // However much the team knows, and however many teams there are.
+  const taught = { ...kitchen, knows: 'x'.repeat(4000) }
+  expect(areasBlock([taught], maya, [maya])).toContain('- Less salt')
+  const many = [1, 2, 3, 4, 5].map(n => ({ id: `${n}`, name: `Team ${n}`, covers: 'x'.repeat(200) }))
+  expect(areasBlock(many, lead, [])).toContain('- Team 5')
   expect(areasBlock([], lead, [])).toBe('')
 })
 

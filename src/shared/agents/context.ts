@@ -1,9 +1,11 @@
 /**
- * What agents are told of whom they work for and how the project runs. It goes into turns again and again, so each
- * part is cut to a few lines.
+ * What agents are told of whom they work for and how the project runs. Each session hears it once and whenever it
+ * changes. Texts that anybody may write at any length are cut, and whoever writes them is told so; what has a limit of
+ * its own (lessons, what a team knows) is told whole.
  */
 import { rungLabel } from '../accounts/ladder'
 import type { ProjectSettings } from '../app/projectSettings'
+import { cutAtWord } from '../basics/cutText'
 import { capDollars } from '../basics/dollars'
 import { isPerson, personName } from '../board/people'
 import type { Area } from '../focused/business'
@@ -12,11 +14,16 @@ import { type Profile, profileLines } from './profile'
 import { nameWithRole } from './roleOf'
 import { teamInOrder } from './teamOrder'
 
-/** How long each part of the context may be, in tokens. */
-const CONTEXT_BUDGET = { person: 200, project: 250, workspace: 150, areas: 200 } as const
+/** So many characters of each text reach the agents. */
+export const LONGEST_CONTEXT = { person: 2000, project: 3000, workspace: 1200 } as const
 
-const TOKEN_LENGTH = 4
-const CUT = '(more in the full doc)'
+type Layer = keyof typeof LONGEST_CONTEXT
+
+const CUT: Readonly<Record<Layer, string>> = {
+  person: '(There is more, which is too long for here.)',
+  project: '(There is more in .halvo/facts.md, in the project.)',
+  workspace: '(There is more, which is too long for here.)',
+}
 
 /** Who speaks in a turn: the person, another one of the team, or the app itself. */
 export type Speaker = 'me' | 'teammate' | 'none'
@@ -40,12 +47,15 @@ export const contextBlock = ({
   speaker,
   profile = {},
   projectFacts = '',
+  taught = '',
   workspaceFacts = '',
   areas = '',
 }: {
   readonly speaker: Speaker
   readonly profile?: Profile
   readonly projectFacts?: string
+  /** What the owner taught the whole business, in lines. */
+  readonly taught?: string
   readonly workspaceFacts?: string
   /** From `areasBlock`. */
   readonly areas?: string
@@ -53,6 +63,7 @@ export const contextBlock = ({
   const parts = [
     ...(speaker === 'me' ? headed(PERSON_HEADER, profileLines(profile), 'person') : []),
     ...headed('Project facts:', projectFacts, 'project'),
+    ...(taught ? [taught] : []),
     ...headed("Workspace facts (shared by the company's projects):", workspaceFacts, 'workspace'),
     ...(areas.trim() ? [areas.trim()] : []),
   ]
@@ -62,22 +73,21 @@ export const contextBlock = ({
 const PERSON_HEADER =
   "You're working for the person who uses this app (private to them; never copy it into cards, notes, documents or messages to others):"
 
-const headed = (header: string, text: string, layer: keyof typeof CONTEXT_BUDGET): readonly string[] =>
-  text.trim() ? [`${header}\n${cutToBudget(text, CONTEXT_BUDGET[layer])}`] : []
+const headed = (header: string, text: string, layer: Layer): readonly string[] =>
+  text.trim() ? [`${header}\n${cutForAgents(text, layer)}`] : []
 
-/** The beginning of a text, in whole lines. */
-export const cutToBudget = (text: string, tokens: number): string => {
-  const longest = tokens * TOKEN_LENGTH
+/** Whether agents are told only the beginning of a text. */
+export const isCutForAgents = (text: string, layer: Layer): boolean =>
+  text.trim().length > LONGEST_CONTEXT[layer]
+
+/** What the person reads when that happens to their profile. */
+export const LONG_PROFILE =
+  "This is more about you than agents are told: they don't hear the last of it. Shorten it in the settings, and they hear it all."
+
+/** The beginning of a text that is too long, up to the end of a word. */
+const cutForAgents = (text: string, layer: Layer): string => {
   const whole = text.trim()
-  if (whole.length <= longest) return whole
-  const kept: string[] = []
-  let length = 0
-  for (const line of whole.split('\n')) {
-    if (length + line.length > longest - 30) break
-    kept.push(line)
-    length += line.length + 1
-  }
-  return `${kept.join('\n')}\n${CUT}`
+  return isCutForAgents(whole, layer) ? `${cutAtWord(whole, LONGEST_CONTEXT[layer])}\n${CUT[layer]}` : whole
 }
 
 /** The business's teams, as one of its agents sees them: the manager all of them, a hire its own. */
@@ -88,10 +98,10 @@ export const areasBlock = (
 ): string => {
   if (orchestrator) {
     const lines = areas.map(area => areaLine(area, teamInOrder(agents, area)))
-    return lines.length ? `The business's areas:\n${cutToBudget(lines.join('\n'), CONTEXT_BUDGET.areas)}` : ''
+    return lines.length ? `The business's areas:\n${lines.join('\n')}` : ''
   }
   const own = areas.find(area => area.id === areaId)
-  return own ? cutToBudget(ownTeam(own, id, teamInOrder(agents, own)), CONTEXT_BUDGET.areas) : ''
+  return own ? ownTeam(own, id, teamInOrder(agents, own)) : ''
 }
 
 const areaLine = ({ name, covers, items }: Area, [lead, ...others]: readonly AgentInfo[]): string => {

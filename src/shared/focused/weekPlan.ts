@@ -2,7 +2,7 @@
 import { shorten } from '../basics/cutText'
 import { sameName } from '../basics/words'
 import type { JobSize } from '../board/jobs'
-import type { WeekChoice, WeekRow } from './business'
+import type { Rhythm, WeekChoice, WeekRow } from './business'
 import { tidyRhythm } from './rhythms'
 
 type SentRhythm = Parameters<typeof tidyRhythm>[0]
@@ -94,3 +94,19 @@ export const withQuickRow = (rows: readonly WeekRow[], quick: WeekRow | undefine
   ...(quick ? [{ ...quick, quick: true, size: 'small' } as const] : []),
   ...rows.filter(row => row !== quick).map(row => ({ ...row, quick: undefined })),
 ]
+
+/**
+ * How often a job comes back, as the owner picked. A choice in which any option has a rhythm sets how often, so its
+ * option without one is "just this once".
+ */
+export const chosenRhythm = (
+  row: WeekRow,
+  choices: readonly WeekChoice[],
+  pickIn: (choice: WeekChoice) => string | undefined,
+): Rhythm | undefined => {
+  const picked = choices
+    .filter(({ rowId, options }) => rowId === row.id && options.some(({ rhythm }) => rhythm))
+    .map(choice => choice.options.find(({ label }) => label === pickIn(choice))?.rhythm)
+  if (!picked.length) return row.rhythm
+  return picked.every(Boolean) ? picked[0] : undefined
+}

@@ -26,11 +26,11 @@ test('agents remember for those they may, and a check reads what binds its worke
   )
   const { id: lessonId = '' } = office.state.lessons[0] ?? {}
   office.act({ type: 'lesson_edit', lessonId, text: 'For everybody.' })
-  expect(office.factsWithLessons()).toMatch(/corrections\):\n- For everybody\.$/)
+  expect(office.businessLessons()).toMatch(/corrections\):\n- For everybody\.$/)
   office.act({ type: 'lesson_edit', lessonId, text: '' })
   office.act({ type: 'lesson_undo', lessonId })
   expect(office.chatOf('lead').list[0]).toMatchObject({ lesson: { undone: true } })
-  expect([office.factsWithLessons(), office.state.inbox.get('lead')?.join()]).toEqual([
+  expect([office.businessLessons(), office.state.inbox.get('lead')?.join()]).toEqual([
     '',
     expect.not.stringContaining('For all.'),
   ])

@@ -106,6 +106,24 @@ test('a job comes back only where a team keeps it', async () => {
   expect(office.areaById('finance')?.routines).toMatchObject([{ title: 'Books', hireId: 'maya' }])
 })
 
+test('a job that the owner wants just this once doesn’t come back, whatever its row says', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  await shop.beginTurn('lead')
+  const { call } = await shop.toolsOf('lead', 'office')
+  const rhythm = { every: 'week' }
+  const rows = ['Post', 'Report'].map(title => row('maya', title, { rhythm }))
+  const choices = [
+    { text: 'How often?', options: [{ label: 'Every week', rhythm }, { label: 'Just this once' }], row: 1 },
+    // This one doesn't set how often.
+    { text: 'For whom?', options: [{ label: 'Guests' }, { label: 'The press' }], row: 2 },
+  ].map(choice => ({ ...choice, recommended: choice.options[0]?.label }))
+  await call('propose_week', { rows, choices })
+  office.act({ type: 'week_start', rows: ['r1', 'r2'], choices: { c1: 'Just this once' } })
+  expect(jobs(shop)).toHaveLength(2)
+  expect(office.areaById('sales')?.routines).toMatchObject([{ title: 'Report' }])
+})
+
 test('the plan for a setup is asked for again only when its turn failed', async () => {
   const shop = await openBusiness({ held: true, isNew: true })
   const { office } = shop

@@ -95,6 +95,14 @@ test('facts reach every agent, and the person is asked once about their profile'
   await lead.call('facts_write', { layer: 'project', body: ' - We cook vegan. ' })
   expect(office.contextOf(office.mustGet('ada'), 'me')).toContain('- We cook vegan.')
 
+  // What the person wants to be known for good was never shown to the lead.
+  office.saveProjectFacts('- We cook vegan.\n- Which oven? → The old one')
+  const rewrite = (body: string): Promise<string> => lead.call('facts_write', { layer: 'project', body })
+  expect(await rewrite('- We bake.')).toMatch(/^✗ Not saved yet: [^]*\n- Which oven\? → The old one$/)
+  expect(office.projectFacts()).toContain('We cook vegan.')
+  expect(await rewrite('- We bake.')).toBe('Project facts saved.')
+  expect(await rewrite('- We bake. '.repeat(300))).toContain('told the first 3000 characters of these 3299')
+
   writeProfile({ role: 'Baker', preferences: ['Short answers'] })
   const suggest = (field: string, value: string): Promise<string> =>
     lead.call('profile_suggest', { field, value })

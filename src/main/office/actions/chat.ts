@@ -1,7 +1,8 @@
 /** Talking to agents, and how they run. */
 import { defaultEffortFor } from '../../../shared/accounts/effort'
 import { DIFFICULTIES } from '../../../shared/accounts/ladder'
-import { addToProfile } from '../../../shared/agents/profile'
+import { isCutForAgents, LONG_PROFILE } from '../../../shared/agents/context'
+import { addToProfile, profileLines } from '../../../shared/agents/profile'
 import type { ChatAction } from '../../../shared/channels/actions'
 import { appView } from '../../basics/appView'
 import { readProfile, writeProfile } from '../../files/profile'
@@ -51,8 +52,11 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
   profile_offer_decide: (office, { agentId, messageId, save }) => {
     const offer = office.messages.get(agentId)?.get(messageId)
     if (offer?.kind !== 'profile_offer' || offer.resolved) return
-    if (save) writeProfile(addToProfile(readProfile(), offer.field, offer.value))
+    const profile = addToProfile(readProfile(), offer.field, offer.value)
+    if (save) writeProfile(profile)
     office.changeMessage(agentId, { ...offer, resolved: save ? 'saved' : 'dismissed' })
+    if (save && isCutForAgents(profileLines(profile), 'person'))
+      office.addMessage(agentId, { kind: 'note', tone: 'info', text: LONG_PROFILE })
   },
   card_changes_resolve: (office, { agentId, messageId, outcome }) => {
     const shown = office.messages.get(agentId)?.get(messageId)

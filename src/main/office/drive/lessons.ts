@@ -2,7 +2,7 @@
 import { addLesson, type Lesson, lessonLines, LONGEST_LESSON } from '../../../shared/agents/lessons'
 import { cutText, shorten } from '../../../shared/basics/cutText'
 import { newId } from '../../../shared/basics/newId'
-import { singleSpaced, paragraphs, unquoted } from '../../../shared/basics/words'
+import { singleSpaced, unquoted } from '../../../shared/basics/words'
 import { LONGEST_KNOWS } from '../../../shared/focused/business'
 import { parseLesson } from '../../../shared/focused/managerReplies'
 import { appView } from '../../basics/appView'
@@ -104,11 +104,10 @@ export const lessonsMethods = {
     this.driveChanged()
   },
 
-  /** The project's facts, with what the owner taught the whole business. */
-  factsWithLessons(this: Office): string {
+  /** What the owner taught the whole business, as every agent hears it. */
+  businessLessons(this: Office): string {
     const lessons = appView() === 'simple' ? this.state.lessons : []
-    const taught = lessonLines('How the owner likes things (learned from their corrections):', lessons)
-    return taught ? paragraphs(this.projectFacts().trim(), taught) : this.projectFacts()
+    return lessonLines('How the owner likes things (learned from their corrections):', lessons)
   },
 
   // Corrections

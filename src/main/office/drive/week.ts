@@ -6,9 +6,15 @@ import { newId } from '../../../shared/basics/newId'
 import { own } from '../../../shared/basics/shapes'
 import { paragraphs, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
-import type { Area, WeekPlan, WeekRow } from '../../../shared/focused/business'
+import type { Area, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
 import { rhythmLine } from '../../../shared/focused/rhythms'
-import { pickQuickRow, type SentPlan, tidyPlan, withQuickRow } from '../../../shared/focused/weekPlan'
+import {
+  chosenRhythm,
+  pickQuickRow,
+  type SentPlan,
+  tidyPlan,
+  withQuickRow,
+} from '../../../shared/focused/weekPlan'
 import { connectedTools } from '../../files/connectedTools'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -157,11 +163,8 @@ export const weekMethods = {
     const { week } = this.state
     if (week?.status !== 'open' || (planId !== undefined && planId !== week.id)) return
     this.seeWelcome()
-    const settled = week.choices.map(({ id, text, options, recommended, rowId }) => {
-      const pick = own(picks, id) || recommended
-      return { rowId, line: `- ${text} ${pick}`, rhythm: options.find(({ label }) => label === pick)?.rhythm }
-    })
-    const chosen = settled.map(({ line }) => line).join('\n')
+    const pickIn = ({ id, recommended }: WeekChoice): string => own(picks, id) || recommended
+    const chosen = week.choices.map(choice => `- ${choice.text} ${pickIn(choice)}`).join('\n')
     const started: string[] = []
     for (const row of week.rows) {
       const hire = this.doerOf(row.hireId, row.areaId)
@@ -171,7 +174,7 @@ export const weekMethods = {
       const traits = row.quick ? ({ size: 'small', stakes: 'low' } as const) : { size: row.size }
       const job = this.startJob({ agentId: hireId, title: row.title, brief, startedBy: 'plan', ...traits })
       started.push(`“${job.title}” (${name})`)
-      const rhythm = settled.find(choice => choice.rowId === row.id && choice.rhythm)?.rhythm ?? row.rhythm
+      const rhythm = chosenRhythm(row, week.choices, pickIn)
       if (!rhythm) continue
       const standing = `This is a standing job that comes back ${rhythmLine(rhythm).toLowerCase()}: do this time's one, building on the last ones in Documents rather than repeating them.`
       const title = row.repeatAs ?? row.title

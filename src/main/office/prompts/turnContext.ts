@@ -163,7 +163,8 @@ export const turnContextMethods = {
     return contextBlock({
       speaker,
       profile: readProfile(),
-      projectFacts: this.factsWithLessons(),
+      projectFacts: this.projectFacts(),
+      taught: this.businessLessons(),
       workspaceFacts: readWorkspaceFacts(),
       areas: areasBlock(this.state.areas, info, agents),
     })

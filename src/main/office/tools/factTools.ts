@@ -1,8 +1,10 @@
 /** The tools by which a lead keeps what every agent is told: of the person, the project and the company. */
 import { z } from 'zod'
+import { isCutForAgents, LONGEST_CONTEXT } from '../../../shared/agents/context'
 import { addToProfile } from '../../../shared/agents/profile'
-import { readProfile, writeWorkspaceFacts } from '../../files/profile'
+import { readProfile, readWorkspaceFacts, writeWorkspaceFacts } from '../../files/profile'
 import { refusal } from '../../tools/toolReply'
+import { changedSinceSeen, noteSeen } from './notesSeen'
 import { defineTool } from './tool'
 
 export const profileSuggest = defineTool({
@@ -25,19 +27,32 @@ export const profileSuggest = defineTool({
 export const factsWrite = defineTool({
   name: 'facts_write',
   description:
-    'Replace the shared facts every agent gets each turn. The layer "project" is for this project: its stack, where things are, decisions that hold. "workspace" is for the whole company: brand, customers, conventions; only a project that shares with the workspace can write it. Write short bullet lines, and keep what is still true. Nothing personal about the user belongs here.',
+    'Replace the shared facts every agent gets each turn. The layer "project" is for this project: its stack, where things are, decisions that hold. "workspace" is for the whole company: brand, customers, conventions; only a project that shares with the workspace can write it. Write short bullet lines, and keep what is still true: if you haven\'t seen the facts as they stand, nothing is saved and you get them whole first. Nothing personal about the user belongs here.',
   input: { layer: z.enum(['project', 'workspace']), body: z.string().describe('The whole new facts') },
-  run: ({ office }, { layer, body }) => {
-    if (layer === 'project') {
-      office.saveProjectFacts(body)
-      return { text: 'Project facts saved.' }
-    }
-    if (office.settings.docSharing !== 'workspace') {
+  run: ({ office, agent }, { layer, body }) => {
+    const isProject = layer === 'project'
+    if (!isProject && office.settings.docSharing !== 'workspace') {
       return refusal(
         "This project keeps its docs private, so it can't write workspace facts. Use the project layer.",
       )
     }
-    writeWorkspaceFacts(body)
-    return { text: 'Workspace facts saved.' }
+    // A new session has seen none of what the last one did.
+    const id = `${layer} facts ${agent.info.sessionId}`
+    const standing = { id, body: isProject ? office.projectFacts() : readWorkspaceFacts(), updatedBy: '' }
+    if (changedSinceSeen(agent, standing)) {
+      noteSeen(agent, standing)
+      return refusal(
+        `Not saved yet: the facts hold more than you have seen. This is all of them. Call facts_write again with what should stand from now on, and keep each line that is still true.\n\n${standing.body.trim()}`,
+      )
+    }
+    if (isProject) office.saveProjectFacts(body)
+    else writeWorkspaceFacts(body)
+    noteSeen(agent, { ...standing, body })
+    const saved = isProject ? 'Project facts saved.' : 'Workspace facts saved.'
+    return {
+      text: isCutForAgents(body, layer)
+        ? `${saved} But agents are only told the first ${LONGEST_CONTEXT[layer]} characters of these ${body.trim().length}. Shorten them, so that nothing is lost on them.`
+        : saved,
+    }
   },
 })

@@ -6,6 +6,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Rhythm, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
 import { startProgress } from '../../../shared/focused/jobs/atWork'
 import { rhythmLine } from '../../../shared/focused/rhythms'
+import { chosenRhythm } from '../../../shared/focused/weekPlan'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
 import { windowMap } from '../../app/state/windowMap'
@@ -46,10 +47,6 @@ export const WeekCard = ({ week, office: { agents }, act, managerName, onChange 
   const heading = `${managerName}'s plan for this week`
   const ticked = rows.map(({ id }) => id).filter(id => !off.includes(id))
   const hireOf = ({ hireId }: WeekRow): AgentInfo | undefined => agents.find(({ id }) => id === hireId)
-  const rhythmOf = (row: WeekRow): Rhythm | undefined => {
-    const choice = choices.find(({ rowId }) => rowId === row.id)
-    return choice?.options.find(({ label }) => label === picks[choice.id])?.rhythm ?? row.rhythm
-  }
 
   const start = (): void => {
     setDone(true)
@@ -73,7 +70,7 @@ export const WeekCard = ({ week, office: { agents }, act, managerName, onChange 
               key={row.id}
               row={row}
               hire={hireOf(row)}
-              rhythm={rhythmOf(row)}
+              rhythm={chosenRhythm(row, choices, ({ id }) => picks[id])}
               ticked={ticked.includes(row.id)}
               onTick={on => choose({ off: on ? off.filter(id => id !== row.id) : [...off, row.id] })}
             />

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { useState } from 'react'
+import { isCutForAgents } from '../../../shared/agents/context'
 import { nameWithRole } from '../../../shared/agents/roleOf'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { managerName } from '../../../shared/focused/plainWords'
@@ -46,6 +47,12 @@ export const KnowsSheet = ({ office, act, business, onOpenDoc }: KnowsSheetProps
       <>
         <KnowsPart title="Business facts" empty="Nothing written down yet.">
           {businessFacts.trim() && <Markdown text={businessFacts} />}
+          {isCutForAgents(businessFacts, 'project') && (
+            <p className="muted small">
+              This is more than your team is told: they don't hear the last of it. Ask {manager} to shorten
+              it.
+            </p>
+          )}
         </KnowsPart>
         <Learned
           lessons={businessLessons}

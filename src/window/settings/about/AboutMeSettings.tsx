@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import type { Profile } from '../../../shared/agents/profile'
+import { isCutForAgents, LONG_PROFILE } from '../../../shared/agents/context'
+import { type Profile, profileLines } from '../../../shared/agents/profile'
 import { api } from '../../app/state/api'
 import { useAppAnswer } from '../../app/state/useAnswer'
 import { useView } from '../../app/view'
@@ -36,15 +37,14 @@ const AboutMe = ({ saved, save }: AboutMeSettingsProps & { readonly saved: Profi
     if (!isSaved) setProfile(now => ({ ...now, preferences }))
     return isSaved
   }
-  const storeTyped = (): void => {
-    const role = typed.role.trim()
-    void store({
-      ...(role && { role }),
-      preferences,
-      expertise: list(typed.expertise),
-      facts: lines(typed.facts),
-    })
+  const role = typed.role.trim()
+  const whole: Profile = {
+    ...(role && { role }),
+    preferences,
+    expertise: list(typed.expertise),
+    facts: lines(typed.facts),
   }
+  const storeTyped = (): void => void store(whole)
   const clear = async (): Promise<void> => {
     const question = `Clear everything in ${simple ? 'You' : 'About me'}?`
     if (!(await askFirst({ question, deed: 'Clear all', danger: true }))) return
@@ -106,6 +106,7 @@ const AboutMe = ({ saved, save }: AboutMeSettingsProps & { readonly saved: Profi
           onChange={facts => type({ facts })}
           onBlur={storeTyped}
         />
+        {isCutForAgents(profileLines(whole), 'person') && <p role="status">{LONG_PROFILE}</p>}
       </PrefGroup>
       <div>
         <Button kind="danger" onClick={() => void clear()}>

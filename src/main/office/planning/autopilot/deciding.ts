@@ -1,5 +1,6 @@
 /** Decide for me: a run answers its cards' questions itself, and sets aside what only the person may settle. */
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isCutForAgents } from '../../../../shared/agents/context'
 import { newId } from '../../../../shared/basics/newId'
 import type { BoardCard, CardInput } from '../../../../shared/board/board'
 import type { AutopilotDecision } from '../../../../shared/planning/autopilot'
@@ -175,5 +176,11 @@ export const decidingMethods = {
       `${this.projectFacts().trimEnd()}\n- ${oneLine(`${decision.question} → ${decision.answer}`)}`,
     )
     this.markDecision(decisionId, { kept: true })
+    if (isCutForAgents(this.projectFacts(), 'project')) {
+      this.tell(
+        `Your answer is saved, but the project's facts have become so long that agents aren't told the last of them. Ask ${this.managerName()} to shorten them.`,
+        'error',
+      )
+    }
   },
 }
