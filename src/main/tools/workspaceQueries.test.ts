@@ -114,6 +114,10 @@ test.each([
   ['cat .halvo/board.json > board.json', false],
   ['head /home/robin/shop/.halvo/uploads/prices.csv', false],
   ['cat .halvo/board.json && make', false],
+  ['grep -rn price /home/robin/.halvo/worktrees/shop/menu-3f9a2c/src', false],
+  ['ls /home/robin/.halvo/worktrees/shop/menu-3f9a2c', false],
+  ['cat /home/robin/.halvo/worktrees/shop/menu-3f9a2c/.halvo/board.json', true],
+  ['cat /home/robin/shop/.halvo/claims.json', false],
   ['ls /home/robin/shop', false],
   ['rm .halvo/board.json', false],
 ])('%s only reads the app’s data: %s', (line, reads) => {

@@ -49,6 +49,15 @@ test('the kept card takes what the dropped one adds, also from a single line', (
   )
 })
 
+test('a dropped card that asks for all in its title gives that', () => {
+  const [settings, invoices] = [card('Dark mode for the settings'), card('Dark mode for invoices')]
+  const also = 'Also: Dark mode for invoices'
+  expect(mergedFields(settings, invoices)).toEqual({ description: also })
+  expect(mergedFields(full, invoices)).toMatchObject({ problem: `Slow.\n\n${also}` })
+  expect(mergedFields(settings, { ...invoices, title: 'dark mode for the Settings' })).toEqual({})
+  expect(draftFromCards([settings, invoices, full]).problem).toBe(`Slow.\n\n${also}`)
+})
+
 test.each([
   ['- Loads fast, always', '1. loads FAST', '- Loads fast, always'],
   ['- Fast loads', '• Loads fast', '- Fast loads\n- Loads fast'],

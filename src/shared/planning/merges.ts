@@ -58,10 +58,10 @@ export const mergedFields = (keep: Mergeable, drop: Mergeable): Partial<Omit<Mer
   }
   const files = unique([...(keep.files ?? []), ...(drop.files ?? [])])
   const plain = !hasProblem(keep) && !hasProblem(drop)
-  const problem = plain ? '' : join(keep.problem, problemOf(drop))
+  const problem = plain ? '' : alsoAsked(join(keep.problem, problemOf(drop)), keep, [drop])
   const solution = join(keep.solution, drop.solution)
   const doneWhen = join(keep.doneWhen, drop.doneWhen)
-  const description = plain ? join(keep.description, drop.description) : ''
+  const description = plain ? alsoAsked(join(keep.description, drop.description), keep, [drop]) : ''
   return {
     ...(files.length > 0 && { files }),
     ...(problem && { problem }),
@@ -74,10 +74,12 @@ export const mergedFields = (keep: Mergeable, drop: Mergeable): Partial<Omit<Mer
 /** One card's worth of text from several, the one to keep first. */
 export const draftFromCards = (cards: readonly Mergeable[]): MergeDraft => {
   // Once any of them has a Problem, the merged description is no longer read.
-  const told = cards.some(hasProblem) ? cards.map(card => ({ ...card, problem: problemOf(card) })) : cards
+  const [first, ...others] = cards
+  const texts = cards.filter(card => card === first || !asksByTitle(card))
+  const told = texts.some(hasProblem) ? texts.map(card => ({ ...card, problem: problemOf(card) })) : texts
   const merged = told.reduce((keep, drop) => ({ ...keep, ...mergedFields(keep, drop) }))
   const { title, description, problem, solution = '', doneWhen = '' } = merged
-  return { title, problem: problem || description, solution, doneWhen }
+  return { title, problem: alsoAsked(problem || description, merged, others), solution, doneWhen }
 }
 
 /** A merged Done when, with every item of its cards that it left out added at the end. */
@@ -87,6 +89,18 @@ export const keepRequirements = (doneWhen: string, cards: readonly Pick<BoardCar
     .flatMap(card => doneWhenItems(card.doneWhen))
     .filter(item => !said.includes(bareWords(item)))
   return [doneWhen.trim(), ...unique(missing).map(item => `- ${item}`)].filter(Boolean).join('\n')
+}
+
+/** Whether all that a card asks for stands in its title. */
+const asksByTitle = ({ description, problem, solution, doneWhen }: Mergeable): boolean =>
+  ![description, problem, solution, doneWhen].some(text => text?.trim())
+
+/** A text of the kept card, with the titles of those that are dropped and have nothing else to say. */
+const alsoAsked = (text: string, keep: Mergeable, dropped: readonly Mergeable[]): string => {
+  const titles = dropped
+    .filter(card => asksByTitle(card) && bareWords(card.title) !== bareWords(keep.title))
+    .map(({ title }) => `Also: ${title.trim()}`)
+  return titles.length ? [text.trim(), ...titles].filter(Boolean).join('\n\n') : text
 }
 
 const hasProblem = ({ problem }: Mergeable): boolean => Boolean(problem?.trim())

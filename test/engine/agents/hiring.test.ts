@@ -97,6 +97,21 @@ test.each([
   expect(heard(shop)).toMatch(update)
 })
 
+test('whoever was added meanwhile isn’t hired again, and gets the cards that a kickoff has for them', async () => {
+  const { office, latest, decide } = await open({ isNew: true })
+  const members = [person('Chef'), person('Baker')]
+  const plan = { goal: 'Open', cards: members.map(({ name }) => ({ title: name, assignee: name })) }
+  const proposed = { kind: 'roster', fromId: 'lead', agent: person('Chef'), members } as const
+  office.createProposal(proposed)
+  office.createProposal({ ...proposed, plan })
+  const added = members.map(member => office.writeHire(member))
+  office.takeInChoice(added)
+  expect(office.state.proposals.map(({ status }) => status)).toEqual(['superseded', 'proposed'])
+  decide()
+  expect(latest()).toMatchObject({ status: 'approved', createdIds: [] })
+  expect(office.board.list.map(({ assignee }) => assignee)).toEqual(added)
+})
+
 test('a sub-lead gets its people, and the brief as the person left it', async () => {
   const { office, call, latest, decide, queueOf } = await open()
   await call('propose_team', { lead: person('Chef'), members: [person('Baker')], brief: 'Open on Monday.' })

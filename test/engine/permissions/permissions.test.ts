@@ -439,6 +439,24 @@ test('an agent whose program died waits for nothing any more', async () => {
   expect(opened.office.permissions.size).toBe(0)
 })
 
+test('a command that only reads in the project runs, also from a folder of its own; another one asks', async () => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const model = await scriptedModel()
+  const lead = '---\nname: Lead\norchestrator: true\ncwd: site\n---\n'
+  const project = await temporaryProject({
+    files: { '.halvo/agents/lead.md': lead, '.halvo/claims.json': '{}', 'site/a.txt': 'Text\n' },
+  })
+  const opened = await openOffice(project)
+  const [claims, other] = [`cat ${project.folder}/.halvo/claims.json`, `ls ${await temporaryFolder()}`]
+  model.replies(tool('Bash', { command: claims }), tool('Bash', { command: other }), 'Nobody else is at it.')
+  say(opened, 'Look who edits what')
+  const [request] = await asked(opened)
+  expect(request?.input).toEqual({ command: other })
+  answer(opened, request, { allow: false })
+  await idle(opened)
+})
+
 test('a reviewer asks before a command that may change something', async () => {
   const model = await scriptedModel()
   const opened = await openOffice(await temporaryProject())

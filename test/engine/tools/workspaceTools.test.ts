@@ -127,6 +127,14 @@ test('a card with a draft’s title closes that draft', async () => {
     blockedBy: ['first'],
   })
   expect(office.state.inbox.get('lead')).toEqual([expect.stringMatching(/^Ada added "Menu" to Backlog/)])
+
+  // The person may want somebody else for it than the lead did.
+  const draft = office.createTask({ agentId: 'ada', title: 'Wine list', brief: 'Write it.', size: 'small' })
+  const changed = { assignee: 'ben', difficulty: 'hard', stakes: 'high', context: 'In French.' }
+  await ada.call('board_add_card', { title: 'Wine list', ...BRIEF, ...changed, fromTaskId: draft.id })
+  const card = office.cardForTask(draft.id)
+  expect(card).toMatchObject({ assignee: 'ben', difficulty: 'hard', stakes: 'high', size: 'small' })
+  expect(card?.description).toContain('In French.')
 })
 
 test('no agent approves its own work, or moves a card from under its task', async () => {

@@ -57,7 +57,6 @@ export const hiringMethods = {
     if (kind === 'setup') this.saveDrive({ setupAt: Date.now() })
     if (isWholeSetup(proposal)) this.supersedeSetupsBefore(proposal)
     this.takeInChoice(createdIds)
-    this.supersedeHired()
     for (const id of createdIds) this.startHire(id)
     if (isWholeSetup(proposal) && !hired.length) this.planSetupSoon()
     if (plan) {

@@ -49,15 +49,15 @@ export const proposalsMethods = {
     }
   },
 
-  /** Whoever has joined by one proposal isn't offered by another any more. */
+  /** Whoever is on the team isn't offered any more. A kickoff's cards for them find them there by their name. */
   supersedeHired(this: Office): void {
     for (const proposal of this.openProposals()) {
       const { kind, plan, agent, members } = proposal
-      const offered = kind === 'specialist' ? [agent] : kind === 'roster' && !plan ? members : []
+      const offered = kind === 'specialist' ? [agent] : kind === 'roster' ? members : []
       const left = offered.filter(hire => !this.isHere(hire))
       if (left.length === offered.length) continue
       const [first] = left
-      if (first) this.saveProposal({ ...proposal, agent: first, members: left })
+      if (first ?? plan) this.saveProposal({ ...proposal, agent: first ?? agent, members: left })
       else this.supersedeProposal(proposal)
     }
   },

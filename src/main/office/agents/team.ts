@@ -49,6 +49,7 @@ export const teamMethods = {
     for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
     this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
     this.settleLeads(roster)
+    this.supersedeHired()
     if (!isOpening) {
       this.pumpSoon()
       // A card may wait for a program that its agent doesn't run on any more.

@@ -43,6 +43,8 @@ type Step = {
   readonly startsIn: string | undefined
   /** The mode that Claude Code takes it in: its helpers may have modes of their own. */
   readonly mode?: string | undefined
+  /** The place outside the turn's folder for which Claude Code asks about the step. */
+  readonly outside?: string | undefined
   /** Fires when the turn is stopped, or Claude Code no longer waits for the step. */
   readonly signal: AbortSignal
 }
@@ -99,8 +101,8 @@ export const stepChecks = (
     return { hookSpecificOutput: { hookEventName: 'PreToolUse', ...output } }
   }
 
-  const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId }) => {
-    const step = { tool, input, callId, startsIn: folders.get(callId), signal: untilStopped(signal) }
+  const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId, blockedPath: outside }) => {
+    const step = { tool, input, callId, startsIn: folders.get(callId), outside, signal: untilStopped(signal) }
     if (tool === ASK_USER_TOOL) return answerQuestions(office, agent, step)
     return (await isAllowed(office, agent, step))
       ? { behavior: 'allow', updatedInput: input }
@@ -272,11 +274,14 @@ const CHECKS: readonly Check[] = [
 
 /** Whether a step that Claude Code asks about may run. */
 const isAllowed = async (office: Office, agent: LiveAgent, step: Step): Promise<boolean> => {
-  const { tool, input } = step
+  const { tool, input, startsIn, outside } = step
   if (urlHost(tool, input)) return true // The hook has decided on the site.
   if (connectsOnline(office, agent, step)) return true
+  const scene = office.sceneOf(agent, startsIn)
   return (
-    office.goesAhead(agent, tool, input, office.sceneOf(agent, step.startsIn)) ||
+    office.goesAhead(agent, tool, input, scene) ||
+    // A card's checkout lies outside the project's folder.
+    (outside !== undefined && office.onlyReadsOwn(agent, tool, input, scene)) ||
     askPerson(office, agent, step)
   )
 }

@@ -17,7 +17,7 @@ import { destructiveReason } from '../../steps/destructiveReason'
 import { readsProtected } from '../../steps/places/protectedPaths'
 import { programReadsPrivate } from '../../steps/programReads'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
-import { type ReadVerdict, readVerdict } from '../../steps/places/readPlaces'
+import { type ReadVerdict, readVerdict, staysInOwn } from '../../steps/places/readPlaces'
 import { readTargets } from '../../steps/places/readTargets'
 import type { RiskFinding, StepScene } from '../../steps/scene'
 import { sceneForStep } from '../../steps/sceneForStep'
@@ -84,6 +84,18 @@ export const stepJudgementMethods = {
     scene: StepScene = this.sceneOf(agent),
   ): boolean {
     return this.handsOff(agent) && !this.mustAsk(agent, toolName, input, scene)
+  },
+
+  /** Whether a command only reads in the working folders, as the tools for reading may without asking. */
+  onlyReadsOwn(this: Office, agent: LiveAgent, toolName: string, input: Input, scene: StepScene): boolean {
+    const readsOwn = () =>
+      readOnlyCommand(input, scene) &&
+      judgedAs(toolName, input).every(call => staysInOwn(readTargets(...call, scene), scene))
+    return (
+      hasCommand(input) &&
+      scene.allowance.within(readsOwn, false) &&
+      !this.mustAsk(agent, toolName, input, scene)
+    )
   },
 
   /** Whether a step changes a file that decides which programs start in the project, or what agents may do. */

@@ -94,11 +94,24 @@ const boardAddCard = defineTool({
     const draft = office.draftFor({ fromTaskId, agentId: assignee, title })
     if (draft?.status === 'proposed') {
       office.cardTask(draft.id, fields.column ?? 'todo', { by })
+      // Whatever wasn't given stays as it was proposed. The card's run goes by what its task says.
+      const { difficulty, size, kind, stakes } = fields
+      const traits = {
+        ...(difficulty && { difficulty }),
+        ...(size && { size }),
+        ...(kind && { kind }),
+        ...(sensitive && { sensitive }),
+        ...(stakes && { stakes }),
+      }
+      office.updateTask(draft, traits)
       const card = office.saveCard({
         id: office.cardForTask(draft.id)?.id,
         title: title.trim() || draft.title,
         noteIds,
+        ...traits,
+        ...(assignee && { assignee }),
         ...(problem && { problem, solution, doneWhen, files, scope }),
+        ...(problem && context && { description: briefFrom({ ...fields, context }) }),
       })
       return added(card, () => ` from draft ${draft.id}; the draft is closed.`)
     }

@@ -1,4 +1,5 @@
 /** Spots shell commands that read the app's own data, for which agents have better tools. */
+import { DATA_FOLDER } from '../../../shared/app/brand'
 
 /** One simple command of a shell line: its words, and the files that its output goes to. */
 type Command = { readonly words: readonly string[]; readonly redirects: readonly string[] }
@@ -13,10 +14,16 @@ export const readsAppData = (commands: readonly Command[], dataFolders: readonly
 
 const pointsInto = (folder: string, word: string) => {
   const name = lastPart(folder)
-  // Files that the person sent along are there to be read.
-  if (word.includes(`${name}/uploads/`)) return false
-  return word.includes(`${name}/`) || word.endsWith(name) || word.includes(folder)
+  // Cards' checkouts lie below a folder of the same name. They are the agents' to work in, like any project.
+  const place = word.replace(CHECKOUT, '')
+  if (OWN_FILES.some(file => place.includes(`${name}/${file}`))) return false
+  return place.includes(`${name}/`) || place.endsWith(name) || place.includes(folder)
 }
+
+const CHECKOUT = new RegExp(`^.*\\${DATA_FOLDER}/worktrees/[^/]+/[^/]+`, 's')
+
+/** No tool shows these: what the person sent along, and what agents are told to look up. */
+const OWN_FILES = ['uploads/', 'claims.json', 'facts.md']
 
 /** The first word that sets no variable, without its folder. */
 const programOf = ({ words }: Command) => lastPart(words.find(word => !/^\w+=/.test(word)) ?? '')

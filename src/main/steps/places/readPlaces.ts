@@ -38,6 +38,10 @@ export const readVerdict = (
   return undefined
 }
 
+/** Whether all these places lie in the working folders, also by their links. */
+export const staysInOwn = (targets: readonly ReadTarget[], { places, disk }: Ground): boolean =>
+  targets.every(({ path }) => isInside(disk.followLinks(knownPart(path)), places.own, disk))
+
 /** Whether this is one of the owner's private stores, or a search through it. */
 export const refusedPlace = ({ path, whole }: ReadTarget, ground: Ground): boolean => {
   const isRefused = (way: string) =>

@@ -38,7 +38,7 @@ export const SuggestionList = ({
 }: SuggestionListProps) => {
   const pending = proposal?.status === 'proposed'
   const offersModes = useShows('permissionModes') && pending
-  const [pickOf, change] = usePicks(proposal?.id)
+  const [pickOf, change] = usePicks(proposal?.id, members)
   const delays = useEntrances(members.length)
   const everyone = [...members.keys()]
   const selected = everyone.filter(at => pickOf(at).checked)
@@ -206,14 +206,18 @@ type Picks = readonly [
 /** Outlasts the list: the chat draws a card anew when its turn ends, which may be while the person picks. */
 const picksMade = new Map<string, MemberPick>()
 
-/** What the person chose for each member of a proposal, by its position. */
-const usePicks = (proposalId: string | undefined): Picks => {
+/** What the person chose for each member of a proposal. It stays theirs when one before them has joined and is gone. */
+const usePicks = (proposalId: string | undefined, members: readonly Member[]): Picks => {
   const [picks, setPicks] = useState<ReadonlyMap<string, MemberPick>>(() => new Map(picksMade))
-  const keyOf = (at: number): string => `${proposalId} ${at}`
+  const names = members.map(({ name, role }) => JSON.stringify([name, role]))
+  const keyOf = (at: number): string => {
+    const namesakes = names.slice(0, at).filter(name => name === names[at]).length
+    return `${proposalId} ${names[at]} ${namesakes}`
+  }
   return [
     at => picks.get(keyOf(at)) ?? AS_PROPOSED,
-    (members, to) => {
-      for (const key of members.map(keyOf))
+    (changed, to) => {
+      for (const key of changed.map(keyOf))
         picksMade.set(key, { ...AS_PROPOSED, ...picksMade.get(key), ...to })
       setPicks(new Map(picksMade))
     },
