@@ -1,4 +1,5 @@
-import { existsSync, symlinkSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryProject } from '../../../test/kit/project'
@@ -29,6 +30,46 @@ test('the compiler checks the projects that a configuration only refers to, and 
   await write({ 'src/a.ts': 'export {}' })
   expect(await runQuickChecks(folder, { failed: true })).toMatchObject({ ok: true })
 })
+
+test.each(['typescript', 'typescript5'])(
+  'packages that refer to each other are checked by their sources, and nothing is left behind: %s',
+  async compiler => {
+    const config = (more: object) =>
+      JSON.stringify({
+        compilerOptions: { composite: true, outDir: 'dist', rootDir: 'src', types: [], module: 'nodenext' },
+        include: ['src'],
+        ...more,
+      })
+    const project = await temporaryProject({
+      files: {
+        '.gitignore': 'node_modules\ndist',
+        'tsconfig.json': '{ "files": [], "references": [{ "path": "./core" }, { "path": "./app" }] }',
+        'core/tsconfig.json': config({}),
+        'core/package.json': '{ "name": "@shop/core", "exports": { ".": { "types": "./dist/index.d.ts" } } }',
+        'core/src/index.ts': 'export const price = 1',
+        'app/tsconfig.json': config({ references: [{ path: '../core' }] }),
+        'app/src/byPath.ts':
+          "import { price } from '../../core/src/index.js'\nexport const a: number = price * 2",
+        'app/src/byName.ts': "import { price } from '@shop/core'\nexport const b: number = price * 2",
+      },
+    })
+    const { folder, write, git } = project
+    mkdirSync(join(folder, 'node_modules/@shop'), { recursive: true })
+    symlinkSync(join(folder, 'core'), join(folder, 'node_modules/@shop/core'))
+    const installedAt = resolve(import.meta.dirname, '../../../node_modules', compiler)
+    symlinkSync(installedAt, join(folder, 'node_modules/typescript'))
+    const check = async (): Promise<string> => (await runQuickChecks(folder, { only: ['typecheck'] })).text
+
+    expect(await check()).toMatch(/^Typecheck passed \([^)]*\)\.$/m)
+    execFileSync(process.execPath, [join(installedAt, 'bin/tsc'), '-b'], { cwd: folder })
+    await git('add', '-A')
+    await git('commit', '-qm', 'Built')
+    await write({ 'core/src/index.ts': "export const price = '1'" })
+    expect(await check()).toMatch(/: 2 errors\.\n {2}app\/src\/by\w+\.ts\(2,/)
+    expect((await git('status', '--short')).trim()).toBe('M core/src/index.ts')
+    expect(readdirSync(join(folder, 'node_modules')).toSorted()).toEqual(['@shop', 'typescript'])
+  },
+)
 
 test(
   'Playwright: a failure and its picture, a Stop in the middle, and a fix',

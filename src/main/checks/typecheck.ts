@@ -1,17 +1,22 @@
 /** The step that checks the whole project's types. */
-import { dirname, resolve } from 'node:path'
-import { isRecord, isText } from '../../shared/basics/shapes'
+import { dirname, resolve, sep } from 'node:path'
+import { isText } from '../../shared/basics/shapes'
 import { plural } from '../../shared/basics/words'
-import { textInFolder } from '../files/inFolder'
 import { runPackageProgram } from '../runtimes/packagePrograms'
 import { commandShell } from '../runtimes/platform'
 import { type CommandResult, runCommand } from '../runtimes/runShell'
-import { asArgument, relativePath } from './filePaths'
+import { asArgument } from './filePaths'
+import {
+  needsOwnConfig,
+  type PackageConfig,
+  packageConfigs,
+  TSC,
+  TSCONFIG,
+  withOwnConfig,
+} from './packageConfigs'
 import type { CheckedProject } from './project'
 import { passed, tail, type StepResult } from './stepResult'
 
-const TSC = { name: 'tsc', packages: ['typescript'] }
-const TSCONFIG = 'tsconfig.json'
 const MOST_ERRORS = 40
 
 export const typecheck = async (project: CheckedProject, signal?: AbortSignal): Promise<StepResult> => {
@@ -22,20 +27,30 @@ export const typecheck = async (project: CheckedProject, signal?: AbortSignal): 
   }
   const options = { signal, onLine }
   const commands: string[] = []
-  const runs: CommandResult[] = []
+  const runs: PackageResult[] = []
   if (project.typecheck === 'script') {
     commands.push('npm run typecheck')
     runs.push(await runCommand(folder, commandShell('npm run typecheck'), options))
   } else {
-    for (const config of await configsOf(folder, signal)) {
-      const args = ['--noEmit', ...(config === TSCONFIG ? [] : ['-p', asArgument(config)])]
+    const packages = await packageConfigs(folder, signal)
+    for (const checked of packages) {
+      const args = ['--noEmit', ...(checked.config === TSCONFIG ? [] : ['-p', asArgument(checked.config)])]
       commands.push(`npx tsc ${args.join(' ')}`)
-      runs.push(await runPackageProgram(folder, TSC, args, options))
+      runs.push(
+        needsOwnConfig(checked)
+          ? await checkPackage(folder, checked, packages, options)
+          : await runPackageProgram(folder, TSC, args, options),
+      )
     }
   }
   const command = commands.join(', ')
   const failure = runs.find(({ ok }) => !ok)
-  if (!failure) return passed('typecheck', `Typecheck passed (${command}).`)
+  if (!failure) {
+    const stale = runs.some(({ readsBuild }) => readsBuild)
+      ? " The packages weren't all checked against each other: some go by what others were last built to."
+      : ''
+    return passed('typecheck', `Typecheck passed (${command}).${stale}`)
+  }
 
   const { ok, output } = failure
   return {
@@ -47,40 +62,45 @@ export const typecheck = async (project: CheckedProject, signal?: AbortSignal): 
   }
 }
 
-/**
- * The configurations that hold a project's files. One that only refers to others checks nothing by itself, and the
- * compiler's own way to follow references writes files.
- */
-const configsOf = async (folder: string, signal: AbortSignal | undefined): Promise<readonly string[]> => {
-  const holders: string[] = []
-  const configs = new Set([TSCONFIG])
-  for (const config of configs) {
-    const { files, references } = await settingsOf(folder, config, signal)
-    const referred = (Array.isArray(references) ? references : [])
-      .flatMap((reference: unknown) => (isRecord(reference) && isText(reference.path) ? reference.path : []))
-      .map(path => resolve(folder, dirname(config), path, path.endsWith('.json') ? '' : TSCONFIG))
-    if (!referred.length || (Array.isArray(files) && files.length)) holders.push(config)
-    else for (const path of referred) configs.add(relativePath(folder, path))
-  }
-  return holders.length ? holders : [TSCONFIG]
+type PackageResult = CommandResult & {
+  /** It was checked against the last build of another package. */
+  readonly readsBuild?: boolean
 }
 
-/** What the compiler makes of a configuration, asked only where that may have references. */
-const settingsOf = async (
+/**
+ * Checks one package of several together with the sources of the others. Errors in theirs don't count: each is checked
+ * by its own options.
+ */
+const checkPackage = async (
   folder: string,
-  config: string,
-  signal: AbortSignal | undefined,
-): Promise<Readonly<Record<string, unknown>>> => {
-  if (!textInFolder(folder, config, 2 ** 20)?.includes('references')) return {}
-  const { output } = await runPackageProgram(folder, TSC, ['--showConfig', '-p', asArgument(config)], {
-    signal,
-  })
-  try {
-    const settings: unknown = JSON.parse(output)
-    return isRecord(settings) ? settings : {}
-  } catch {
-    return {} // It lists more files than are kept of an output, or it is broken, which the check will say.
+  checked: PackageConfig,
+  packages: readonly PackageConfig[],
+  { signal, onLine }: { readonly signal: AbortSignal | undefined; readonly onLine: (line: string) => void },
+): Promise<PackageResult> => {
+  const others = packages.filter(each => each !== checked)
+  const theirs = new Set(others.flatMap(({ files }) => files))
+  for (const file of checked.files) theirs.delete(file)
+  const builds = others.flatMap(({ config, options }) =>
+    [options.declarationDir, options.outDir]
+      .filter(isText)
+      .map(out => resolve(folder, dirname(config), out) + sep),
+  )
+  let [own, foreign] = [0, 0]
+  let readsBuild = false
+  const onEach = (line: string): void => {
+    const [error, file] = /^(?:(.+?)\(\d+,\d+\): )?error TS\d+/.exec(line) ?? []
+    if (error === undefined) {
+      readsBuild ||= line.endsWith('.d.ts') && builds.some(build => resolve(folder, line).startsWith(build))
+    } else if (file !== undefined && theirs.has(resolve(folder, file))) foreign += 1
+    else {
+      own += 1
+      onLine(line)
+    }
   }
+  const result = await withOwnConfig(folder, checked, packages, config =>
+    runPackageProgram(folder, TSC, ['-p', config, '--listFiles'], { signal, onLine: onEach }),
+  )
+  return { ...result, ok: result.ok || (foreign > 0 && !own), readsBuild }
 }
 
 const listOf = (errors: readonly string[]): string => {

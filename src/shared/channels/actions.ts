@@ -39,6 +39,8 @@ export type ChatAction =
       readonly clarify?: boolean
       /** It is about something else than the card that waits for the person, so it doesn't answer that one. */
       readonly newTopic?: boolean
+      /** It says how all that it lists is to be done, so the lead isn't asked to plan cards for it. */
+      readonly noPlan?: boolean
     }
   | { readonly type: 'stop'; readonly agentId: string }
   | { readonly type: 'clear'; readonly agentId: string }

@@ -110,8 +110,11 @@ test.each([
   async (view, isNew, planned) => {
     const { office } = await openBusiness({ held: true, isNew })
     setAppView(view)
-    office.sendUserMessage('lead', 'I sell bread.\nMake a flyer.\nMore bookings.')
-    expect(Boolean(office.mustGet('lead').queue[0]?.appNote)).toBe(planned)
+    const text = 'I sell bread.\nMake a flyer.\nMore bookings.'
+    office.act({ type: 'send', agentId: 'lead', text })
+    // The comments on a pull request are all to be dealt with on its branch.
+    office.act({ type: 'send', agentId: 'lead', text, newTopic: true, noPlan: true })
+    expect(office.mustGet('lead').queue.map(({ appNote }) => Boolean(appNote))).toEqual([planned, false])
   },
 )
 

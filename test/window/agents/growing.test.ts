@@ -270,6 +270,18 @@ test("the sidebar's names come one by one, and nobody bypasses permissions witho
     })
 })
 
+test('what is chosen for one of a team stays theirs when another has joined by a card of their own', async () => {
+  const proposal = { ...roster, inSidebar: true }
+  const { page, send, actions } = await openWindow({ proposals: [proposal] })
+  const { press, choose, sees } = screenOf(page)
+  await page.locator('.recommendations .check ::-p-text(Ben)').click()
+  await choose('Permissions for Ben', 'plan')
+  await sees('Add 2 specialists')
+  send({ type: 'proposal', proposal: { ...proposal, agent: person('Ben'), members: members.slice(1) } })
+  await press('Add 1 specialist')
+  await expect.poll(() => actions.at(-1)).toMatchObject({ selected: [1], modes: { 0: 'plan' } })
+})
+
 test('in the Focused view a kickoff has no modes, and can start without anybody', async () => {
   const proposal = { ...roster, members: [person('Ada')], plan: { goal: 'Open', cards: [{ title: 'Menu' }] } }
   const messages = { lead: [message({ kind: 'proposal', proposalId: 'r' })] }

@@ -10,12 +10,12 @@ import type { Office } from '../office'
 import type { Handlers } from './handlers'
 
 export const CHAT_ACTIONS: Handlers<ChatAction> = {
-  send: (office, { agentId, text, uploads = [], viaDrive, clarify, newTopic }) => {
+  send: (office, { agentId, text, uploads = [], viaDrive, clarify, newTopic, noPlan }) => {
     const said = text.trim()
     if (!said && !uploads.length) return
     const isForLookBack = agentId === office.leadId && !uploads.length && HOW_IT_GOES.test(said)
     if (isForLookBack && office.drives() && !office.autoTurnsBlocked()) return lookBack(office, said)
-    return office.sendUserMessage(agentId, said, { uploads, driver: viaDrive, clarify, newTopic })
+    return office.sendUserMessage(agentId, said, { uploads, driver: viaDrive, clarify, newTopic, noPlan })
   },
   stop: (office, { agentId }) => office.stop(agentId),
   clear: (office, { agentId }) => office.clear(agentId),

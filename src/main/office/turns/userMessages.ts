@@ -24,6 +24,8 @@ type SentAlong = {
   readonly clarify?: boolean
   /** It is about something else than what the agent's cards ask. */
   readonly newTopic?: boolean
+  /** It says itself how all that it lists is to be done. */
+  readonly noPlan?: boolean
 }
 
 /** What a message has besides its text. */
@@ -40,7 +42,7 @@ export const userMessagesMethods = {
     this: Office,
     agentId: string,
     text: string,
-    { uploads = [], driver, clarify = false, newTopic = false }: SentAlong = {},
+    { uploads = [], driver, clarify = false, newTopic = false, noPlan = false }: SentAlong = {},
   ): void {
     const agent = this.mustGet(agentId)
     if (!driver) this.seeWelcome()
@@ -64,7 +66,7 @@ export const userMessagesMethods = {
     if (text || attachments.length) {
       const sent: Sent = {
         ...(attachments.length && { attachments }),
-        ...(this.isToBePlanned(agent, text) && { appNote: LONG_REQUEST_NOTE }),
+        ...(!noPlan && this.isToBePlanned(agent, text) && { appNote: LONG_REQUEST_NOTE }),
         driver,
       }
       const prompt = this.expandMentions(text)

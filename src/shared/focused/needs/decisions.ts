@@ -151,7 +151,13 @@ export const nobodyNeed = (cards: readonly BoardCard[], manager: AgentInfo | und
       buttons: [
         {
           label: `Let your manager do ${them}`,
-          action: { type: 'send', agentId: manager.id, text: leadDoMessage(cards), newTopic: true },
+          action: {
+            type: 'send',
+            agentId: manager.id,
+            text: leadDoMessage(cards),
+            newTopic: true,
+            noPlan: true,
+          },
         },
         { label: 'Suggest a hire', action: { type: 'recommend_team', agentId: manager.id, sidebar: true } },
       ],

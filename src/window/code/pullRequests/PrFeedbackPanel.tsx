@@ -126,7 +126,7 @@ const SendRow = ({ agentId, card, feedback, onRefresh }: FeedbackProps) => {
     if (!agent || !act) return
     const text = feedbackMessage(feedback, goesBack ? undefined : checkout)
     if (goesBack) act({ type: 'card_review', id: card.id, decision: 'send_back', note: text })
-    else act({ type: 'send', agentId: agent.id, text, newTopic: true })
+    else act({ type: 'send', agentId: agent.id, text, newTopic: true, noPlan: true })
     setWasSent(true)
   }
   return (

@@ -90,7 +90,7 @@ const SendRow = ({ comments, below, branch, onSent }: SendRowProps) => {
     agents.find(({ orchestrator }) => orchestrator)
   const send = (): void => {
     if (!act || !agent) return
-    act({ type: 'send', agentId: agent.id, text: reviewMessage(told), newTopic: true })
+    act({ type: 'send', agentId: agent.id, text: reviewMessage(told), newTopic: true, noPlan: true })
     onSent()
   }
   // A message would reach its agent outside the card's checkout, where there is nothing of this work.
