@@ -1,10 +1,19 @@
 /** A first guess at the parts of a folder. Each says where it is and what gave it away, so a wrong one is easy to spot. */
 import type { ProjectPart } from '../../../shared/agents/projectParts'
 import type { DetectedPart } from '../../../shared/agents/projectProfile'
-import { grouped, unique } from '../../../shared/basics/lists'
+import { grouped, sum, unique } from '../../../shared/basics/lists'
 import { plural } from '../../../shared/basics/words'
 import { inBatches } from '../../basics/inBatches'
-import { countKinds, endingIn, folderOf, foldersAbove, isNamed, listFiles, type Listing } from './listing'
+import {
+  countKinds,
+  endingIn,
+  folderOf,
+  foldersAbove,
+  isAside,
+  isNamed,
+  listFiles,
+  type Listing,
+} from './listing'
 import {
   dependency,
   MANIFEST,
@@ -19,7 +28,8 @@ import {
 
 /** In the order found. A part is there once for each folder, with its first reason. */
 export const detectParts = async (folder: string): Promise<readonly DetectedPart[]> => {
-  const files = await listFiles(folder, 4, 8000)
+  const listing = await listFiles(folder, 4, 8000)
+  const files = listing.filter(path => !isAside(path))
   const listed = new Set(files)
   const projects = unique(files.filter(path => MANIFEST.test(path)).map(folderOf))
   const withTauri = new Set(
@@ -37,7 +47,7 @@ export const detectParts = async (folder: string): Promise<readonly DetectedPart
     ...found,
     ...partsByFile(files, found),
     ...plainSites(files, new Set(projects)),
-    ...(projects.length ? [] : contentParts(files)),
+    ...(projects.length || isMostlyCode(files) ? [] : contentParts(listing)),
   ]
   return [...grouped(all, ({ id, where }) => `${id} ${where}`).values()].flatMap(same => same.slice(0, 1))
 }
@@ -121,6 +131,13 @@ const plainSites = (files: Listing, projects: ReadonlySet<string>): readonly Det
     const isInProject = [where, ...foldersAbove(where)].some(above => above && projects.has(above))
     return part('website', pages.length >= 2 && !isInProject && `${pages.length} HTML pages`, where)
   })
+
+/** C and its like need no manifest. The texts and pictures beside code are about that. */
+const isMostlyCode = (files: Listing): boolean =>
+  files.filter(path => CODE.test(path)).length > sum(Object.values(countKinds(files)))
+
+const CODE =
+  /\.(?:[ch]|cc|[ch]pp|[cm]?[jt]sx?|py|rb|go|rs|java|kts?|swift|mm?|cs|php|scala|lua|sh|pl|zig|hs|exs?)$/
 
 /** What a folder without any code is about, by the words in its files' names. */
 const contentParts = (files: Listing): readonly DetectedPart[] => {

@@ -82,6 +82,17 @@ test.each<[Files, readonly string[]]>([
     ['website  2 HTML pages'],
   ],
   [many(12, 'blog/#.docx'), ['copy  12 documents']],
+  // A program in C, with the manual of a library that it brings along.
+  [{ ...many(20, 'src/#.c'), ...many(5, 'deps/lib/doc/#.html'), ...many(4, 'docs/#.md') }, []],
+  [
+    {
+      'pyproject.toml': '[project.scripts]',
+      ...many(3, 'tests/templates/#.html'),
+      'examples/shop/package.json': needs('react'),
+    },
+    ['library  a command-line tool'],
+  ],
+  [many(3, 'Templates/#.docx'), ['research  3 documents']],
   [
     { ...many(5, 'logo#.svg'), 'uploads/budget.csv': '' },
     ['brand  5 images and design files', 'campaigns  Campaign files', 'finance  Financial spreadsheets'],

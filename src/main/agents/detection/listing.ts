@@ -42,6 +42,12 @@ const SKIP: ReadonlySet<string> = new Set([
   'Pods',
 ])
 
+/** Whether a path lies in a folder of other people's code, or of what only shows or tests the project's own. */
+export const isAside = (path: string): boolean => ASIDE.test(path)
+
+const ASIDE =
+  /(?:^|\/)(?:deps|vendor(?:ed)?|third[-_]?party|externals?|tests?|__tests__|specs?|e2e|testdata|fixtures?|examples?|samples?|demos?|templates?)\//i
+
 export const pathIn = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name)
 
 /** Empty for the top. */

@@ -16,6 +16,14 @@ test.each([
   ['a.sql', '-- All orders\nselect 1', 'All orders'],
   ['a.html', '<!DOCTYPE html>\n<!-- The shop -->\n\n<p>', 'The shop'],
   ['a.c', '#include <stdio.h>\n', ''],
+  ['a.c', '/* Keeps the keys.\n * Copyright (c) 2009, Ann\n * All rights reserved. */', 'Keeps the keys.'],
+  [
+    'a.c',
+    '/*\n * Copyright (c) 2009, Ann\n *\n * Redistribution is permitted.\n */\n\n/* Keeps the keys. */\n\nint a;',
+    'Keeps the keys.',
+  ],
+  ['a.go', '// Copyright 2009 Ann. All rights reserved.\n// Use is governed by a licence.\n\npackage a', ''],
+  ['a.py', '# SPDX-License-Identifier: MIT\n\n# Reads licence files.\n\nimport os', 'Reads licence files.'],
   ['a.sh', `# ${'word, '.repeat(40)}`, `${'word, '.repeat(29)}word…`],
 ])('the purpose of %s with %j', (file, text, purpose) => expect(purposeOf(text, file)).toBe(purpose))
 
@@ -70,4 +78,25 @@ test('a map that is too long gets coarser: tests first, then purposes, then what
   ])
   const home = Array.from({ length: 2000 }, (_, at) => [`code/${at}/a.c`, { purpose, exports: [] }] as const)
   expect(renderMap(new Map(home))).toMatch(/alone\.\n\n## code\/\*\* \(2000 files\)\n$/)
+})
+
+test('many small projects that look alike are one line before any source loses its exports', () => {
+  const examples = Array.from({ length: 400 }, (_, at) =>
+    ['app/page.tsx', 'app/layout.tsx', `${at}.ts`].map(file => `apps/case-${at}/${file}`),
+  ).flat()
+  const sources = Array.from({ length: 150 }, (_, at) => `core/part${at % 15}/file${at}.ts`)
+  const entries = (paths: readonly string[], exports: readonly string[]) =>
+    paths.map(path => [path, { purpose: 'Does its part of the work.', exports }] as const)
+  const map = renderMap(
+    new Map([...entries(examples, ['default']), ...entries(sources, ['makePart()', 'Part'])]),
+  )
+  expect(map).toContain('## apps/** (1200 files)\n\n## core/part0\n\n- file0.ts — Does its part')
+  expect(map.match(/makePart\(\)/g)).toHaveLength(150)
+  // What 4,000 words of plain text take.
+  expect(
+    renderMap(new Map(entries(sources.concat(examples.map(path => `core/${path}x`)), ['a']))),
+  ).toHaveProperty(
+    'length',
+    expect.toSatisfy((length: number) => length <= 24_000),
+  )
 })

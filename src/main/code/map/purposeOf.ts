@@ -4,7 +4,7 @@ const PURPOSE_WORDS = 30
 /** In characters: an encoded picture in a comment is one word. */
 const LONGEST_PURPOSE = 400
 
-/** What a file is for: the first sentence of the comment at its top. Empty when it has none. */
+/** What a file is for: the first sentence of the comment at its top, after its licence. Empty when it has none. */
 export const purposeOf = (text: string, file: string): string => {
   const paragraph = firstParagraph(topComment(text, file)).join(' ').replaceAll(/\s+/g, ' ')
   const end = paragraph.search(/[.!?](?: |$)/)
@@ -29,7 +29,10 @@ const topComment = (text: string, file: string): readonly string[] => {
     .map(line => line.trim())
   let hasPreamble = false
   let inImport = false
+  /** The line after a comment that only has the licence. */
+  let inComment = 0
   for (const [at, line] of lines.entries()) {
+    if (at < inComment) continue
     if (inImport) {
       inImport = !/from\s*['"]|^\};?$/.test(line)
     } else if (PREAMBLE.some(form => form.test(line))) {
@@ -37,12 +40,39 @@ const topComment = (text: string, file: string): readonly string[] => {
       inImport = line.startsWith('import ') && line.lastIndexOf('{') > line.lastIndexOf('}')
     } else if (line) {
       const comment = commentAt(lines.slice(at), file)
-      // Right above a declaration, it speaks of that.
-      return hasPreamble && lines[at + comment.length] ? [] : comment
+      const after = at + comment.length
+      const told = withoutLicence(comment)
+      if (comment.length && !firstParagraph(told).length) {
+        inComment = after
+        hasPreamble = true
+      } else {
+        // Right above a declaration, it speaks of that.
+        return hasPreamble && lines[after] ? [] : told
+      }
     }
   }
   return []
 }
+
+/** Whose a file is says nothing of what it is for. The paragraphs after that are the licence, as far as they speak of it. */
+const withoutLicence = (comment: readonly string[]): readonly string[] => {
+  const paragraphs: string[][] = [[]]
+  for (const line of comment.map(line => line.trim())) {
+    if (!line || LICENCE_START.test(line)) paragraphs.push([])
+    paragraphs.at(-1)?.push(line)
+  }
+  let inLicence = false
+  const others = paragraphs.filter(paragraph => {
+    const text = paragraph.join(' ').trim()
+    inLicence = LICENCE_START.test(text) || (inLicence && (!text || LICENCE.test(text)))
+    return !inLicence
+  })
+  return others.flat()
+}
+
+const LICENCE_START =
+  /^(?:\(c\)|©|copyright\b|SPDX-|licen[cs]ed under|this file is (?:part of|licen[cs]ed)|permission is hereby)/i
+const LICENCE = /copyright|licen[cs]e|rights reserved|redistribut|warrant|permission|liab/i
 
 /** Where a line that begins with "#" is code or a selector. */
 const HASH_IS_CODE = /\.(?:s?css|less|html|c|h|cc|cpp|hpp|mm?|cs|swift|rs)$/

@@ -53,7 +53,7 @@ const parseFile = (file: string, text: string): FileFacts => ({
   exports: SCRIPT_FILE.test(file) ? exportsOf(text) : [],
 })
 
-const CACHE_VERSION = 1
+const CACHE_VERSION = 2
 
 type Entry = FileFacts & { readonly hash: string }
 
