@@ -81,7 +81,7 @@ export const withOwnConfig = async <Result>(
   folder: string,
   { config, files, options }: PackageConfig,
   packages: readonly PackageConfig[],
-  use: (path: string) => Promise<Result>,
+  run: (path: string) => Promise<Result>,
 ): Promise<Result> => {
   const home = resolve(folder, dirname(config))
   const others = packages.filter(other => other.config !== config)
@@ -103,7 +103,7 @@ export const withOwnConfig = async <Result>(
       path,
       JSON.stringify({ extends: resolve(folder, config), files, include: [], compilerOptions }),
     )
-    return await use(path)
+    return await run(path)
   } finally {
     await rm(place, { recursive: true, force: true })
   }

@@ -82,7 +82,7 @@ export const isCutForAgents = (text: string, layer: Layer): boolean =>
 
 /** What the person reads when that happens to their profile. */
 export const LONG_PROFILE =
-  "This is more about you than agents are told: they don't hear the last of it. Shorten it in the settings, and they hear it all."
+  'What you say about yourself is too long to be passed on whole: the end of it is left out. Make it shorter, and all of it is heard.'
 
 /** The beginning of a text that is too long, up to the end of a word. */
 const cutForAgents = (text: string, layer: Layer): string => {

@@ -110,6 +110,10 @@ test('facts reach every agent, and the person is asked once about their profile'
   expect(await suggest('role', 'baker')).toBe("It's already in their profile.")
   await suggest('facts', ' Lives in Lyon ')
   expect(office.chatOf('lead').list).toMatchObject([{ kind: 'profile_offer', value: 'Lives in Lyon' }])
+  writeProfile({ facts: ['x'.repeat(2000)] })
+  const messageId = office.chatOf('lead').list[0]?.id ?? ''
+  office.act({ type: 'profile_offer_decide', agentId: 'lead', messageId, save: true })
+  expect(team.notesOf('lead')).toEqual([expect.stringContaining('too long to be passed on whole')])
 })
 
 test('a card or a draft is shown with only what would change', async () => {

@@ -106,7 +106,7 @@ const AboutMe = ({ saved, save }: AboutMeSettingsProps & { readonly saved: Profi
           onChange={facts => type({ facts })}
           onBlur={storeTyped}
         />
-        {isCutForAgents(profileLines(whole), 'person') && <p role="status">{LONG_PROFILE}</p>}
+        {isCutForAgents(profileLines(whole), 'person') && <p>{LONG_PROFILE}</p>}
       </PrefGroup>
       <div>
         <Button kind="danger" onClick={() => void clear()}>
