@@ -47,7 +47,10 @@ export const WEEK: WeekPlan = {
       rowId: 'r1',
       text: 'How often?',
       recommended: 'Weekly',
-      options: [{ label: 'Weekly' }, { label: 'Daily', rhythm: { every: 'weekday' } }],
+      options: [
+        { label: 'Weekly', rhythm: { every: 'week' } },
+        { label: 'Daily', rhythm: { every: 'weekday' } },
+      ],
     },
   ],
 }

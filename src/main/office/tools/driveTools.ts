@@ -35,7 +35,14 @@ const row = z.object({
 const choice = z.object({
   text: z.string().describe('A short question, e.g. "How often should Content writer post?"'),
   options: z
-    .array(z.object({ label: z.string().describe('A few words'), rhythm }))
+    .array(
+      z.object({
+        label: z.string().describe('A few words'),
+        rhythm: rhythm.describe(
+          'How often the job then comes back. Where another option has one, leaving it out means just this once.',
+        ),
+      }),
+    )
     .min(2)
     .max(4),
   recommended: z.string().describe('The label you would pick'),
