@@ -4,15 +4,14 @@ import { Icon } from '../../ui/signs/Icon'
 
 type QuietFoldProps = {
   readonly label: string
-  readonly kind: 'notes' | 'report'
   readonly children: ReactNode
 }
 
 /** Something that few need to read, closed at first. */
-export const QuietFold = ({ label, kind, children }: QuietFoldProps) => {
+export const QuietFold = ({ label, children }: QuietFoldProps) => {
   const [open, setOpen] = useState(false)
   return (
-    <div className={`quiet-fold quiet-${kind}`}>
+    <div className="quiet-fold">
       <button type="button" className="fold-label" aria-expanded={open} onClick={() => setOpen(!open)}>
         <Icon name="chevron-right" size={12} />
         <span className="clip">{label}</span>

@@ -100,7 +100,7 @@ const useDrawing = (agent: AgentInfo, prefs: ChatPrefs, rules: MessageRules): Dr
   const view = useView()
   const { id, name, role, color, icon } = agent
   const { toolDisplay, rawSteps } = prefs
-  const { renderUser, renderOther, cardKeys, reportTo, filesChanged } = rules
+  const { renderUser, renderOther, cardKeys, filesChanged } = rules
   return useMemo(
     () => ({
       view,
@@ -109,7 +109,6 @@ const useDrawing = (agent: AgentInfo, prefs: ChatPrefs, rules: MessageRules): Dr
       renderUser,
       renderOther,
       cardKeys,
-      reportTo,
       filesChanged,
     }),
     [
@@ -124,7 +123,6 @@ const useDrawing = (agent: AgentInfo, prefs: ChatPrefs, rules: MessageRules): Dr
       renderUser,
       renderOther,
       cardKeys,
-      reportTo,
       filesChanged,
     ],
   )

@@ -12,8 +12,7 @@ import { FoldedWork } from './FoldedWork'
 import { LiveStatus } from './LiveStatus'
 import { useFullTime } from './MsgFoot'
 import { placeInline } from './placeInline'
-import { QuietFold } from './QuietFold'
-import { Drawn, isWorkingNotes, showsSteps, TurnItems } from './TurnItems'
+import { Drawn, showsSteps, TurnItems } from './TurnItems'
 import type { TranscriptTurn, TurnFold } from './turns'
 import { foldTurn, isBare, isTool, keptFirst, startOf } from './turns'
 
@@ -37,7 +36,8 @@ type TurnProps = {
 /** A message of the person, or the start of a run, and all that came of it. */
 export const Turn = memo(({ turn, name, drawing, now }: TurnProps) => {
   const live = now !== undefined && now.agent.status !== 'idle'
-  const fold = useMemo(() => (live ? null : foldTurn(turn)), [live, turn])
+  const opens = drawing.view === 'developer'
+  const fold = useMemo(() => (live ? null : foldTurn(turn, opens)), [live, turn, opens])
   const [wasLive, setWasLive] = useState(live)
   if (live && !wasLive) setWasLive(true)
   const { head } = turn
@@ -94,7 +94,7 @@ type FoldedTurnProps = PartProps & {
 }
 
 const FoldedTurn = ({ turn, name, drawing, fold, animate }: FoldedTurnProps) => {
-  const { cardKeys, filesChanged, reportTo, view, renderOther } = drawing
+  const { cardKeys, filesChanged, view, renderOther } = drawing
   const { cards, placed } = useMemo(() => placeInline(turn, fold, cardKeys), [turn, fold, cardKeys])
   const [open, setOpen] = useState(() => openedWork.has(name))
   const after = fold.after.filter(({ id }) => !placed.has(id))
@@ -103,19 +103,11 @@ const FoldedTurn = ({ turn, name, drawing, fold, animate }: FoldedTurnProps) => 
 
   if (view === 'simple') {
     const notes = keptFirst(after)
-    const manager = turn.head && reportTo?.(turn.head)
-    const folds = manager && fold.summary.some(reply => !isWorkingNotes(reply))
     return (
       <>
         {changes.length > 0 && <div className="turn-changes">{changes}</div>}
         <TurnItems items={notes} drawing={drawing} />
-        {folds ? (
-          <QuietFold kind="report" label={`${drawing.agent.name}'s report to ${manager}`}>
-            {summary}
-          </QuietFold>
-        ) : (
-          summary
-        )}
+        {summary}
         <TurnItems items={after.filter(message => !notes.includes(message))} drawing={drawing} />
       </>
     )

@@ -27,9 +27,10 @@ type TurnItemsProps = {
 export const showsSteps = ({ view, prefs }: Pick<Drawing, 'view' | 'prefs'>): boolean =>
   view === 'developer' && prefs.toolDisplay === 'detailed'
 
-/** Messages of a turn, in order. */
-export const TurnItems = ({ items, drawing, live = false, everyStep = false, cards }: TurnItemsProps) =>
-  segments(items).map(segment => {
+/** Messages of a turn, in order. The last reply is the answer, however it reads; only those before it may fold. */
+export const TurnItems = ({ items, drawing, live = false, everyStep = false, cards }: TurnItemsProps) => {
+  const answer = items.findLast(({ kind }) => kind === 'assistant')
+  return segments(items).map(segment => {
     if (!('kind' in segment)) {
       const [first] = segment
       if (!first || (!everyStep && !showsSteps(drawing))) return null
@@ -37,10 +38,19 @@ export const TurnItems = ({ items, drawing, live = false, everyStep = false, car
       return <StepList key={first.id} tools={segment} live={live} raw={raw} />
     }
     if (segment.kind === 'assistant') {
-      return <Reply key={segment.id} message={segment} drawing={drawing} cards={cards?.get(segment.id)} />
+      const placed = cards?.get(segment.id)
+      const folds = drawing.view === 'simple' && segment !== answer && !placed && isWorkingNotes(segment)
+      return folds ? (
+        <QuietFold key={segment.id} label="Working notes">
+          <Markdown text={segment.text} />
+        </QuietFold>
+      ) : (
+        <Reply key={segment.id} message={segment} drawing={drawing} cards={placed} />
+      )
     }
     return <Drawn key={segment.id} message={segment} draw={drawing.renderOther} />
   })
+}
 
 type DrawnProps = {
   readonly message: ChatMessage
@@ -58,7 +68,7 @@ export const Drawn = ({ message, draw }: DrawnProps) => (
 )
 
 /** A reply that is the agent's own reasoning, and no answer to anybody. */
-export const isWorkingNotes = ({ thought, text }: AssistantMessage): boolean =>
+const isWorkingNotes = ({ thought, text }: AssistantMessage): boolean =>
   thought === true || looksLikeWorkingNotes(text)
 
 type ReplyProps = {
@@ -70,13 +80,6 @@ type ReplyProps = {
 const Reply = ({ message, drawing, cards }: ReplyProps) => {
   const { id, text, at } = message
   const author = drawing.agent.name
-  if (!cards && drawing.view === 'simple' && isWorkingNotes(message)) {
-    return (
-      <QuietFold kind="notes" label="Working notes">
-        <Markdown text={text} />
-      </QuietFold>
-    )
-  }
   return (
     <div className="reply read" {...messageMarks(id, author)}>
       <WrittenAt value={at}>

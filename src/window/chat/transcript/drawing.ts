@@ -14,8 +14,6 @@ export type MessageRules = {
   readonly renderOther: (message: ChatMessage) => ReactNode
   /** The words by which a reply names a message's card; null for what is no card. */
   readonly cardKeys?: (message: ChatMessage) => readonly string[] | null
-  /** The name of the manager that a turn with such a head reports to. */
-  readonly reportTo?: (head: ChatMessage) => string | undefined
   /** How many of the project's files these turns changed. */
   readonly filesChanged?: (turnIds: readonly string[]) => number
 }

@@ -79,6 +79,8 @@ test('a turn that ends with a step has no answer, and one without steps doesn’
   expect(fold).toMatchObject({ summary: [], durationMs: 3 })
   expect(fold && workLabel(fold, 1, duration)).toBe('Worked · 1 step · 1 file changed')
   expect(foldTurn({ head: user('u'), items: [reply('a')] })).toBeNull()
+  // Where nobody can open the work, it would be lost there.
+  expect(ids(foldTurn({ items: [reply('a'), tool('s'), reply('b'), tool('t')] }, false)?.summary)).toBe('b')
 })
 
 test('an answer stays below its question, and of steps alone nothing is left', () => {

@@ -80,15 +80,19 @@ const isReply = (message: ChatMessage): message is AssistantMessage => message.k
 const isChanges = (message: ChatMessage): message is ChangesMessage => message.kind === 'changes'
 export const isTool = (message: ChatMessage): message is ToolMessage => message.kind === 'tool'
 
-/** Nothing for a turn without a tool call: there is no work to fold away. */
-export const foldTurn = (turn: TranscriptTurn): TurnFold | null => {
+/**
+ * Nothing for a turn without a tool call: there is no work to fold away. Where nobody can open the work, the last thing
+ * that the agent said is its answer, even if it went on with a step.
+ */
+export const foldTurn = (turn: TranscriptTurn, opens = true): TurnFold | null => {
   const { items } = turn
   const last = items.findLastIndex(isTool)
   const lastTool = items[last]
   if (!lastTool) return null
   const before = items.slice(0, last + 1).filter(item => !isChanges(item))
   const tail = items.slice(last + 1)
-  const summary = tail.filter(isReply)
+  const replies = tail.filter(isReply)
+  const summary = replies.length || opens ? replies : before.filter(isReply).slice(-1)
   return {
     work: before.filter(item => !kept(item)),
     summary,

@@ -30,7 +30,7 @@ export const useMessageRules = ({
 }: Chat): MessageRules & { readonly startsTurn: StartsTurn } => {
   const { folder } = useContext(OfficeContext)
   const { board, proposals, sprints, turns, worktrees } = office
-  const { id: chatId, name, orchestrator } = agent
+  const { id: chatId, name } = agent
   const busy = agent.status !== 'idle'
   const agents = useSame(office.agents, samePortraits)
   const tasks = useMemo(() => tasksById(office.tasks), [office.tasks])
@@ -68,14 +68,6 @@ export const useMessageRules = ({
     [ownTasks],
   )
   const cardKeys = useMemo(() => cardKeysOf({ tasks, board, proposals }), [tasks, board, proposals])
-  const reportTo = useMemo(
-    () =>
-      (head: ChatMessage): string | undefined => {
-        const from = head.kind === 'task' && !orchestrator ? tasks.get(head.taskId)?.fromId : undefined
-        return from === chatId ? undefined : agents.find(each => each.id === from && each.orchestrator)?.name
-      },
-    [tasks, agents, chatId, orchestrator],
-  )
   const filesChanged = useMemo(() => {
     const roots = [folder, ...Object.values(worktrees).map(({ path }) => path)]
     return (turnIds: readonly string[]): number =>
@@ -85,7 +77,7 @@ export const useMessageRules = ({
         .filter(({ path }) => inProject(path, roots)).length
   }, [folder, worktrees, turns])
 
-  return { renderUser, renderOther, startsTurn, cardKeys, reportTo, filesChanged }
+  return { renderUser, renderOther, startsTurn, cardKeys, filesChanged }
 }
 
 /** What the engine hands a lead when someone it sent to work reports back. */
