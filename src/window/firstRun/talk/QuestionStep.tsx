@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { takeLostFocus } from '../../ui/overlays/lostFocus'
@@ -24,7 +25,7 @@ const OFFERS_CHAT = 3
 export const QuestionStep = ({ question, onAnswer, chatButton }: QuestionStepProps) => {
   const [answer, setAnswer] = useState('')
   const [isSent, setSent] = useState(false)
-  const { title, hint } = splitQuestion(visibleText(question.text))
+  const { title, hint, list } = splitQuestion(visibleText(question.text))
   const send = (text: string): void => {
     if (isSent || !text.trim()) return
     setSent(true)
@@ -34,6 +35,11 @@ export const QuestionStep = ({ question, onAnswer, chatButton }: QuestionStepPro
     <>
       <div aria-live="polite">
         <Head title={title} line={hint} />
+        {list && (
+          <div className="read first-list">
+            <Markdown text={list} />
+          </div>
+        )}
       </div>
       <div className="first-fields">
         <TextArea

@@ -24,3 +24,20 @@ test.each([
 ])('%j asks %j', (reply, title, hint) =>
   expect(splitQuestion(reply)).toEqual({ title, ...(hint && { hint }) }),
 )
+
+const LIST = '1. Weekday sales\n2. Catering\n   for offices\n3. Reviews'
+
+test.each([
+  [`Welcome!\n\nWhich of these matters most?\n\n${LIST}`, 'Which of these matters most?', LIST],
+  [`Here is what I see:\n${LIST}\n\nWhich matters most?`, 'Which matters most?', LIST],
+  [
+    'Nice. Do you want:\n• more walk-ins, or\n• more regulars?',
+    'Do you want:',
+    '- more walk-ins, or\n- more regulars?',
+  ],
+  ['Two things:\n1. Who buys?\n2. And when?', 'Two things:', '1. Who buys?\n2. And when?'],
+  ['Nice to meet you.\n1. Who buys?\n2. And when?', 'Who buys? And when?', undefined],
+  ['Thanks.\n\n2. Who buys most?', 'Who buys most?', undefined],
+])('a list that is asked about stands with its question: %j', (reply, title, list) =>
+  expect(splitQuestion(reply)).toEqual({ title, ...(list && { list }) }),
+)

@@ -1,18 +1,47 @@
 /** A question as the heading of a screen: without the greeting before it, which stays in the chat. */
-export type Heading = { readonly title: string; readonly hint?: string }
+export type Heading = {
+  readonly title: string
+  readonly hint?: string
+  /** What the question is about, or its parts, as Markdown. */
+  readonly list?: string
+}
 
 export const splitQuestion = (reply: string): Heading => {
-  const text = reply.replaceAll(/\*\*|__/g, '').trim()
-  const paragraphs = text
-    .split(/[\r\n]+/)
-    .map(paragraph => paragraph.trim())
-    .filter(Boolean)
-  const paragraph = paragraphs.findLast(asks) ?? paragraphs.at(-1) ?? text
+  const plain = reply.replaceAll(/\*\*|__/g, '').replaceAll(/^(\s*)[•–](?=\s)/gm, '$1-')
+  const parts = partsOf(plain.trim())
+  const at = Math.max(parts.findLastIndex(asks), 0)
+  const [before, part = '', after] = [parts[at - 1], parts[at], parts[at + 1]]
+  if (!isList(part)) {
+    const list = [after, before].find(other => other && isList(other))
+    return { ...headingOf(part), ...(list && { list }) }
+  }
+  // Its items go on with the words before them, or say all there is to ask.
+  if (before && /:$|\?/.test(before)) return { ...headingOf(before), list: part }
+  return headingOf(part.replaceAll(MARKS, '').replaceAll(/\s*\n\s*/g, ' '))
+}
+
+const headingOf = (paragraph: string): Heading => {
   const sentences = sentencesOf(paragraph)
   const [first, last] = [sentences.findIndex(asks), sentences.findLastIndex(asks)]
-  if (first < 0) return { title: paragraph }
+  if (first < 0) return { title: paragraph.endsWith(':') ? (sentences.at(-1) ?? paragraph) : paragraph }
   const hint = sentences.slice(last + 1).join(' ')
   return { title: sentences.slice(first, last + 1).join(' '), ...(hint && { hint }) }
+}
+
+const MARKS = /^\s*(?:[-*+]|\d{1,2}[.)])\s+/gm
+
+const isList = (part: string): boolean => part.search(MARKS) === 0
+
+/** Each line is a paragraph. The items of a list stay together, with the lines that are set in under them. */
+const partsOf = (text: string): readonly string[] => {
+  const parts: string[] = []
+  for (const line of text.split(/[\r\n]+/).filter(one => one.trim())) {
+    const last = parts.at(-1)
+    if (last !== undefined && isList(last) && (isList(line) || /^\s{2}/.test(line))) {
+      parts[parts.length - 1] = `${last}\n${line.trimEnd()}`
+    } else parts.push(line.trim())
+  }
+  return parts.length ? parts : [text]
 }
 
 const asks = (text: string): boolean => text.includes('?')
