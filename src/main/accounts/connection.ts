@@ -17,6 +17,7 @@ import { setAntigravityRoot } from '../runtimes/google/profile'
 import type { Environment } from '../runtimes/installFolders'
 import { apiKey, checkApiKey, environmentKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
 import { claudeEnvironment } from './claudeEnvironment'
+import { noteSignIn } from './lastSignIn'
 
 let config: ConnectionConfig = {}
 
@@ -53,6 +54,7 @@ export const saveConfig = (next: ConnectionConfig): void => {
   // More variables may hold the key of a cloud account.
   writeJson(configFile(), next, 0o600)
   config = next
+  noteSignIn()
 }
 
 /**

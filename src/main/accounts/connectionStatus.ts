@@ -3,6 +3,7 @@ import {
   type ConnectionConfig,
   type ConnectionMethod,
   type ConnectionStatus,
+  isConnected,
   isSubscription,
   PROVIDER_LABEL,
 } from '../../shared/accounts/connection'
@@ -11,6 +12,7 @@ import { lacksKey } from './claudeProgram'
 import { claudeRow } from './services/claudeRow'
 import { isSignedOut } from './services/serviceRows'
 import { connectionMethod, getConfig, keyLoaded, requiresApiKey } from './connection'
+import { lastSignIn, noteSignIn } from './lastSignIn'
 
 /** On the person's plan it asks Claude Code, which may take a while. */
 export const connectionStatus = async (): Promise<ConnectionStatus> => {
@@ -19,7 +21,7 @@ export const connectionStatus = async (): Promise<ConnectionStatus> => {
   const config = getConfig()
   const key = method === 'apiKey' ? apiKey() : storedApiKey()
   const subscription = isSubscription(config.defaultRuntime) ? config.defaultRuntime : undefined
-  return {
+  const status: ConnectionStatus = {
     method,
     billedPerToken: method !== 'claude',
     apiKeyHint: key && mask(key),
@@ -29,7 +31,13 @@ export const connectionStatus = async (): Promise<ConnectionStatus> => {
     ...(subscription && isSignedOut(subscription) && { subscriptionLost: true }),
     ...(method === 'claude' ? await ofPlan() : method === 'apiKey' ? ofKey(key) : ofCloud(method, config)),
   }
+  // The person may have signed in outside the app.
+  if (isConnected(status) && wasConnected === false) noteSignIn()
+  wasConnected = isConnected(status)
+  return { ...status, signedInAt: lastSignIn() }
 }
+
+let wasConnected: boolean | undefined
 
 type Standing = Pick<ConnectionStatus, 'connected' | 'label' | 'detail'>
 

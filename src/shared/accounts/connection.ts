@@ -1,4 +1,5 @@
 /** The connection: how agents reach their models, and whether they can. */
+import type { Timestamp } from '../basics/timestamp'
 
 /** How Claude is reached: the person's plan, an API key, or an account with a cloud provider. */
 export type ConnectionMethod = 'claude' | 'apiKey' | 'bedrock' | 'vertex' | 'foundry' | 'anthropicAws'
@@ -95,7 +96,16 @@ export type ConnectionStatus = {
   readonly label: string
   /** The second line, such as the account's e-mail address or what is missing. */
   readonly detail?: string
+  /** When the person last signed in or changed the connection; nothing for what was so when the app started. */
+  readonly signedInAt?: Timestamp | undefined
 }
+
+/**
+ * Whether there was a new connection since a turn was refused. A sign-in that expired, or a key without credit, still
+ * counts as connected.
+ */
+export const reconnectedSince = (status: ConnectionStatus, refusedAt: Timestamp): boolean =>
+  isConnected(status) && status.signedInAt !== undefined && status.signedInAt > refusedAt
 
 /** Whether the person counts as connected: to Claude, or by the plan that agents run on instead. */
 export const isConnected = ({ connected, subscription, subscriptionLost }: ConnectionStatus): boolean =>

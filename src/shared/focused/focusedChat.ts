@@ -2,7 +2,7 @@
 import { daysAgo } from '../basics/localDay'
 import type { Timestamp } from '../basics/timestamp'
 import type { ChatMessage, TaskMessage } from '../chat/chat'
-import { isUnexplained } from '../chat/turnErrors'
+import { isUnexplained, plainTurnError } from '../chat/turnErrors'
 
 const TECHNICAL = [
   /^Switched the project to \S+ \(from [^]*?\) for “/,
@@ -66,6 +66,20 @@ export const withoutFailedJobs = (
   })
   return kept.length < messages.length ? kept : messages
 }
+
+/** Leaves out an error that the next message tells once more, as when several messages fail one after another. */
+export const withoutRepeatedErrors = (messages: readonly ChatMessage[]): readonly ChatMessage[] => {
+  const kept = messages.filter((message, at) => {
+    const error = plainErrorOf(message)
+    return error === undefined || error !== plainErrorOf(messages[at + 1])
+  })
+  return kept.length < messages.length ? kept : messages
+}
+
+const plainErrorOf = (message: ChatMessage | undefined): string | undefined =>
+  message?.kind === 'note' && message.tone === 'error' && !message.needs
+    ? plainTurnError(message.text)?.sentence
+    : undefined
 
 /** The divider before a day's first turn: "Today", "Yesterday" or "Mon, Dec 14". */
 export const dayLabel = (at: Timestamp, now: Timestamp = Date.now()): string => {

@@ -19,7 +19,7 @@ import type { ReplyRef } from '../../shared/chat/reply'
 import { SelectionReply } from './SelectionReply'
 import { StreamingText } from './transcript/StreamingText'
 import { Transcript } from './transcript/Transcript'
-import { UnansweredContext, useUnanswered } from './transcript/unanswered'
+import { RefusedContext, useRefused } from './transcript/refused'
 import { useMessageRules } from './transcript/useMessageRules'
 
 /** It knows every registry's domains, which are much to read at a start. */
@@ -99,7 +99,7 @@ const Talk = ({
   const raw = useView() === 'developer' && prefs.rawSteps === true
   const rules = useMessageRules({ agent, office, act, onOpenAgent })
   const replying = useMemo(() => ({ reply: onReply, clarify: onClarify }), [onReply, onClarify])
-  const unanswered = useUnanswered(agent.id, messages, act)
+  const refused = useRefused(agent, messages, act)
   const streaming = useMemo(
     () => <StreamingText projectId={projectId} agentId={agent.id} />,
     [projectId, agent.id],
@@ -108,9 +108,9 @@ const Talk = ({
     <ReplyContext value={replying}>
       <DevViewContext value={raw}>
         <SelectionReply root={list} />
-        <UnansweredContext value={unanswered}>
+        <RefusedContext value={refused}>
           <Transcript {...{ agent, messages, typing, streaming, prefs }} {...rules} />
-        </UnansweredContext>
+        </RefusedContext>
       </DevViewContext>
     </ReplyContext>
   )

@@ -2,7 +2,7 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { View } from '../../shared/app/view'
 import type { ChatMessage, TaskMessage } from '../../shared/chat/chat'
-import { onceEachJob, withoutFailedJobs } from '../../shared/focused/focusedChat'
+import { onceEachJob, withoutFailedJobs, withoutRepeatedErrors } from '../../shared/focused/focusedChat'
 import { isStopNote } from '../../shared/focused/plainSteps'
 import type { Task } from '../../shared/tasks/tasks'
 import type { OfficeState } from '../app/state/officeState'
@@ -21,7 +21,7 @@ export const shownMessages = (
     message.kind === 'note' && message.needs?.outcome === undefined && isStopNote(message.text)
   const once = messages.some(isTwice) ? messages.filter(message => !isTwice(message)) : messages
   const told = withoutFailedJobs(once, row => taskOf(row)?.agentId === agentId)
-  return onceEachJob(told, row => {
+  return onceEachJob(withoutRepeatedErrors(told), row => {
     const { taskId } = row
     const task = taskOf(row)
     return task?.status === 'superseded' ? undefined : (task?.title ?? taskId)

@@ -41,7 +41,7 @@ export const FirstRun = (props: FirstRunProps) => {
   const step = stepOf(run)
   const follows = step === 'brief' && viewOf(settings) === 'simple'
   const { talk, reply } =
-    follows && office && briefAt !== undefined ? shownTalk(office, briefAt, saved.about) : NO_TALK
+    follows && office && briefAt !== undefined ? shownTalk(office, briefAt, saved.about, connection) : NO_TALK
   /** What the owner decided changes the talk before the run is over, so the last screen stays. */
   const [lastTalk, setLastTalk] = useState<Talk>()
   const shown = lastTalk ?? talk
@@ -99,7 +99,7 @@ const stepOf = ({ saved, office, isNew }: Run): FirstRunStep => {
   return step === 'welcome' ? 'connect' : step
 }
 
-/** Says what the app answers in the owner's place, once to each question. */
+/** Says what the app sends in the owner's place, once after each thing that it follows. */
 const useOwnReplies = (reply: OwnReply | undefined, write: (text: string) => void): void => {
   const answered = useRef(new Set<Timestamp>())
   useEffect(() => {

@@ -2,6 +2,7 @@
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { ServiceRow } from '../../../shared/channels/connection'
 import type { SignInSession } from '../../runtimes/signIn'
+import { noteSignIn } from '../lastSignIn'
 
 /** How a sign-in ended: the person is signed in, or a sentence says why not. */
 export type SignInEnd = { readonly ok: true } | { readonly ok: false; readonly message: string }
@@ -18,7 +19,10 @@ export const endOf = async (session: SignInSession, { name, onOver, check }: End
   try {
     await session.done.finally(onOver)
     const { state, message } = await check()
-    if (state === 'connected') return { ok: true }
+    if (state === 'connected') {
+      noteSignIn()
+      return { ok: true }
+    }
     return { ok: false, message: message ?? `${name} finished, but it isn't signed in. Start sign-in again.` }
   } catch (error) {
     return { ok: false, message: messageOf(error) }

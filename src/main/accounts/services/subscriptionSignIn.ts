@@ -19,6 +19,7 @@ import { antigravityHasLogin } from '../../runtimes/google/profile'
 import type { Environment } from '../../runtimes/installFolders'
 import { type HiddenRun, runHidden } from '../../runtimes/runHidden'
 import { LOGIN_TIMEOUT_MS } from '../../runtimes/signIn'
+import { noteSignIn } from '../lastSignIn'
 
 type Login = Pick<SubscriptionStatus, 'signedIn' | 'how'>
 
@@ -59,6 +60,7 @@ export const signIn = async (runtime: string, command?: string): Promise<Subscri
   }
   const status = signInStatus(runtime, command)
   if (!status.signedIn) throw new Error("The sign-in didn't finish. Try again.")
+  noteSignIn()
   return status
 }
 

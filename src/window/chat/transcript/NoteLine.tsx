@@ -57,7 +57,7 @@ export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
     return (
       <div className="chat-note chat-note-error" {...messageMarks(id, author)}>
         <p>{plainError.sentence}</p>
-        {fix && <PlainErrorButton fix={fix} noteId={id} />}
+        {fix && <PlainErrorButton {...{ fix, note }} />}
       </div>
     )
   }
@@ -70,7 +70,7 @@ export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
       <p>
         <CardText text={said} />
       </p>
-      {fix && fix !== 'update' && <PlainErrorButton fix={fix} noteId={id} />}
+      {fix && fix !== 'update' && <PlainErrorButton {...{ fix, note }} />}
       <MsgFoot at={at} to={{ text, author, messageId: id }} />
     </div>
   )

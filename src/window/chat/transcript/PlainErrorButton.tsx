@@ -1,33 +1,33 @@
 import { use, useState } from 'react'
-import { isConnected } from '../../../shared/accounts/connection'
+import { isConnected, reconnectedSince } from '../../../shared/accounts/connection'
+import type { NoteMessage } from '../../../shared/chat/chat'
 import type { PlainError } from '../../../shared/chat/turnErrors'
 import { api } from '../../app/state/api'
 import { raise } from '../../app/appEvents'
 import { useConnection } from '../../settings/useConnection'
 import { Button } from '../../ui/buttons/Button'
-import { UnansweredContext } from './unanswered'
+import { RefusedContext } from './refused'
 
 type PlainErrorButtonProps = {
   readonly fix: NonNullable<PlainError['fix']>
-  /** The note that tells of the error. */
-  readonly noteId: string
+  /** What tells of the error. */
+  readonly note: NoteMessage
 }
 
 /** Mends what an error tells of. */
-export const PlainErrorButton = ({ fix, noteId }: PlainErrorButtonProps) =>
-  fix === 'update' ? <UpdateButton /> : <ConnectButtons {...{ fix, noteId }} />
+export const PlainErrorButton = ({ fix, note }: PlainErrorButtonProps) =>
+  fix === 'update' ? <UpdateButton /> : <ConnectButtons {...{ fix, note }} />
 
-/** Leads to the connection. Once there is one, the message that lacked it can go again. */
-const ConnectButtons = ({ fix, noteId }: PlainErrorButtonProps) => {
+/** Leads to the connection. Once there is one, what lacked it can go again. */
+const ConnectButtons = ({ fix, note }: PlainErrorButtonProps) => {
   const connection = useConnection()
-  const connected = connection !== undefined && isConnected(connection)
-  // A sign-in that just expired, or a key without credit, still counts as a connection.
-  // Only one that was made since the error needs no second look.
-  const [doubtful, setDoubtful] = useState(connected)
-  if (doubtful && !connected) setDoubtful(false)
-  const unanswered = use(UnansweredContext)
-  const sendAgain = connected && unanswered?.noteId === noteId ? unanswered.sendAgain : undefined
-  if (connected && !sendAgain && !(doubtful && fix === 'signin')) return null
+  const refused = use(RefusedContext)
+  if (!connection) return null
+  const connected = isConnected(connection)
+  const isOpen = refused?.note.id === note.id
+  const sendAgain = connected && isOpen ? refused.sendAgain : undefined
+  const leads = !connected || (isOpen && !reconnectedSince(connection, note.at))
+  if (!sendAgain && !(leads && (fix === 'signin' || !connected))) return null
   const connect = fix === 'connect' ? 'Connect your AI' : 'Sign in again'
   return (
     <div className="chat-note-actions">
@@ -35,7 +35,7 @@ const ConnectButtons = ({ fix, noteId }: PlainErrorButtonProps) => {
       <Button kind={sendAgain ? 'primary' : 'secondary'} size="small" onClick={sendAgain ?? openConnection}>
         {sendAgain ? 'Send again' : connect}
       </Button>
-      {sendAgain && doubtful && (
+      {sendAgain && leads && (
         <Button size="small" onClick={openConnection}>
           {connect}
         </Button>

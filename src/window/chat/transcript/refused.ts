@@ -1,30 +1,33 @@
-/** The person's last message, when all that came of it is an error. */
+/** What the person sent in vain: all that came of it is that there is no connection to a model. */
 import { createContext, useMemo } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import type { ChatMessage, UserMessage } from '../../../shared/chat/chat'
+import { refusedEnd } from '../../../shared/chat/refusedEnd'
+import type { ChatMessage, NoteMessage } from '../../../shared/chat/chat'
 
-type Unanswered = {
-  /** The note that stands in the place of an answer. */
-  readonly noteId: string
-  readonly sendAgain: () => void
+type Refused = {
+  /** The last note that says so. */
+  readonly note: NoteMessage
+  /** Nothing where an agent was refused in the middle of its work, or on work of its own. */
+  readonly sendAgain: (() => void) | undefined
 }
 
-export const UnansweredContext = createContext<Unanswered | undefined>(undefined)
+export const RefusedContext = createContext<Refused | undefined>(undefined)
 
-export const useUnanswered = (
-  agentId: string,
+export const useRefused = (
+  { id: agentId, status }: AgentInfo,
   messages: readonly ChatMessage[],
   act: (action: OfficeAction) => void,
-): Unanswered | undefined => {
-  const [asked, note] = messages.slice(-2)
-  const text = asked?.kind === 'user' ? textAgain(asked) : undefined
-  const noteId = note?.kind === 'note' && note.tone === 'error' ? note.id : undefined
-  return useMemo(
-    () => (text && noteId ? { noteId, sendAgain: () => act({ type: 'send', agentId, text }) } : undefined),
-    [agentId, text, noteId, act],
-  )
+): Refused | undefined => {
+  // The next message may be on its way already.
+  const isBusy = status === 'working'
+  return useMemo(() => {
+    const end = isBusy ? undefined : refusedEnd(messages)
+    if (!end) return undefined
+    const { note, texts } = end
+    const sendAgain = (): void => {
+      for (const text of texts) act({ type: 'send', agentId, text })
+    }
+    return { note, sendAgain: texts.length ? sendAgain : undefined }
+  }, [agentId, isBusy, messages, act])
 }
-
-/** Its files lie in the project already, where the agent can read them. */
-const textAgain = ({ text, attachments = [] }: UserMessage): string =>
-  [text, ...attachments.map(({ path }) => `Attached: ${path}`)].join('\n').trim()

@@ -1,9 +1,11 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { type ConnectionStatus, isConnected, readyToRun } from '../../../shared/accounts/connection'
 import { assertNever } from '../../../shared/basics/assertNever'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { api } from '../../app/state/api'
 import type { OfficeState } from '../../app/state/officeState'
+import { ConnectAIDialog } from '../../settings/connection/ConnectAIDialog'
+import { ConnectionDialog } from '../../settings/connection/ConnectionDialog'
 import { Button } from '../../ui/buttons/Button'
 import { Status } from '../../ui/signs/Dot'
 import { takeLostFocus } from '../../ui/overlays/lostFocus'
@@ -101,20 +103,38 @@ const Stuck = ({ why, onEnd }: StuckProps) => {
     // answer, the reason stays a problem of some kind.
     if (why === 'error') api.aiServices(true).catch(() => undefined)
   }, [why])
+  const isPlan = why === 'plan'
   return (
-    <div aria-live="polite">
-      <Head
-        title={STUCK_TITLE[why]}
-        line={
-          why === 'plan'
-            ? "Your manager picks up where it left off once it's connected again."
-            : `Carry on ${why === 'needs' ? 'there' : 'in the chat'}. Everything you said so far is kept.`
-        }
-      />
+    <>
+      <div aria-live="polite">
+        <Head
+          title={STUCK_TITLE[why]}
+          line={
+            isPlan
+              ? "Your manager picks up where it left off once it's connected again."
+              : `Carry on ${why === 'needs' ? 'there' : 'in the chat'}. Everything you said so far is kept.`
+          }
+        />
+      </div>
       <Actions>
-        <ChatButton kind="primary" onEnd={onEnd} />
+        {isPlan && <ConnectButton />}
+        <ChatButton kind={isPlan ? 'quiet' : 'primary'} onEnd={onEnd} />
       </Actions>
-    </div>
+    </>
+  )
+}
+
+const ConnectButton = () => {
+  const [dialog, setDialog] = useState<'plans' | 'others'>()
+  const close = (): void => setDialog(undefined)
+  return (
+    <>
+      <Button ref={takeLostFocus} kind="primary" size="large" onClick={() => setDialog('plans')}>
+        Connect your AI
+      </Button>
+      {dialog === 'plans' && <ConnectAIDialog onOtherWays={() => setDialog('others')} onClose={close} />}
+      {dialog === 'others' && <ConnectionDialog onPlans={() => setDialog('plans')} onClose={close} />}
+    </>
   )
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ConnectionStatus } from '../../../shared/accounts/connection'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Proposal } from '../../../shared/agents/proposals'
 import type { ChatMessage } from '../../../shared/chat/chat'
@@ -18,6 +19,14 @@ const lead: AgentInfo = {
   status: 'idle',
   costUsd: 0,
   defaultPermissionMode: 'default',
+}
+
+const CONNECTION: ConnectionStatus = {
+  method: 'claude',
+  billedPerToken: false,
+  keyRequired: false,
+  connected: true,
+  label: 'Max',
 }
 
 /** "me: …" is the owner's, "error: …" and "note: …" are the app's, and the rest is the manager's. */
@@ -91,4 +100,17 @@ test('the app answers what it was told, and what is one question too many, once'
   })
   expect(shownTalk(officeOf([...THREE, 'Four?']), BRIEF_AT).reply?.text).toBe(droppedReply('cap'))
   expect(shownTalk(officeOf([...THREE, 'Four?', ENOUGH, 'OK?']), BRIEF_AT).reply).toBeUndefined()
+})
+
+test('what was refused for want of a sign-in goes again after the next one, and counts once', () => {
+  const refused = 'error: OAuth token has expired'
+  const shown = (signedInAt: number | undefined, ...lines: readonly string[]) =>
+    shownTalk(officeOf(lines), BRIEF_AT, undefined, { ...CONNECTION, signedInAt })
+  expect(shown(BRIEF_AT, 'One?', 'me: 1', refused).talk).toMatchObject({ kind: 'stuck', why: 'error' })
+  expect(shown(BRIEF_AT + 9, 'error: API Error 500').talk).toMatchObject({ kind: 'stuck', why: 'error' })
+  expect(shown(BRIEF_AT + 9, 'One?', 'me: 1', refused)).toMatchObject({
+    talk: { kind: 'waiting' },
+    reply: { text: '1', to: BRIEF_AT + 3 },
+  })
+  expect(shown(BRIEF_AT + 9, 'One?', 'me: 1', refused, 'me: 1', 'Two?').talk).toMatchObject({ n: 2 })
 })

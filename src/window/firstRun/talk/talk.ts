@@ -1,8 +1,10 @@
 /** What the first run makes of the manager's chat since the owner's first brief. */
+import { type ConnectionStatus, reconnectedSince } from '../../../shared/accounts/connection'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Proposal } from '../../../shared/agents/proposals'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { ChatMessage } from '../../../shared/chat/chat'
+import { refusedEnd } from '../../../shared/chat/refusedEnd'
 import { droppedReply, dropFirstRunQuestion } from '../../../shared/focused/firstRun'
 import type { OfficeState } from '../../app/state/officeState'
 
@@ -15,7 +17,7 @@ export type Talk =
   /** It can't go on here. */
   | { readonly kind: 'stuck'; readonly why: 'error' | 'needs' | 'quiet'; readonly since: Timestamp }
 
-/** What the app says in the owner's place to a question that they needn't see. */
+/** What the app says in the owner's place. `to` is the time of what it follows, which is followed once. */
 export type OwnReply = { readonly text: string; readonly to: Timestamp }
 
 /** The brief is sent just before its time is saved. */
@@ -51,8 +53,17 @@ const talkOf = (office: OfficeState, briefAt: Timestamp): Talk => {
     return { kind: 'waiting', since, heardBack: words.some(playsBack) }
   }
   if (last.thought || !last.text.includes('?')) return { kind: 'stuck', why: 'quiet', since }
-  const n = words.filter(({ kind }) => kind === 'user').length
+  // What had to be sent again counts once.
+  const n = words.filter(({ kind }, at) => kind === 'user' && words[at + 1]?.kind !== 'user').length
   return { kind: 'question', text: last.text, n, at: last.at }
+}
+
+/** What the owner wrote last, once the manager can work again that was refused a model then. */
+const sentInVain = (office: OfficeState, connection: ConnectionStatus | undefined): OwnReply | undefined => {
+  const refused = refusedEnd(chatOf(office))
+  if (!refused?.texts.length || !connection || !reconnectedSince(connection, refused.note.at))
+    return undefined
+  return { text: refused.texts.join('\n\n'), to: refused.note.at }
 }
 
 /**
@@ -63,11 +74,14 @@ export const shownTalk = (
   office: OfficeState,
   briefAt: Timestamp,
   about?: string,
+  connection?: ConnectionStatus,
 ): { readonly talk: Talk; readonly reply?: OwnReply } => {
   const talk = talkOf(office, briefAt)
   const enough = droppedReply('cap')
   const saidEnough = wordsSince(chatOf(office), briefAt).some(({ text }) => text === enough)
   if (talk.kind === 'waiting') return { talk: { ...talk, heardBack: talk.heardBack || saidEnough } }
+  const again = talk.kind === 'stuck' && talk.why === 'error' ? sentInVain(office, connection) : undefined
+  if (again) return { talk: { kind: 'waiting', since: again.to, heardBack: false }, reply: again }
   const why = talk.kind === 'question' && dropFirstRunQuestion(talk, about)
   if (!why) return { talk }
   const { at } = talk
