@@ -1,5 +1,5 @@
 /** What the Focused view says of a finished job's check. */
-import type { BoardCard } from './board'
+import { type BoardCard, isFinishedColumn } from './board'
 import { NOT_CHECKED_NOTE, wasCancelled } from './doneNotes'
 
 type Named = readonly { readonly id: string; readonly name: string }[]
@@ -19,12 +19,19 @@ export const reviewMark = (
   return /^Done · ([^]+ wasn't sure about [^]*)$/.exec(card.doneNote ?? '')?.[1]
 }
 
+export const isBeingChecked = (card: Pick<BoardCard, 'review'> | undefined): boolean =>
+  card?.review?.verdict === 'running'
+
+/** Whether what a job made may still change: it is worked on, or being checked. */
+export const isInTheWorks = (card: Pick<BoardCard, 'column' | 'review'>): boolean =>
+  !isFinishedColumn(card.column) || isBeingChecked(card)
+
 /** Whether a finished job was never checked and can still be sent to the checker. */
 export const uncheckedDone = (card: BoardCard | undefined): card is BoardCard =>
   card?.column === 'done' &&
   card.taskId !== undefined &&
   card.review?.verdict !== 'pass' &&
-  card.review?.verdict !== 'running' &&
+  !isBeingChecked(card) &&
   card.doneNote !== NOT_CHECKED_NOTE &&
   !wasCancelled(card)
 

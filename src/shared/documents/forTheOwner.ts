@@ -1,6 +1,8 @@
 /** What a document wants of the owner: to be sent, to be read, or answers to its questions. */
 import { quoted, singleSpaced } from '../basics/words'
 import type { BoardCard } from '../board/board'
+import { cardsOf } from '../board/cardIndex'
+import { isBeingChecked, isInTheWorks } from '../board/reviewMarks'
 import type { Note } from './notes'
 
 export const DOC_KIND_LABEL = {
@@ -17,14 +19,22 @@ const STAYS_IN = /getting started|how the team is doing|operating plan|\bnote\b/
 
 export const docKind = (
   { title, body }: Pick<Note, 'title' | 'body'>,
-  card: Pick<BoardCard, 'sensitive' | 'column'> | undefined,
+  card: Pick<BoardCard, 'sensitive' | 'column' | 'review'> | undefined,
   byManager: boolean,
 ): DocKind | undefined => {
   if (card?.sensitive || (/\bdraft/i.test(title) && GOES_OUT.test(`${title} ${body.slice(0, 600)}`)))
     return 'send'
   if (!card || byManager || STAYS_IN.test(title)) return 'internal'
-  return card.column === 'review' || /for your (?:review|ok)/i.test(title) ? 'review' : undefined
+  return (card.column === 'review' && !isBeingChecked(card)) || /for your (?:review|ok)/i.test(title)
+    ? 'review'
+    : undefined
 }
+
+/** Whether the job that a document came from may still change it. Later jobs were only given it to read. */
+export const isDocInTheWorks = (
+  { cardIds, createdAt }: Pick<Note, 'cardIds' | 'createdAt'>,
+  board: readonly BoardCard[],
+): boolean => cardsOf(cardIds, board).some(card => card.createdAt <= createdAt && isInTheWorks(card))
 
 const MOST_QUESTIONS = 8
 

@@ -70,6 +70,7 @@ test.each([
   ['Menu', undefined, 'internal'],
   ['A note on the menu', { column: 'review' }, 'internal'],
   ['Menu', { column: 'review' }, 'review'],
+  ['Menu', { column: 'review', review: { verdict: 'running', by: 'qa', notes: '', at: 0 } }, undefined],
   ['Menu', { column: 'done' }, undefined],
 ] as const)('the document "%s" of %o is %s', (title, card, kind) =>
   expect(docKind({ title, body: '' }, card, false)).toBe(kind),

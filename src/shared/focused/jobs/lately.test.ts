@@ -6,7 +6,7 @@ import type { ChangelogEntry } from '../../board/changelog'
 import type { Note } from '../../documents/notes'
 import { catchUpLine, doneLately } from './lately'
 
-test('a document stands for the job that it was written in', () => {
+test('a document stands for the job that it was written in, once that was checked', () => {
   const finished = (cardId: string, minute: number, agentId = 'ada'): ChangelogEntry =>
     ({
       id: cardId,
@@ -28,13 +28,19 @@ test('a document stands for the job that it was written in', () => {
     board: [
       card('flyer', { column: 'done', taskId: 't' }),
       card('call', { column: 'done', taskId: 'u', doneNote: 'Closed' }),
+      card('checked', { column: 'review', review: { verdict: 'running', notes: '', by: 'qa', at: 0 } }),
+      card('reads it', { column: 'doing', createdAt: 2 }),
     ],
-    notes: [{ id: 'text', title: '', cardIds: ['flyer'] } as unknown as Note],
-    outputs: [wrote('text'), wrote('deleted')],
+    notes: [
+      { id: 'text', title: '', cardIds: ['flyer', 'reads it'], createdAt: 1 } as unknown as Note,
+      { id: 'menu', title: '', cardIds: ['checked'], createdAt: 1 } as unknown as Note,
+    ],
+    outputs: [wrote('text'), wrote('menu'), wrote('deleted')],
     changelog: [
       finished('flyer', 60),
       finished('call', 80),
       finished('gone', 90),
+      finished('checked', 95),
       finished('other', 200, 'ben'),
     ],
   }

@@ -6,8 +6,9 @@ import { plural } from '../../basics/words'
 import type { BoardCard } from '../../board/board'
 import { cardsById, cardsOf } from '../../board/cardIndex'
 import { wasCancelled } from '../../board/doneNotes'
-import { reviewMark, uncheckedDone } from '../../board/reviewMarks'
+import { isInTheWorks, reviewMark, uncheckedDone } from '../../board/reviewMarks'
 import type { Snapshot } from '../../channels/officeEvents'
+import { isDocInTheWorks } from '../../documents/forTheOwner'
 import type { Note } from '../../documents/notes'
 import type { Named } from '../plainWords'
 
@@ -30,12 +31,18 @@ type Done = Pick<Snapshot, 'outputs' | 'notes' | 'board'> &
 const WRITTEN_BEFORE = 30 * MINUTE
 const WRITTEN_AFTER = MINUTE
 
-/** The documents that someone wrote and the jobs that they finished, newest first. */
+/** The documents that someone wrote and the jobs that they finished, newest first, once nobody works on them. */
 export const doneLately = (office: Done, agentId: string, max = 3): readonly DoneItem[] => {
   const { outputs, notes, board, agents, changelog = [] } = office
   const done = new Map<string, DoneItem>()
-  const add = (item: Omit<DoneItem, 'mark' | 'checkable'>, cards: readonly BoardCard[]): void => {
+  const unfinished = new Set<string>()
+  const add = (
+    item: Omit<DoneItem, 'mark' | 'checkable'>,
+    cards: readonly BoardCard[],
+    inTheWorks: boolean,
+  ): void => {
     if (done.has(item.key)) return
+    if (inTheWorks) unfinished.add(item.key)
     const [mark] = cards.flatMap(card =>
       wasCancelled(card) ? 'Cancelled' : (reviewMark(card, agents) ?? []),
     )
@@ -44,8 +51,9 @@ export const doneLately = (office: Done, agentId: string, max = 3): readonly Don
 
   for (const { agentId: writer, tool, docId = '', at } of outputs) {
     const doc = writer === agentId && DOC_TOOLS.has(tool) && notesById(notes).get(docId)
-    if (doc)
-      add({ key: `doc:${docId}`, title: doc.title || 'Untitled', at, docId }, cardsOf(doc.cardIds, board))
+    if (!doc) continue
+    const item = { key: `doc:${docId}`, title: doc.title || 'Untitled', at, docId }
+    add(item, cardsOf(doc.cardIds, board), isDocInTheWorks(doc, board))
   }
   const written = Array.from(done.values(), ({ at }) => at)
   for (const { id, kind, agentId: worker, cardId, cardTitle, title, at } of changelog) {
@@ -54,9 +62,12 @@ export const doneLately = (office: Done, agentId: string, max = 3): readonly Don
     // Of a card that was deleted there is nothing to open.
     const card = cardsById(board).get(cardId)
     const job = { key: `job:${cardId ?? id}`, title: cardTitle || title || 'A job', at, cardId: card?.id }
-    add(job, card ? [card] : [])
+    add(job, card ? [card] : [], card !== undefined && isInTheWorks(card))
   }
-  return newestOf([...done.values()], max)
+  return newestOf(
+    [...done.values()].filter(({ key }) => !unfinished.has(key)),
+    max,
+  )
 }
 
 /** The same for several people. What two of them worked on is there once. */

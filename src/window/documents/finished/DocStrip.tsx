@@ -3,7 +3,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { quoted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsOf } from '../../../shared/board/cardIndex'
-import { reviewMark, uncheckedDone } from '../../../shared/board/reviewMarks'
+import { isBeingChecked, reviewMark, uncheckedDone } from '../../../shared/board/reviewMarks'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { answersMessage, DOC_KIND_LABEL, docKind, docQuestions } from '../../../shared/documents/forTheOwner'
 import type { Note } from '../../../shared/documents/notes'
@@ -63,8 +63,8 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
   const sendBack = (what: Sent['what'], note: string): void =>
     send(what, id => ({ type: 'card_review', id, decision: 'send_back', note }))
 
-  const isChecked =
-    latest?.what === 'check' || (card?.column === 'done' && card.review?.verdict === 'running')
+  // For the check the engine takes the job out of Done.
+  const isChecked = latest?.what === 'check' || isBeingChecked(card)
   const wasSent = <p className="muted">{`Sent to ${name}. The job is open again.`}</p>
   return (
     <section className="doc-strip" aria-label="About this document">

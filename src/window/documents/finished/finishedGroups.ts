@@ -1,7 +1,8 @@
 /** What the team has written for the owner, by the team of who wrote it. */
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { cardsById, cardsOf } from '../../../shared/board/cardIndex'
-import { reviewMark } from '../../../shared/board/reviewMarks'
+import { isBeingChecked, reviewMark } from '../../../shared/board/reviewMarks'
+import { isDocInTheWorks } from '../../../shared/documents/forTheOwner'
 import type { Note } from '../../../shared/documents/notes'
 import type { OfficeState } from '../../app/state/officeState'
 import { officeNeeds } from '../../focused/needs/officeNeeds'
@@ -36,13 +37,14 @@ export const finishedGroups = (
   const groups = new Map<string, FinishedRow[]>()
   for (const doc of docs.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
     const needs = waiting(doc)
-    if (filter !== 'all' && needs !== (filter === 'needs')) continue
+    if (filter === 'needs' && !needs) continue
+    if (filter === 'ready' && (needs || isDocInTheWorks(doc, office.board))) continue
     const author = authorOf(doc, office.agents)
     const team = teamOf(doc, author, office)
     const words = [doc.title, doc.body, author?.name, team].join(' ')
     if (sought && !words.toLowerCase().includes(sought)) continue
-    const [checked] = cardsOf(doc.cardIds, office.board).flatMap(
-      card => reviewMark(card, office.agents) ?? [],
+    const [checked] = cardsOf(doc.cardIds, office.board).flatMap(card =>
+      isBeingChecked(card) ? 'Being checked' : (reviewMark(card, office.agents) ?? []),
     )
     const rows = groups.get(team) ?? []
     rows.push({ doc, author, checked, needs })
