@@ -118,9 +118,13 @@ type BundledWork = { readonly id: string; readonly title: string; readonly brief
 
 /** The brief of a task that does several cards. */
 export const bundleBrief = (cards: readonly BundledWork[]): string =>
+  cards.map(({ title, brief }) => `## ${title}\n\n${brief.trim()}`).join('\n\n')
+
+/** What an agent is told of the cards in such a brief. */
+export const bundleRules = (cards: readonly Pick<BundledWork, 'id' | 'title'>[]): string =>
   [
     `This task covers ${cards.length} small cards on the same files. They run together in one session so the files are read once. Do all of them.`,
-    ...cards.map(({ id, title, brief }) => `## Card ${id}: ${title}\n\n${brief.trim()}`),
+    cards.map(({ id, title }) => `- Card ${id}: ${title}`).join('\n'),
     'At the end of your report, add one line per card, exactly: "<card id>: <what you did, in one line>".',
   ].join('\n\n')
 

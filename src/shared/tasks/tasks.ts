@@ -41,8 +41,10 @@ export type Task = BriefSections &
     /** Who proposed or handed out the work; the lead when absent. */
     readonly fromId?: string
     readonly title: string
-    /** What the agent is given, in Markdown. */
+    /** What the agent is given, in Markdown. The person reads it too. */
     readonly brief: string
+    /** What only the agent is told with it. */
+    readonly forAgent?: string
     /** Cards, or drafts by their task's id, that must be done first. */
     readonly after?: readonly string[]
     /** The choice its proposer suggests to the person. */

@@ -70,9 +70,9 @@ test('a write is held only for another agent’s card, in the folder that they s
     })
 
   // Whatever else changes there meanwhile keeps git from giving a whole stash back.
-  expect(office.briefFor(team.cardOf('a'), [])).toContain('git stash push -- <files>')
+  expect(office.briefFor(team.cardOf('a'), []).forAgent).toContain('git stash push -- <files>')
   team.set({ isolation: 'worktree' })
   expect(inFolder.some(held)).toBe(false)
-  expect(office.briefFor(team.cardOf('a'), [])).not.toContain('git stash')
-  expect(office.briefFor(team.cardOf('a'), [])).toContain(join(office.dataDir, 'claims.json'))
+  expect(office.briefFor(team.cardOf('a'), []).forAgent).not.toContain('git stash')
+  expect(office.briefFor(team.cardOf('a'), []).forAgent).toContain(join(office.dataDir, 'claims.json'))
 })

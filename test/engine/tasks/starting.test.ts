@@ -32,10 +32,10 @@ test('a card handed to an agent starts once, with all that is known of it', asyn
   office.delegateCard('c', 'lead')
   expect(found()).toMatchObject({ column: 'doing', assignee: 'lead', files: ['a.md'] })
   const brief = taskOf()?.brief ?? ''
-  expect(brief).toMatch(
-    /^The menu\n\n## Done when\n\nIt is up\n\n## Note: Prices\n\nSoup: 5\n\n.*\n\n- Asked: Fish\?/,
-  )
+  // The person reads the brief too, and none of what is for agents only.
+  expect(brief).toBe('The menu\n\n## Done when\n\nIt is up\n\n## Note: Prices\n\nSoup: 5')
   await vi.waitFor(() => expect(queued()).toEqual([expect.stringContaining(brief)]))
+  expect(queued()[0]).toMatch(/Other cards may run beside this one.*\n\n.*\n- Asked: Fish\?/)
 
   // An edit leaves the rest of the brief alone.
   office.saveCard({ id: 'c', description: 'The $& menu' })
@@ -128,7 +128,7 @@ test('cards that run in another one’s task are done with it, or go back to run
     expect(found('d')).toMatchObject({ column: 'doing', bundledWith: 'c' })
   }
   bundle()
-  expect(taskOf()?.brief).toContain('## Card d: d')
+  expect(taskOf()?.brief).toContain('## d\n\n')
   office.settleBundle(found() ?? card('c'), true, 'All done.\n- `d`: Painted it.')
   expect(found('d')).toMatchObject({ column: 'done', doneNote: 'Done · ran with “c”: Painted it.' })
   bundle()

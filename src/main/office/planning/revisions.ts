@@ -19,6 +19,7 @@ import { revisionHandoff } from '../../../shared/tasks/handoffPrompts'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isFinished } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
+import { cardText } from '../tasks/cardBriefs'
 
 type Change = Omit<CardRevision, 'at'>
 
@@ -157,7 +158,8 @@ export const revisionsMethods = {
       agentId,
       fromId: this.leadId,
       title,
-      brief: handoff,
+      brief: cardText(card),
+      forAgent: handoff,
       status: 'proposed',
       freshSession: true,
       createdAt: now,

@@ -107,14 +107,15 @@ export const escalationMethods = {
   stuckHandoff(
     this: Office,
     { title }: BoardCard,
-    { id, agentId, brief, checks }: Task,
+    task: Task,
     { reason, question }: Park,
     move: Record<'from' | 'to' | 'reason', string>,
   ): string {
+    const { id, agentId, checks } = task
     return escalationHandoff({
       ...move,
       title,
-      brief,
+      brief: this.fullBrief(task),
       question,
       changedFiles: this.changedBy(id) ?? [],
       checks: reason === 'checks' ? checks : undefined,

@@ -1,5 +1,6 @@
 /** How a card on the board becomes an agent's work: it is dropped into Doing, started, or handed to someone. */
 import { newId } from '../../../shared/basics/newId'
+import { paragraphs } from '../../../shared/basics/words'
 import {
   type BoardCard,
   type BoardColumn,
@@ -9,7 +10,7 @@ import {
 } from '../../../shared/board/board'
 import { isThin } from '../../../shared/board/fleshOut'
 import { awaitingPerson } from '../../../shared/board/people'
-import { bundleBrief } from '../../../shared/planning/bundles'
+import { bundleBrief, bundleRules } from '../../../shared/planning/bundles'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { isFinished, STALE } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
@@ -158,7 +159,7 @@ export const startingMethods = {
       agentId,
       fromId: this.leadId,
       title: card.title,
-      brief: this.briefFor(card, riders),
+      ...this.briefFor(card, riders),
       status: 'proposed',
       createdAt: now,
       updatedAt: now,
@@ -205,27 +206,26 @@ export const startingMethods = {
     })
   },
 
-  /** All that an agent has to know of a card. */
-  briefFor(this: Office, card: BoardCard, riders: readonly BoardCard[]): string {
-    const { noteIds, ownerAnswers = [], earlierRun, files } = card
+  /** All that an agent has to know of a card, apart from what the person has answered on it. */
+  briefFor(this: Office, card: BoardCard, riders: readonly BoardCard[]): Pick<Task, 'brief' | 'forAgent'> {
+    const { noteIds, earlierRun, files = [] } = card
     const bundle = [card, ...riders].map(each => ({ id: each.id, title: each.title, brief: cardText(each) }))
-    const answers = ownerAnswers.map(({ question, answer }) => `- Asked: ${question}\n  Answer: ${answer}`)
-    return [
-      riders.length ? bundleBrief(bundle) : cardText(card),
-      ...this.teamNotes
-        .filter(({ id }) => noteIds.includes(id))
-        .map(({ title, body }) => `## Note: ${title}\n\n${body}`),
-      answers.length &&
-        `## What the owner already told you on this job\n\n${answers.join('\n')}\nThese are answered: use them, and don't ask any of them again.`,
+    const notes = this.teamNotes
+      .filter(({ id }) => noteIds.includes(id))
+      .map(({ title, body }) => `## Note: ${title}\n\n${body}`)
+    const forAgent = paragraphs(
+      riders.length > 0 && bundleRules(bundle),
       earlierRun,
-      files?.length &&
+      files.length > 0 &&
         `Other cards may run beside this one. What each is editing is in ${this.claimsFileFor(card)}. Stay within this card's Touches where you can.`,
       this.stashAdvice(card),
       this.isInRun(card.id) &&
         'This card runs on Autopilot, so nobody approves each step. If you take a different approach than the brief, start a line of your report with "Approach changed:" and say how.',
-    ]
-      .filter(Boolean)
-      .join('\n\n')
+    )
+    return {
+      brief: paragraphs(riders.length ? bundleBrief(bundle) : cardText(card), ...notes),
+      ...(forAgent && { forAgent }),
+    }
   },
 
   /** Whether an agent of the team works on a card, and not a person or nobody. */

@@ -1,18 +1,27 @@
 /** How a task's brief reaches the agent that works on it. */
+import { paragraphs } from '../../../shared/basics/words'
+import { ownerAnswersText } from '../../../shared/tasks/ownerAnswers'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 import type { TurnInput } from './claude/turnInput'
 
 export const briefingMethods = {
+  /** All that an agent has to know of a task. */
+  fullBrief(this: Office, { id, brief, forAgent }: Task): string {
+    const card = this.cardForTask(id)
+    return paragraphs(brief, forAgent, card && ownerAnswersText(card))
+  },
+
   /** What an agent is told when it gets a task. */
-  firstPrompt(this: Office, { id, fromId = '', title, brief, added }: Task): string {
+  firstPrompt(this: Office, task: Task): string {
+    const { id, fromId = '', title, added } = task
     const from = this.agents.get(fromId)?.info.name ?? 'the lead'
     const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
     const place =
       checkout &&
       `You're working in this card's own checkout, ${checkout.path}, on branch ${checkout.branch}. Stay on that branch and don't push; the user lands it when it's reviewed.`
-    return [`New task from ${from}: ${title}`, brief, addedText(added), place].filter(Boolean).join('\n\n')
+    return paragraphs(`New task from ${from}: ${title}`, this.fullBrief(task), addedText(added), place)
   },
 
   /**

@@ -12,7 +12,6 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import { andList, isAre } from '../../../shared/basics/words'
 import { sizeOfDifficulty } from '../../../shared/board/jobs'
 import { planHandoff } from '../../../shared/tasks/handoffPrompts'
-import { ownerAnswersText } from '../../../shared/tasks/ownerAnswers'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { PlansChange } from '../../accounts/plans'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
@@ -201,14 +200,18 @@ export const routingMethods = {
 
   /** The job goes on on another plan: its agent there is told what there is to know, and the chat says so. */
   moveJob(this: Office, agent: LiveAgent, task: Task, item: QueueItem, to: string): void {
-    const { plan: from = CLAUDE, planExclude = [], title, brief } = task
+    const { plan: from = CLAUDE, planExclude = [], title } = task
     const isConnected = this.planStatesNow().some(({ runtime }) => runtime === from)
     const card = this.cardForTask(task.id)
     const lastReply = this.lastReply(task.agentId)
     const changedFiles = this.changedBy(task.id) ?? []
-    const handoff = planHandoff({ title: card?.title ?? title, brief, changedFiles, lastReply })
-    const known = card ? ownerAnswersText(card) : ''
-    const prompt = [handoff, known, addedText(task.added), item.prompt].filter(Boolean).join('\n\n')
+    const handoff = planHandoff({
+      title: card?.title ?? title,
+      brief: this.fullBrief(task),
+      changedFiles,
+      lastReply,
+    })
+    const prompt = [handoff, addedText(task.added), item.prompt].filter(Boolean).join('\n\n')
     this.changeItem(agent, item, { prompt, fresh: true })
     this.updateTask(task, {
       // One that the person disconnected may take the task again some day.

@@ -118,7 +118,7 @@ export const waitsMethods = {
     const prompt = [
       `${names} ${isAre(done)} done. Pick up where you left off on “${title}”.`,
       ...done.map(other => this.handoffFor(other)),
-      ...(isCold ? [freshSessionLine(this.changedBy(task.id)), 'The brief:', task.brief] : []),
+      ...(isCold ? [freshSessionLine(this.changedBy(task.id)), 'The brief:', this.fullBrief(task)] : []),
     ]
     this.endWait(card, task, prompt.join('\n\n'))
   },

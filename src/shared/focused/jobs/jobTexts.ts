@@ -12,12 +12,16 @@ import { plainWords } from '../plainWords'
 const LONGEST_SENTENCE = 220
 const LONGEST_PREVIEW = 160
 const HEADING = /^#{1,6}\s/
+const HEADINGS = /^#{1,6}\s.*$/gm
+/** It ends without a full stop too, but not at the colon before a list. */
+const FIRST_PARAGRAPH = /^\s*(\S[^]*?)(?:(?<!:[ \t]*)\n[ \t]*\n|$)/
 
 /** The first plain sentence of a brief. */
 export const briefSentence = (brief = ''): string | undefined => {
-  const text = brief
+  const [, paragraph = ''] = FIRST_PARAGRAPH.exec(brief.replaceAll(HEADINGS, '\n')) ?? []
+  const text = paragraph
     .split('\n')
-    .map(line => (HEADING.test(line) ? '' : line.replace(/^\s*[-*] /, '').trim()))
+    .map(line => line.replace(/^\s*[-*] /, '').trim())
     .filter(Boolean)
     .join(' ')
     .replaceAll(/[*_`]+/g, '')

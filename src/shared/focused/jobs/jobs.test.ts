@@ -135,6 +135,8 @@ test("a job's progress is told oldest first", () => {
 test.each([
   ['## Problem\n\n- The **menu** v1.2 is old. Fix it.', 'The menu v1.2 is old.'],
   ['# Only\n## headings', undefined],
+  ['Write the window\nposter\n\nSee the notes.', 'Write the window poster'],
+  ['Bake:\n\n- rye\n- wheat\n## Done when\nAll is sold.', 'Bake: rye wheat'],
   ['word '.repeat(60), `${'word '.repeat(42)}word…`],
 ])('the first sentence of %j', (brief, sentence) => expect(briefSentence(brief)).toBe(sentence))
 
