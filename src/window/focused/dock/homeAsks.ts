@@ -4,6 +4,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { plainTurnError } from '../../../shared/chat/turnErrors'
+import { technicalNote } from '../../../shared/focused/focusedChat'
 import { managerIn } from '../../../shared/focused/plainWords'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
@@ -28,10 +29,18 @@ export const askFromHome = (
 ): void => {
   const manager = managerIn(office.agents)
   if (!manager) return
-  homeAsks.set(projectId, { text, at: Date.now(), before: officeNeeds(office).items.map(({ id }) => id) })
+  followAsk(projectId, office, text)
   act({ type: 'send', agentId: manager.id, text, newTopic })
+}
+
+/** Shows on the home what comes of something that the manager is asked, in the words that the owner pressed or wrote. */
+export const followAsk = (projectId: string, office: OfficeState, text: string): void => {
+  homeAsks.set(projectId, { text, at: Date.now(), before: officeNeeds(office).items.map(({ id }) => id) })
   raise('app:home-ask', projectId)
 }
+
+/** Whether an action has an agent answer in its chat. */
+export const isAsked = ({ type }: OfficeAction): boolean => type === 'send' || type === 'recommend_team'
 
 export const hireLeadAsk = (team: string): string =>
   `Does it make sense to hire someone for ${team} yet? Tell me honestly, and why.`
@@ -56,7 +65,8 @@ export const outcomeOf = (
   isFresh: boolean,
   hadReply: boolean,
 ): Outcome => {
-  const decides = officeNeeds(office).items.some(
+  const needs = officeNeeds(office).items
+  const decides = needs.some(
     ({ id, kind, ask: question }) =>
       !ask.before.includes(id) &&
       (kind === 'setup' || kind === 'plan' || (manager && question?.agentId === manager.id)),
@@ -69,9 +79,15 @@ export const outcomeOf = (
   }
   if (manager?.status === 'working' && !hadReply) return { kind: 'waiting' }
   if (word) return word
+  // Whom it suggests stands among what needs the owner, with why.
+  if (needs.some(({ id, kind }) => kind === 'team' && !ask.before.includes(id))) {
+    return { kind: 'decision', said: undefined }
+  }
   if (isFresh) return { kind: 'waiting' }
   // A look-back, say, is only noted in the chat.
-  const note = news.findLast(message => message.kind === 'note' && message.tone === 'info')
+  const note = news.findLast(
+    message => message.kind === 'note' && message.tone === 'info' && !technicalNote(message),
+  )
   return note?.kind === 'note' ? { kind: 'reply', text: note.text } : { kind: 'silence' }
 }
 

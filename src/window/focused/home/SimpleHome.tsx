@@ -11,7 +11,7 @@ import { StopPlan } from '../cards/StopPlan'
 import { WeekCard } from '../cards/WeekCard'
 import type { AskDockHandle } from '../dock/AskDock'
 import { AskDock } from '../dock/AskDock'
-import { hireLeadAsk } from '../dock/homeAsks'
+import { followAsk, hireLeadAsk } from '../dock/homeAsks'
 import type { NeedHost } from '../needs/NeedRow'
 import { needsCount } from '../needs/officeNeeds'
 import { isDoneForToday, statusLook, type StatusTone } from '../people/status'
@@ -24,7 +24,8 @@ type SimpleHomeProps = NeedHost & { readonly project: Project; readonly office: 
 
 /** The main page of a business: what needs the owner, who works on what, and what the manager suggests. */
 export const SimpleHome = ({ project, office, ...given }: SimpleHomeProps) => {
-  const host = useHost(given)
+  const onAsked = useStable((label: string) => followAsk(project.id, office, label))
+  const host = useHost({ ...given, onAsk: onAsked })
   const dock = useRef<AskDockHandle>(null)
   const onHire = useStable((team: string) => dock.current?.ask(hireLeadAsk(team)))
   const onAsk = useStable((team: string) => dock.current?.draft(`About ${team}: `))
@@ -111,6 +112,7 @@ const isTeammateAtWork = ({ board, tasks, myReviews }: OfficeState): boolean =>
 const useHost = ({
   act,
   onTalk,
+  onAsk,
   onOpenAgent,
   onConnection,
   onOpenDoc,
@@ -118,6 +120,6 @@ const useHost = ({
   onSettings,
 }: NeedHost): NeedHost =>
   useMemo(
-    () => ({ act, onTalk, onOpenAgent, onConnection, onOpenDoc, onOpenBoard, onSettings }),
-    [act, onTalk, onOpenAgent, onConnection, onOpenDoc, onOpenBoard, onSettings],
+    () => ({ act, onTalk, onAsk, onOpenAgent, onConnection, onOpenDoc, onOpenBoard, onSettings }),
+    [act, onTalk, onAsk, onOpenAgent, onConnection, onOpenDoc, onOpenBoard, onSettings],
   )

@@ -24,6 +24,7 @@ import type { ButtonKind } from '../../ui/buttons/Button'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import { HireDuties } from '../cards/HireDuties'
+import { isAsked } from '../dock/homeAsks'
 import { ReplyBox } from '../jobs/ReplyBox'
 import { StuckStory } from '../jobs/StuckStory'
 import { useReply } from '../jobs/useReply'
@@ -35,6 +36,8 @@ export type NeedHost = {
   readonly act: (action: OfficeAction) => void
   /** Opens the manager's chat with a line to begin with. */
   readonly onTalk: (draft: string) => void
+  /** The owner presses what the manager answers in its chat. */
+  readonly onAsk?: ((label: string) => void) | undefined
   readonly onOpenAgent: (id: string) => void
   readonly onConnection: () => void
   readonly onOpenDoc?: ((id: string) => void) | undefined
@@ -100,8 +103,13 @@ const Row = memo(({ item, facts, host }: RowProps) => {
   const sendBack = (note: string): void => {
     if (cardId) send({ type: 'card_review', id: cardId, decision: 'send_back', note })
   }
-  const pressOf = ({ action, open, talk }: NeedButton): (() => void) | undefined => {
-    if (action) return () => send(action)
+  const pressOf = ({ label, action, open, talk }: NeedButton): (() => void) | undefined => {
+    if (action) {
+      return () => {
+        if (isAsked(action)) host.onAsk?.(label)
+        send(action)
+      }
+    }
     if (open) return places[open]
     if (talk) return () => host.onTalk(`About ${quoted(title)}: `)
     return isWriting ? () => sendBack(text.trim()) : () => setWriting(true)
