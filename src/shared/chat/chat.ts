@@ -76,6 +76,8 @@ export type NoteMessage = MessageOf<'note'> & {
   readonly endsTurn?: true
   /** The note asks the person about this task; the outcome says, in a few words, how it was settled. */
   readonly needs?: { readonly taskId: string; readonly outcome?: string }
+  /** It tells of branches or runs, for those who write code. The Focused view shows the jobs themselves instead. */
+  readonly technical?: true
   /** Stays in view when the window folds a turn's steps away. */
   readonly keep?: true
   /** The lesson this note records. */

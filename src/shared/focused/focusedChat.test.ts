@@ -7,6 +7,7 @@ import {
   looksLikeWorkingNotes,
   onceEachJob,
   plainParkText,
+  plainProblem,
   technicalNote,
   withoutFailedJobs,
 } from './focusedChat'
@@ -39,12 +40,17 @@ test.each([
 })
 
 test('notes about branches and earlier runs are technical', () => {
-  expect(technicalNote('Switched the project to dev (from main) for “A card”.')).toBe(true)
-  expect(technicalNote("“A” runs on x: the project has uncommitted changes, so it didn't switch to y.")).toBe(
+  const isTechnical = (text: string, rest?: object) => technicalNote({ kind: 'note', text, ...rest })
+  expect(isTechnical('Switched the project to dev (from main) for “A card”.')).toBe(true)
+  expect(isTechnical("“A” runs on x: the project has uncommitted changes, so it didn't switch to y.")).toBe(
     true,
   )
-  expect(technicalNote('Closed the earlier run of “A”: the card was started again.')).toBe(true)
-  expect(technicalNote('Switched to Opus.')).toBe(false)
+  expect(isTechnical('Closed the earlier run of “A”: the card was started again.')).toBe(true)
+  expect(isTechnical('Switched to Opus.')).toBe(false)
+  expect(isTechnical('Merged “A” into dev.', { technical: true })).toBe(true)
+  expect(plainProblem("Couldn't undo “New branch”: its branch is in use.")).toBe(
+    "Couldn't undo “New branch”: its copy is in use.",
+  )
   expect(plainParkText('Wanted to use Bash, and nobody answered for 10 minutes. Go on?')).toBe(
     'Stopped waiting for an answer: nobody answered for 10 minutes. Go on?',
   )

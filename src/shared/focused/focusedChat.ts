@@ -1,17 +1,27 @@
 /** How the Focused view words and thins what stands in a chat. */
 import { daysAgo } from '../basics/localDay'
 import type { Timestamp } from '../basics/timestamp'
-import type { ChatMessage, TaskMessage } from '../chat/chat'
+import type { ChatMessage, NoteMessage, TaskMessage } from '../chat/chat'
 import { isUnexplained, plainTurnError } from '../chat/turnErrors'
+import { plainWords } from './plainWords'
 
+/** Notes from before they were marked. */
 const TECHNICAL = [
   /^Switched the project to \S+ \(from [^]*?\) for “/,
   /^“[^]*?” runs on \S+: the project has uncommitted changes, so it didn't switch to /,
   /^Closed the earlier run of “[^]*?”: the card was /,
 ]
 
-/** Whether a note only tells which branch the project is on, or that an earlier run was closed. */
-export const technicalNote = (text: string): boolean => TECHNICAL.some(shape => shape.test(text))
+/** Whether a note only tells how branches and runs get on. */
+export const technicalNote = ({ text, technical, tone, needs }: Omit<NoteMessage, 'id' | 'at'>): boolean =>
+  technical === true || (tone !== 'error' && !needs && TECHNICAL.some(shape => shape.test(text)))
+
+/** What went wrong, in an owner's words. Titles stay as they are. */
+export const plainProblem = (text: string): string =>
+  text
+    .split(/(“[^“”]*”)/)
+    .map((part, at) => (at % 2 ? part : plainWords(part)))
+    .join('')
 
 /** A note about a step that nobody allowed, without the tool's name. */
 export const plainParkText = (text: string): string =>

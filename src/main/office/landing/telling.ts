@@ -3,7 +3,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { Office } from '../office'
 
 export const tellLead = (office: Office, tone: 'info' | 'error', text: string): void =>
-  office.tell(text, tone)
+  office.tellTechnical(text, tone)
 
 /** A note that stays open, with the card's ways out, until the card has moved on. */
 export const tellNeed = (office: Office, { taskId }: BoardCard, text: string): void =>
@@ -11,6 +11,8 @@ export const tellNeed = (office: Office, { taskId }: BoardCard, text: string): v
     kind: 'note',
     tone: 'error',
     text,
+    // An owner finds it among what needs them.
+    technical: true,
     needs: taskId ? { taskId } : undefined,
   })
 

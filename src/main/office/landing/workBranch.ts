@@ -9,6 +9,7 @@ import {
   sharedStartPlan,
 } from '../../../shared/git/workBranch'
 import type { Task } from '../../../shared/tasks/tasks'
+import { appView } from '../../basics/appView'
 import { checkoutBranch, ensureWorkBranch, switchWithChanges } from '../../git/branches'
 import { catchUp } from '../../git/catchUp'
 import { lockWorktree } from '../../git/checkouts/lock'
@@ -17,6 +18,9 @@ import { repoState } from '../../git/repoState'
 import { currentBranch } from '../../git/repository'
 import type { Office } from '../office'
 import { tellLead } from './telling'
+
+const OWN_CHANGES_KEPT =
+  "Your own changes to the files are saved, but the files don't show them now: the team has changed the same places. Ask your manager to put both together."
 
 export const workBranchMethods = {
   /** Puts the project on its work branch for a task; false when its card has to ask the person about that first. */
@@ -41,7 +45,7 @@ export const workBranchMethods = {
     const { agentId, title } = task
     const current = repo.current ?? 'a detached HEAD'
     const tell = (tone: 'info' | 'error', text: string): void =>
-      void this.addMessage(agentId, { kind: 'note', tone, text })
+      void this.addMessage(agentId, { kind: 'note', tone, text, ...(tone === 'info' && { technical: true }) })
     if (plan === 'switch') {
       await switchToWork(this.folder, work).then(
         () => tell('info', `Switched the project to ${work} (from ${current}) for “${title}”.`),
@@ -106,13 +110,12 @@ export const workBranchMethods = {
       }
       const kept = { commit: 'Committed the', stash: 'Stashed the', bring: 'Saved your' }[choice]
       const text = `${kept} changes and switched the project to ${work} for “${card.title}”.`
-      this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
-      if (stayed)
-        tellLead(
-          this,
-          'info',
-          `Your own changes are saved on the branch ${stayed}. The project's folder is on ${work} now, which has other changes in the same places, so its files show those.`,
-        )
+      this.addMessage(task.agentId, { kind: 'note', tone: 'info', text, technical: true })
+      if (stayed) {
+        const where = `Your own changes are saved on the branch ${stayed}. The project's folder is on ${work} now, which has other changes in the same places, so its files show those.`
+        this.tell(appView() === 'simple' ? OWN_CHANGES_KEPT : where)
+        this.note(this.leadId, `The user was told: ${where}`)
+      }
     }
     if (goesOn()) await this.prepareAndEnqueue(task, { here: true })
   },

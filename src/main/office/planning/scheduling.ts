@@ -184,6 +184,12 @@ export const schedulingMethods = {
     if (!this.disposed) this.addMessage(this.leadId, { kind: 'note', tone, text })
   },
 
+  /** Says there how branches or a run get on. What goes wrong with them is for everybody. */
+  tellTechnical(this: Office, text: string, tone: 'info' | 'error' = 'info'): void {
+    if (tone === 'error') this.tell(text, tone)
+    else if (!this.disposed) this.addMessage(this.leadId, { kind: 'note', tone, text, technical: true })
+  },
+
   /** Calls the person to the lead's chat. */
   callPerson(this: Office, text: string, key?: string): void {
     this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text, ...(key && { key }) })

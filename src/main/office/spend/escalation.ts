@@ -86,7 +86,7 @@ export const escalationMethods = {
     const escalation = { start, ...placeOn(step), moves: [...moves, { label, reason, at: Date.now() }] }
     this.updateTask(task, { status: 'queued', escalation })
     const text = `“${card.title}”: Moved up to ${label}: ${reason}.`
-    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text, technical: true })
     this.logOutcome({ ...task, escalation }, 'moved-up', park.reason, reason)
     this.enqueueNext(agent, { prompt, source: 'task', taskId: task.id, fresh: true, purpose: 'handoff' })
     return true
@@ -151,7 +151,8 @@ export const escalationMethods = {
       outcome.at,
     )
     if (!shift) return
-    if (shift !== 'drop') this.addMessage(agentId, { kind: 'note', tone: 'info', text: shift.reason })
+    if (shift !== 'drop')
+      this.addMessage(agentId, { kind: 'note', tone: 'info', text: shift.reason, technical: true })
     this.setShift(agentId, difficulty, shift === 'drop' ? undefined : shift)
   },
 

@@ -40,7 +40,7 @@ export const cardRunsMethods = {
     this.settleBundle(card, false)
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
     const text = `Closed the earlier run of “${title}”: the card was ${why}.`
-    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text, technical: true })
     this.refreshWaiting(task.agentId)
   },
 

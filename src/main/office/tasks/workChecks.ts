@@ -43,7 +43,7 @@ export const workChecksMethods = {
     if (!counts || !checks) return undefined
     const { ok } = checks
     const text = `Checks ${ok ? 'passed' : 'failed'}: ${checks.command}`
-    this.addMessage(agent.info.id, { kind: 'note', tone: ok ? 'info' : 'error', text })
+    this.addMessage(agent.info.id, { kind: 'note', tone: ok ? 'info' : 'error', text, technical: true })
     if (ok && attempt > 1) {
       const { block = {} } = task
       this.updateTask(task, { blockProgress: true, block: { ...block, checks: (block.checks ?? 0) + 1 } })

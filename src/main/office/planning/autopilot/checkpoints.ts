@@ -18,7 +18,7 @@ export const checkpointsMethods = {
     const checked = [...(run.checked ?? []), ...due.cardIds]
     this.saveRun({ status: 'checkpoint', checkpoint, checked, summary: undefined })
     const phrase = `${due.kind === 'phase' ? 'Phase ' : ''}“${checkpoint.title}” is done`
-    this.tell(
+    this.tellTechnical(
       `${phrase}. Autopilot stopped to show you the results: Continue, Undo or Adjust in the Autopilot tab.`,
     )
     this.callPerson(`Autopilot checkpoint: ${phrase}`, `autopilot:${Date.now()}`)
@@ -28,7 +28,7 @@ export const checkpointsMethods = {
     const { autopilot: before } = this.state
     if (before.status !== 'checkpoint') return
     if (this.capReached())
-      return this.tell('Autopilot is at its cap. Raise the cap first, then continue.', 'error')
+      return this.tellTechnical('Autopilot is at its cap. Raise the cap first, then continue.', 'error')
     const selected = applySelection(this.withExclusions(before, { keepCap: true }), this.doneInRun())
     const plan = selected.plan.flatMap(entry => {
       const isBack = !entry.skipped && entriesOf(before.plan).get(entry.cardId)?.skipped
@@ -36,7 +36,7 @@ export const checkpointsMethods = {
     })
     const status = before.account ? 'paused' : 'running'
     this.saveRun({ status, plan, checkpoint: undefined, pausedAtCap: false })
-    this.tell('Autopilot continued.')
+    this.tellTechnical('Autopilot continued.')
     this.pumpAutopilot()
   },
 
@@ -84,7 +84,7 @@ export const checkpointsMethods = {
       checked: checked.filter(id => !reopened.includes(id)),
     })
     const isKept = kept.length + edited.length > 0
-    this.tell(isKept && !reopened.length ? note : undoneText(checkpoint, files.size, note))
+    this.tellTechnical(isKept && !reopened.length ? note : undoneText(checkpoint, files.size, note))
   },
 }
 

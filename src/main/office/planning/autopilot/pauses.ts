@@ -20,13 +20,13 @@ export const pausesMethods = {
     if (paused) {
       if (status !== 'running' && status !== 'waiting') return
       this.saveRun({ status: 'paused' })
-      return this.tell('Autopilot paused. Cards already running finish; nothing new starts.')
+      return this.tellTechnical('Autopilot paused. Cards already running finish; nothing new starts.')
     }
     if (status !== 'paused') return
     if (this.capReached())
-      return this.tell('Autopilot is at its cap. Raise the cap first, then resume.', 'error')
+      return this.tellTechnical('Autopilot is at its cap. Raise the cap first, then resume.', 'error')
     this.saveRun({ status: 'running', pausedAtCap: false, account: undefined })
-    this.tell('Autopilot resumed.')
+    this.tellTechnical('Autopilot resumed.')
     if (account?.resumeAt) this.tryLimitsNow()
     // The sprints stood still too.
     this.pumpSprints()
@@ -47,7 +47,7 @@ export const pausesMethods = {
     this.saveRun({ pausedAtCap: true, ...(run.status !== 'checkpoint' && { status: 'paused' }) })
     this.parkQueued(taskId => this.isInRun(this.cardForTask(taskId)?.id ?? ''), question)
     const text = `Autopilot paused: ${question} Turns under way finish; nothing new starts. Raise the cap and resume to go on.`
-    this.tell(text, 'error')
+    this.tellTechnical(text, 'error')
     this.callPerson('Autopilot cap reached')
   },
 
@@ -112,7 +112,10 @@ export const pausesMethods = {
     const account = { reason, at: Date.now(), ...(resumeAt && { resumeAt }) }
     this.saveRun({ account, ...(run.status !== 'checkpoint' && { status: 'paused' }) })
     if (resumeAt) return
-    this.tell(`Autopilot paused: ${accountReason(reason)} Nothing starts until you sign in.`, 'error')
+    this.tellTechnical(
+      `Autopilot paused: ${accountReason(reason)} Nothing starts until you sign in.`,
+      'error',
+    )
     this.callPerson('Autopilot paused: sign in to carry on')
   },
 
@@ -141,9 +144,9 @@ export const pausesMethods = {
     const { account, status, pausedAtCap } = this.state.autopilot
     if (!account) return
     const problem = checked ? connectionProblem() : undefined
-    if (problem) return this.tell(problem, 'error')
+    if (problem) return this.tellTechnical(problem, 'error')
     this.saveRun({ account: undefined, ...(status === 'paused' && !pausedAtCap && { status: 'running' }) })
-    this.tell('Autopilot is going again.')
+    this.tellTechnical('Autopilot is going again.')
     this.pumpAutopilot()
   },
 

@@ -90,12 +90,12 @@ export const planAnswersMethods = {
     const figures = `${size}, ~${dollars(estimateUsd)}.`
     this.step(kind, 'plan', 'done', size)
     if (kind === 'plan' && runWhenPlanned) {
-      this.tell(`Autopilot plan made: ${figures}`)
+      this.tellTechnical(`Autopilot plan made: ${figures}`)
       this.changeEntries(withGo)
       return this.runAutopilot()
     }
     const news = `Autopilot plan ${kind === 'update' ? 'updated' : 'ready'}`
-    this.tell(`${news}: ${figures}${runWhenPlanned ? '' : ' Review it in the Autopilot tab.'}`)
+    this.tellTechnical(`${news}: ${figures}${runWhenPlanned ? '' : ' Review it in the Autopilot tab.'}`)
     if (!runWhenPlanned) this.callPerson(news, `autopilot:${Date.now()}`)
     this.soon(() => this.pumpAutopilot())
   },

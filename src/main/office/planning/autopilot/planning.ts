@@ -66,7 +66,7 @@ export const planningMethods = {
       ...this.meantBy(goalId, this.board.idsIn('todo')),
       ...this.board.idsIn('backlog').filter(id => include.includes(id)),
     ]
-    if (!cardIds.length) return this.tell('Autopilot has nothing to run: To do is empty.')
+    if (!cardIds.length) return this.tellTechnical('Autopilot has nothing to run: To do is empty.')
     this.stopPlanner()
     // Even if it can't be planned: they said Go.
     if (runWhenPlanned) this.releaseCards(cardIds)
@@ -282,7 +282,10 @@ export const planningMethods = {
       ...(status === 'planning' ? { status: 'idle' } : { updating: false }),
     })
     const where = failed ? ` at “${failed.label.replace(/…$/, '')}”` : ''
-    this.tell(`Autopilot ${kind === 'update' ? 'update' : 'planning'} failed${where}: ${error}`, 'error')
+    this.tellTechnical(
+      `Autopilot ${kind === 'update' ? 'update' : 'planning'} failed${where}: ${error}`,
+      'error',
+    )
     // A sprint that has started too doesn't wait for the run any more.
     this.soon(() => this.pumpSprints())
   },

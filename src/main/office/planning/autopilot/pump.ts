@@ -133,7 +133,7 @@ export const pumpMethods = {
     else if (!goesOn && !updating) this.finishAutopilot(capped ? 'cap' : undefined)
     else if (status === 'waiting' || summary) {
       this.saveRun({ status: 'running', summary: undefined })
-      if (status === 'waiting') this.tell('Autopilot is going again.')
+      if (status === 'waiting') this.tellTechnical('Autopilot is going again.')
     }
   },
 }

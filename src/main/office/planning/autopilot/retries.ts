@@ -34,7 +34,7 @@ export const retriesMethods = {
     this.freshStart(task, park.reason)
     this.updateTask(task, { status: 'queued' })
     const text = `“${card.title}”: ${words.toLowerCase()}. Autopilot gave it one more go.`
-    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text, technical: true })
     this.enqueueNext(agent, { prompt, source: 'task', taskId: task.id, fresh: true, purpose: 'handoff' })
     this.changeEntry(card.id, { turnRetries: 1 })
     return 'retried'
@@ -54,7 +54,7 @@ export const retriesMethods = {
       this.changeEntry(id, { failedAt, failed: `It stopped with an error, even after one more try: ${what}` })
     } else {
       this.changeEntry(id, { failedAt, retries: 1 })
-      this.tell(`“${title}” stopped with an error. Autopilot will try it once more.`)
+      this.tellTechnical(`“${title}” stopped with an error. Autopilot will try it once more.`)
     }
   },
 

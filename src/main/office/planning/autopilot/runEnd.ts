@@ -62,7 +62,7 @@ export const runEndMethods = {
     this.saveRun({ status: 'waiting', summary })
     if (wasWaiting) return
     const news = `Autopilot is waiting on you (${summary.waiting.length})`
-    this.tell(`${news}: ${summary.waiting.map(({ title }) => title).join(', ')}.`)
+    this.tellTechnical(`${news}: ${summary.waiting.map(({ title }) => title).join(', ')}.`)
     this.callPerson(news, `autopilot:${Date.now()}`)
   },
 
@@ -139,7 +139,7 @@ export const runEndMethods = {
     })
     this.resumeHeldReviews()
     const text = summaryLine(summary)
-    this.tell(text)
+    this.tellTechnical(text)
     this.note(this.leadId, text)
     this.emit({ type: 'attention', agentId: this.leadId, reason: 'finished', text })
   },

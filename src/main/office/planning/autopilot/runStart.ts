@@ -47,10 +47,10 @@ export const runStartMethods = {
 
     const auto = live.filter(({ tag }) => tag === 'auto').length
     const cap = budgetUsd === undefined ? '' : `, up to ${dollars(budgetUsd)}`
-    this.tell(
+    this.tellTechnical(
       `Autopilot is running ${plural(auto)}${cap}. It skips the ${plan.length - auto} that need you or are unchecked.`,
     )
-    if (cap && unlimitedUsage()) this.tell('Unlimited usage is on, so the cap stops nothing.')
+    if (cap && unlimitedUsage()) this.tellTechnical('Unlimited usage is on, so the cap stops nothing.')
     this.note(
       this.leadId,
       'The user started the Autopilot plan. The cards run on their own now; you hear as each finishes.',
@@ -79,7 +79,7 @@ export const runStartMethods = {
         continue
       this.saveSections(keep, mergedFields(keep, drop))
       this.closeAsMerged(drop, keep)
-      this.tell(`Merged “${drop.title}” into “${keep.title}”: ${reason}`)
+      this.tellTechnical(`Merged “${drop.title}” into “${keep.title}”: ${reason}`)
     }
   },
 
@@ -91,7 +91,9 @@ export const runStartMethods = {
       // The smaller cards know nothing of what it was given since.
       if (read === undefined || read === digestOf([this.board.get(cardId)])) this.splitCard(cardId, children)
       else
-        this.tell(`Didn't split “${this.titleOf(cardId)}”: it has been changed since the split was planned.`)
+        this.tellTechnical(
+          `Didn't split “${this.titleOf(cardId)}”: it has been changed since the split was planned.`,
+        )
     }
   },
 

@@ -30,7 +30,7 @@ export const skipsMethods = {
         : undefined,
     )
     const others = dependents.length ? ` ${plural(dependents.length)} that need it skipped too.` : ''
-    this.tell(`Skipped “${card.title}”: ${why.replace(/\.$/, '')}.${others} The run goes on.`)
+    this.tellTechnical(`Skipped “${card.title}”: ${why.replace(/\.$/, '')}.${others} The run goes on.`)
     this.pumpSoon()
   },
 
