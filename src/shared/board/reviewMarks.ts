@@ -22,9 +22,9 @@ export const reviewMark = (
 export const isBeingChecked = (card: Pick<BoardCard, 'review'> | undefined): boolean =>
   card?.review?.verdict === 'running'
 
-/** Whether what a job made may still change: it is worked on, or being checked. */
-export const isInTheWorks = (card: Pick<BoardCard, 'column' | 'review'>): boolean =>
-  !isFinishedColumn(card.column) || isBeingChecked(card)
+/** Whether what a job made may still change: it is worked on, stuck or being checked. */
+export const isInTheWorks = (card: Pick<BoardCard, 'column' | 'review' | 'needsInput'>): boolean =>
+  !isFinishedColumn(card.column) || card.needsInput !== undefined || isBeingChecked(card)
 
 /** Whether a finished job was never checked and can still be sent to the checker. */
 export const uncheckedDone = (card: BoardCard | undefined): card is BoardCard =>

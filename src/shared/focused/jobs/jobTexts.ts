@@ -36,12 +36,12 @@ export const briefSentence = (brief = ''): string | undefined => {
 export const askedOf = (card?: BoardCard, task?: { readonly brief: string }): string | undefined =>
   briefSentence(card?.solution || task?.brief || card?.description)
 
-/** The files that a job may change, which tell an owner nothing. */
-const TOUCHES = /^## Touches\n(?:(?!## ).*(?:\n|$))*/m
+/** Which files a job may change, and how its branch clashes with others: these tell an owner nothing. */
+const TECHNICAL = /^## (?:Touches|Merge conflict \(try \d+\))\n(?:(?!## ).*(?:\n|$))*/gm
 
 /** A brief as it was first written, and the sections that were added to it. One that opens with a heading is whole. */
 export const splitBrief = (text: string): { readonly brief: string; readonly later?: string } => {
-  const whole = text.replace(TOUCHES, '').trim()
+  const whole = text.replaceAll(TECHNICAL, '').trim()
   const at = whole.search(/^#{1,4}\s/m)
   return at > 0 ? { brief: whole.slice(0, at).trim(), later: whole.slice(at) } : { brief: whole }
 }

@@ -142,6 +142,7 @@ test.each([
 
 test.each([
   ['Bake.\n\n## Review notes (sent back)\n\nMore.', 'Bake.', '## Review notes (sent back)\n\nMore.'],
+  ['Bake.\n\n## Merge conflict (try 1)\n\nRebase it.\n\n```\nCONFLICT\n```', 'Bake.', undefined],
   ['## Problem\n\nNo bread.\n\n## Touches\n\nScope: project\n- a.md', '## Problem\n\nNo bread.', undefined],
   [
     '## Solution\n\nBake.\n\n## Touches\n\n- a.md\n\n## Context\n\nRye.',
