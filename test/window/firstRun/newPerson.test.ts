@@ -77,11 +77,18 @@ test.skipIf(hasOwnClaude)(
     await killedOn('Who books most?')
     expect(await now().textsOf('.first-head p')).toEqual(['A rough idea is fine.'])
 
-    model.replies('What does your shop sell?')
-    model.replies('Which day is the slowest?')
+    // What they write while they are signed out goes again after the next sign-in.
+    computer.claude.behave({ account: null, signedInByBrowser: false })
     await now().type('Your answer', 'Regulars.')
     await press('Continue')
+    await sees("Your AI plan isn't connected.")
+    model.replies('What does your shop sell?')
+    model.replies('Which day is the slowest?\n\n1. Monday\n2. Tuesday')
+    await press('Connect your AI')
+    await press('Sign in')
+    computer.claude.behave({ signedInByBrowser: true })
     await sees('Which day is the slowest?')
+    expect(await now().textsOf('.first-list li')).toEqual(['Monday', 'Tuesday'])
     expect(model.requests.at(-1)?.text).toContain(
       'You already know that from what I told you: We run a two-chair',
     )
@@ -105,6 +112,7 @@ test.skipIf(hasOwnClaude)(
     })
     expect(briefs).toEqual([
       expect.stringContaining('Where I most need help: More bookings on slow weekdays.'),
+      'Regulars.',
       'Regulars.',
       expect.stringContaining('You already know that'),
       'Skip that one. Go with your best guess.',
