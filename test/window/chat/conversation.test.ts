@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { problemsOf } from '../../kit/accessibility'
-import { hold, slowly, tool } from '../../kit/model'
+import { failure, hold, slowly, tool } from '../../kit/model'
 import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
 
@@ -145,8 +145,11 @@ test('the lead’s answer stays in sight while and after it looks into a task’
   const { app, model, act, write } = await openProject({ view: 'simple', files: TEAM_FILES })
   const { page } = app
   const held = hold()
+  // It speaks to nobody, like the notes that models write for themselves.
+  const answer =
+    'The menu is written, with three soups and two fruit pies. It lies right beside the till, and its prices are those of the spring.'
   model.on(/Plan the menu/, tool('Glob', { pattern: '*.md' }), 'Ada can write it.')
-  model.on(/\[Task update\]/, held, tool('Glob', { pattern: '*.txt' }), 'The menu is there.')
+  model.on(/\[Task update\]/, held, tool('Glob', { pattern: '*.txt' }), answer)
   model.on(/New task from/, 'Written.')
   model.on(/Review this finished job/, hold())
   const turns = () =>
@@ -161,7 +164,29 @@ test('the lead’s answer stays in sight while and after it looks into a task’
   await held.reached
   await expect.poll(turns).toEqual(['Ada can write it.', ''])
   held.release()
-  await expect.poll(turns).toEqual(['Ada can write it.', 'The menu is there.'])
+  await expect.poll(turns).toEqual(['Ada can write it.', answer])
+})
+
+test('what was refused for want of a sign-in can go again, also once the page has loaded anew', async () => {
+  const { app, model, write, textsOf } = await openProject({ view: 'simple' })
+  const { page } = app
+  const buttons = () => textsOf('.chat-note button')
+  const refused = hold()
+  model.replies(refused, failure(401, 'OAuth token has expired'))
+  model.replies(failure(401, 'OAuth token has expired'))
+  await write('Order flour')
+  await refused.reached
+  await write('Order sugar')
+  refused.release()
+  await expect.poll(buttons, { timeout: 90_000 }).toEqual(['Send again', 'Sign in again'])
+  await page.reload()
+  await expect.poll(buttons).toEqual(['Send again', 'Sign in again'])
+  expect(await textsOf('.chat-note')).toHaveLength(1)
+  model.on(() => true, 'Ordered.')
+  await page.locator('.chat-note button').click()
+  await expect.poll(() => textsOf('.reply .md')).toContain('Ordered.')
+  expect(await buttons()).toEqual([])
+  expect(model.requests.map(({ text }) => text).join()).toMatch(/flour.*sugar.*flour.*sugar/s)
 })
 
 test("an agent goes on with the person's answer", async () => {
