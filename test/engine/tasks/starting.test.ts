@@ -35,7 +35,7 @@ test('a card handed to an agent starts once, with all that is known of it', asyn
   // The person reads the brief too, and none of what is for agents only.
   expect(brief).toBe('The menu\n\n## Done when\n\nIt is up\n\n## Note: Prices\n\nSoup: 5')
   await vi.waitFor(() => expect(queued()).toEqual([expect.stringContaining(brief)]))
-  expect(queued()[0]).toMatch(/Other cards may run beside this one.*\n\n.*\n- Asked: Fish\?/)
+  expect(queued()[0]).toMatch(/Other cards may run beside this one.*\n- Asked: Fish\?/s)
 
   // An edit leaves the rest of the brief alone.
   office.saveCard({ id: 'c', description: 'The $& menu' })
@@ -88,10 +88,10 @@ test.each([
     expect(found()?.needsInput).toBeUndefined()
     office.userMoveCard('c', 'doing')
     expect(taskOf()).toMatchObject({ status: 'queued', freshSession: true })
-    const brief = taskOf()?.brief ?? ''
+    const { brief = '', forAgent } = taskOf() ?? {}
     expect(brief.match(/## Open question from the earlier run\n\nFish\?/g)).toHaveLength(1)
-    expect(brief).toContain('An earlier run of this card stopped: Fish? ')
-    expect(brief).toContain('It asked the user: Fish?\n  Nobody answered.')
+    expect(forAgent).toContain('An earlier run of this card stopped: Fish? ')
+    expect(forAgent).toContain('It asked the user: Fish?\n  Nobody answered.')
     expect(found()?.earlierRun).toBeUndefined()
   },
 )
