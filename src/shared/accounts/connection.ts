@@ -51,6 +51,9 @@ export const SUBSCRIPTIONS: readonly Subscription[] = [
   },
 ]
 
+/** Ends what is said of one that has been signed out, and leads to the list of all. */
+export const SIGN_IN_AGAIN = 'Sign in again under Connect your AI.'
+
 /** Whether a runtime comes with a subscription of its own. */
 export const isSubscription = (runtime: string | null | undefined): runtime is SubscriptionRuntime =>
   SUBSCRIPTIONS.some(subscription => subscription.runtime === runtime)

@@ -10,8 +10,8 @@ export type AppEvents = {
   readonly 'app:open-autopilot': undefined
   /** The board, at a card or a sprint. */
   readonly 'app:open-board': { readonly cardId?: string; readonly sprintId?: string } | undefined
-  /** Where the connection to the AI is set up. */
-  readonly 'app:open-connection': undefined
+  /** Where the connection to the AI is set up, or the list of all plans. */
+  readonly 'app:open-connection': { readonly plans: boolean } | undefined
   /** The search for a file of the open project, by its name. */
   readonly 'app:quick-open': undefined
   /** The settings of the open project, at a section. */

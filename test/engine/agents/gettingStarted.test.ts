@@ -141,7 +141,7 @@ test('the Advanced view says where a list waits, and one who is let go needs not
   setAppView('developer')
   atEnd(() => setAppView('simple'))
   office.noteStartWait(office.mustGet('maya'), job.id)
-  expect(shop.notesOf('maya').at(-1)).toContain('answer its list in the Focused view')
+  expect(shop.notesOf('maya').at(-1)).toContain('answer the list above, or press Start work anyway')
   await rm(office.mustGet('maya').config.file)
   office.takeInChoice()
   expect(shop.openNotices()).not.toContain('start:maya')

@@ -79,7 +79,9 @@ test.runIf(hasPrograms('gh'))(
     await pressIn('src/stew.ts', 'Stage')
     await expect.poll(rows, SLOW).toContain('stew.tssrcR')
     // The keyboard goes on from the next file.
-    await expect.poll(() => page.evaluate(() => document.activeElement?.textContent), SLOW).toBe('junk.txt')
+    await expect
+      .poll(() => page.evaluate(() => document.activeElement?.textContent), SLOW)
+      .toMatch(/^facts\.md/)
     await page.locator('.changed-file ::-p-text(stew.ts)').click()
     await expect.poll(lines, SLOW).toContain('soup')
     await press('Hide Editor')

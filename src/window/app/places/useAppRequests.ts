@@ -11,7 +11,10 @@ export const useAppRequests = (frame: Frame): void => {
   useAppEvent('app:open-home', () => openPlace('home'))
   useAppEvent('app:open-autopilot', () => openPlace('autopilot'))
   useAppEvent('app:open-board', frame.openBoard)
-  useAppEvent('app:open-connection', frame.openConnection)
+  useAppEvent('app:open-connection', asked => {
+    if (asked?.plans && view === 'developer') frame.openDialogs({ connectAI: true })
+    else frame.openConnection()
+  })
   useAppEvent('app:quick-open', () => frame.openDialogs({ quickOpen: true }))
   useAppEvent('app:talk-to-lead', frame.talkToLead)
   useAppEvent('app:open-chat', frame.openTeamChat)

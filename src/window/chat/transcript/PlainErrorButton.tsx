@@ -1,5 +1,5 @@
 import { use, useState } from 'react'
-import { isConnected, reconnectedSince } from '../../../shared/accounts/connection'
+import { isConnected, reconnectedSince, SIGN_IN_AGAIN } from '../../../shared/accounts/connection'
 import type { NoteMessage } from '../../../shared/chat/chat'
 import type { PlainError } from '../../../shared/chat/turnErrors'
 import { api } from '../../app/state/api'
@@ -29,6 +29,8 @@ const ConnectButtons = ({ fix, note }: PlainErrorButtonProps) => {
   const leads = !connected || (isOpen && !reconnectedSince(connection, note.at))
   if (!sendAgain && !(leads && (fix === 'signin' || !connected))) return null
   const connect = fix === 'connect' ? 'Connect your AI' : 'Sign in again'
+  const openConnection = (): void =>
+    raise('app:open-connection', { plans: note.text.includes(SIGN_IN_AGAIN) })
   return (
     <div className="chat-note-actions">
       {/* One button for both steps, so that the focus comes back to it from the dialog. */}
@@ -43,8 +45,6 @@ const ConnectButtons = ({ fix, note }: PlainErrorButtonProps) => {
     </div>
   )
 }
-
-const openConnection = (): void => raise('app:open-connection')
 
 const WORDS = {
   ready: 'Update',

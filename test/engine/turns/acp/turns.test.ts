@@ -83,7 +83,7 @@ test('each way in which a turn ends is told, and charged', async () => {
     { text: 'Back.' },
   ])
   expect(team.notesOf('ada')).toEqual([
-    'Error: Who are you?\nSign in to it in Terminal first (for Codex: codex login).',
+    'Error: Who are you?\nSign in to it in Terminal first.',
     'Turn ended: max tokens',
     'Error: custom stopped: exit code 3\nOut of memory',
   ])

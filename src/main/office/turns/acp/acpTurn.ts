@@ -1,5 +1,6 @@
 /** One turn of an agent on a program that speaks the Agent Client Protocol. That always runs on this computer. */
 import { isUnreached } from '../../../../shared/accounts/apiErrors'
+import { SIGN_IN_AGAIN, SUBSCRIPTIONS } from '../../../../shared/accounts/connection'
 import { planName } from '../../../../shared/accounts/plans'
 import { HOUR } from '../../../../shared/basics/durations'
 import { after } from '../../../basics/timers'
@@ -67,8 +68,7 @@ export const acpTurnMethods = {
       const isLimit = !signal.aborted && this.acpLimit(agent, runtime, text)
       if (!isLimit && !signal.aborted && isUnreached(text))
         agent.unreached = { wasHeard: !!turn.acp?.isHeard }
-      const hint =
-        !isLimit && needsSignIn(error) ? '\nSign in to it in Terminal first (for Codex: codex login).' : ''
+      const hint = !isLimit && needsSignIn(error) ? `\n${whereToSignIn(runtime)}` : ''
       throw new Error(text + hint, { cause: error })
     } finally {
       signal.removeEventListener('abort', endSoon)
@@ -217,4 +217,10 @@ const refusesModel = ({ text, thought }: AcpRun, { end, error, failure = '', mad
   const usedTokens = Object.values(end?.usage ?? {}).some(Boolean)
   const said = madeCall || usedTokens ? [] : [text, thought]
   return modelRefused([...said, failure, end ? '' : failureText(error)].join('\n'))
+}
+
+/** What came with the app has no program in the person's terminal. */
+const whereToSignIn = (runtime: string): string => {
+  const plan = SUBSCRIPTIONS.find(each => each.runtime === runtime)?.plan
+  return plan ? `${plan} is signed out. ${SIGN_IN_AGAIN}` : 'Sign in to it in Terminal first.'
 }
