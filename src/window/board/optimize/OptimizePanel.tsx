@@ -1,9 +1,11 @@
 import { useMemo, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
+import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { lanesPreview, lanesText } from '../../../shared/planning/lanesPreview'
+import { useTyped } from '../../app/places/useTyped'
 import { api } from '../../app/state/api'
 import { sameItems, useSame } from '../../app/state/stable'
 import { useAnswer } from '../../app/state/useAnswer'
@@ -33,11 +35,15 @@ export const OptimizePanel = ({ projectId, board, agents, act, onOpenCard, onClo
   const suggestions = useMemo(() => (answer ? suggestionsOf(answer) : []), [answer])
   const choices = useChoices(suggestions, board, startBoard, act)
   const checked = choices.filter(choice => choice.checked)
+  const isEdited = choices.some(({ standing, suggestion, draft }) => {
+    return standing === 'open' && suggestion.kind === 'merge' && draft && !sameValue(draft, suggestion.draft)
+  })
+  const close = useTyped(isEdited, onClose)
   const cardOf = (id: string) => cardsById(board).get(id) ?? cardsById(startBoard).get(id)
 
   const foot = (
     <>
-      <Button onClick={onClose}>Close</Button>
+      <Button onClick={close}>Close</Button>
       {choices.filter(({ standing }) => standing === 'open').length > 1 && (
         <Button
           kind="primary"
@@ -55,7 +61,8 @@ export const OptimizePanel = ({ projectId, board, agents, act, onOpenCard, onClo
       text="Shapes To do and Backlog for the fastest run: merge cards about the same thing, bundle small ones on the same files, split large ones. Nothing changes until you apply."
       width={760}
       className="optimize"
-      {...{ foot, onClose }}
+      foot={foot}
+      onClose={close}
     >
       {error !== undefined ? (
         <Banner tone="danger">{error}</Banner>
