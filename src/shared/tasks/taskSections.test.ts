@@ -10,17 +10,23 @@ test("tasks go by their status, else by their card's column, newest first", () =
     task('waits', 'waiting'),
     task('reviewed', 'carded'),
     task('failed', 'failed', { updatedAt: 2 }),
-    task('alone', 'superseded'),
+    task('restarted', 'superseded'),
+    task('put back', 'superseded'),
+    task('next', 'queued'),
+    task('alone', 'carded'),
   ]
   const board = [
     card('a', { taskId: 'runs', column: 'backlog' }),
     card('b', { taskId: 'waits', column: 'doing' }),
     card('c', { taskId: 'reviewed', column: 'review' }),
+    card('d', { taskId: 'next', column: 'doing' }),
+    card('e', { taskId: 'put back', column: 'todo' }),
   ]
   expect(taskSections(tasks, board).map(section => [section.key, section.tasks.map(({ id }) => id)])).toEqual(
     [
       ['working', ['runs', 'waits']],
-      ['todo', ['alone']],
+      ['queued', ['next']],
+      ['todo', ['put back', 'alone']],
       ['finished', ['failed', 'reviewed']],
     ],
   )

@@ -6,6 +6,7 @@ import type { Task } from './tasks'
 const TASK_SECTIONS = [
   { key: 'approval', label: 'Needs approval' },
   { key: 'working', label: 'Working' },
+  { key: 'queued', label: 'Queued' },
   { key: 'todo', label: 'To do' },
   { key: 'backlog', label: 'Backlog' },
   { key: 'finished', label: 'Finished' },
@@ -27,7 +28,7 @@ const taskSection = ({ status }: Pick<Task, 'status'>, card?: Pick<BoardCard, 'c
 const BY_STATUS: Readonly<Partial<Record<Task['status'], SectionKey>>> = {
   proposed: 'approval',
   running: 'working',
-  queued: 'working',
+  queued: 'queued',
   input: 'working',
   done: 'finished',
   failed: 'finished',
@@ -42,10 +43,12 @@ const BY_COLUMN: Readonly<Record<BoardCard['column'], SectionKey>> = {
   done: 'finished',
 }
 
-/** The sections that have tasks. */
+/** The sections that have tasks. An earlier run of a card that was started anew has no card any more, and isn't listed. */
 export const taskSections = (tasks: readonly Task[], board: readonly BoardCard[]): readonly TaskSection[] => {
   const cards = new Map(board.map(card => [card.taskId, card]))
-  const newest = tasks.toSorted((a, b) => b.updatedAt - a.updatedAt)
+  const newest = tasks
+    .filter(({ id, status }) => status !== 'superseded' || cards.has(id))
+    .toSorted((a, b) => b.updatedAt - a.updatedAt)
   return TASK_SECTIONS.map(({ key, label }) => ({
     key,
     label,

@@ -38,7 +38,6 @@ export const draftOutcome = (
   switch (status) {
     case 'carded':
       return card ? `Added to ${columnTitle(card.column) ?? 'the board'}` : 'On the board'
-    case 'queued':
     case 'running':
       return 'Running'
     case 'declined':
