@@ -1,6 +1,7 @@
 /** People on a project: who a card is assigned to, who reviews it, and whom one works with. */
 import type { Project } from '../app/projects'
 import type { TeamState } from '../server/teamServer'
+import { sameName } from '../basics/words'
 import type { BoardCard } from './board'
 
 /** Someone on the project. */
@@ -54,28 +55,34 @@ export const awaitingPerson = (
   settings: ReviewSettings,
 ): string | undefined => {
   const reviewer = reviewerOf(card, settings)
-  if (card.column !== 'review' || !reviewer?.startsWith(PERSON)) return undefined
+  if (card.column !== 'review' || !isPerson(reviewer)) return undefined
   const { verdict, by } = card.review ?? {}
   if (settings.reviewMode === 'agent+human' && verdict !== 'pass') return undefined
   // They have approved it already, and the computer that did the work is yet to land it.
   if (verdict === 'pass' && by === reviewer) return undefined
-  return reviewer.slice(PERSON.length)
+  return reviewer === 'me' ? 'you' : reviewer.slice(PERSON.length)
 }
 
-/** Whether a card waits for the review of the signed-in person. */
+/** All by which a card tells that it waits for the review of the person at this computer. */
+export type MyReviews = ReviewSettings & {
+  /** Their account, in a project that they share with a team. */
+  readonly userId?: string | undefined
+  /** The project's people as whom they are signed in. */
+  readonly people: readonly Person[]
+  /** The project isn't shared: nobody else can hear of a review, so each one by a person is theirs. */
+  readonly alone?: boolean
+}
+
+/** Whether a card waits for the review of the person at this computer. */
 export const needsMyReview = (
   card: Pick<BoardCard, 'column' | 'reviewer' | 'review'>,
-  settings: ReviewSettings,
-  people: readonly Person[],
-  myUserId: string | undefined,
+  mine: MyReviews | undefined,
 ): boolean => {
-  const name = awaitingPerson(card, settings)?.toLowerCase()
-  if (name === undefined || !myUserId) return false
-  return people.some(person => person.userId === myUserId && person.name.toLowerCase() === name)
+  const name = mine && awaitingPerson(card, mine)
+  if (!name) return false
+  if (mine.alone || reviewerOf(card, mine) === 'me') return true
+  return mine.people.some(person => sameName(person.name, name))
 }
-
-/** All by which a card tells that it waits for the review of the signed-in person. */
-export type MyReviews = ReviewSettings & { readonly userId: string; readonly people: readonly Person[] }
 
 /** How many others share a team with the person, from the rows of all their teams. */
 export const otherMembers = (

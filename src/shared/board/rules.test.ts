@@ -76,10 +76,20 @@ test.each([
 
 test('a card needs my review when the person it waits on has my account', () => {
   const card = { column: 'review', reviewer: 'person:ana' } as const
-  const people = [{ name: 'Ana', userId: 'u1' }, { name: 'Ben' }]
-  expect(needsMyReview(card, {}, people, 'u1')).toBe(true)
-  expect(needsMyReview(card, {}, people, 'u2')).toBe(false)
-  expect(needsMyReview({ ...card, reviewer: 'person:Ben' }, {}, people, undefined)).toBe(false)
+  const ana = { userId: 'u1', people: [{ name: 'Ana', userId: 'u1' }] }
+  expect(needsMyReview(card, ana)).toBe(true)
+  expect(needsMyReview({ ...card, reviewer: 'person:Ben' }, ana)).toBe(false)
+  expect(needsMyReview({ ...card, reviewer: 'me' }, ana)).toBe(true)
+  expect(needsMyReview({ ...card, reviewer: 'agent' }, ana)).toBe(false)
+})
+
+test('whoever works alone does every review that a person is to do', () => {
+  const alone = { people: [], alone: true }
+  const reviews = ['person:Ana', 'me', 'agent', undefined].map(reviewer =>
+    needsMyReview({ column: 'review', reviewer }, alone),
+  )
+  expect(reviews).toEqual([true, true, false, false])
+  expect(needsMyReview({ column: 'doing', reviewer: 'me' }, alone)).toBe(false)
 })
 
 test.each([

@@ -101,7 +101,7 @@ const isUpToSprint = (
 ): boolean =>
   status === 'active' &&
   (run.status === 'idle' || run.status === 'finished') &&
-  (!myReviews || startedHere?.includes(id) === true)
+  (!myReviews?.userId || startedHere?.includes(id) === true)
 
 /** Whether jobs that Go was said to start by themselves yet, so that the owner may want to stop the rest. */
 export const planGoesOn = (office: PlanSource): boolean => {

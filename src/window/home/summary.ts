@@ -68,13 +68,9 @@ const leftToPerson = ({ autopilot: { status, plan }, board }: OfficeState): read
     return card && needsYou(card, { status, plan: [entry] }) ? card.id : []
   })
 
-/** Those that a team waits for the person to review. */
+/** Those that wait for the person's review. */
 const toReview = ({ myReviews, board }: OfficeState): readonly string[] =>
-  myReviews
-    ? inReview(board).flatMap(card =>
-        needsMyReview(card, myReviews, myReviews.people, myReviews.userId) ? card.id : [],
-      )
-    : []
+  inReview(board).flatMap(card => (needsMyReview(card, myReviews) ? card.id : []))
 
 const inReview = oncePer((board: readonly BoardCard[]) => board.filter(({ column }) => column === 'review'))
 

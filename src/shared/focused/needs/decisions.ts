@@ -124,7 +124,7 @@ export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office
   ])
   /** In a shared project the agent may be a teammate's, or a teammate answers for the card. */
   const isTeammates = ({ assignee, owner }: BoardCard): boolean =>
-    myReviews !== undefined && (assignee !== undefined || (owner !== undefined && owner !== 'me'))
+    myReviews?.userId !== undefined && (assignee !== undefined || (owner !== undefined && owner !== 'me'))
   return board
     .filter(
       ({ column, mergedInto, assignee }) =>

@@ -117,7 +117,7 @@ const cardNeed = ({ office, firstTaskId, jobOf, isOwners }: Jobs, card: BoardCar
   const { needsInput: park, landError, review } = card
   const job = jobOf(card)
   if (park) return isOwners(park) ? parkedJob(job, park, notes) : undefined
-  if (!job.task && myReviews && needsMyReview(card, myReviews, myReviews.people, myReviews.userId)) {
+  if (!job.task && myReviews?.userId && needsMyReview(card, myReviews)) {
     return teammatesJob(card, agents)
   }
   if (job.task?.status !== 'done' || review?.verdict === 'running') return undefined

@@ -11,12 +11,11 @@ import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { Modal } from '../../ui/overlays/Dialog'
 import { TextField } from '../../ui/fields/TextField'
-import { peopleOf } from '../cardChoices'
 import { CardPlanLine, planShown } from '../start/CardPlanLine'
 import { DraftReview } from '../start/DraftReview'
 import { AssigningLine, StartButton, StartError } from '../start/StartButton'
 import { CardWaitLine } from '../status/lines'
-import { MergeErrorPanel, NeedsInputPanel } from '../status/needsYou'
+import { AskerPanel, MergeErrorPanel, NeedsInputPanel } from '../status/needsYou'
 import { CardCostLine, CardTaskActions, TaskResult } from '../status/taskOutcome'
 import { TouchesLine } from '../TouchesLine'
 import { CardBrief } from './CardBrief'
@@ -116,15 +115,15 @@ const leaveTitle = (press: KeyboardEvent<HTMLElement>): void => {
 }
 
 const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly startEditing: boolean }) => {
-  const { card, task, office, folder, settings, act, save, starter, onOpenCard, onOpenAgent } = scene
+  const { card, task, office, folder, act, save, starter, onOpenCard, onOpenAgent } = scene
   const { board, agents } = office
   const tasks = tasksById(office.tasks)
-  const awaitsMe =
-    settings !== undefined && needsMyReview(card, settings, peopleOf(settings), settings.myUserId)
+  const awaitsMe = office.myReviews?.userId !== undefined && needsMyReview(card, office.myReviews)
   const offersStart =
     !card.draftBrief && !planShown(card, tasks) && (card.column === 'todo' || card.assigning)
   return (
     <>
+      <AskerPanel {...{ card, office, onOpenAgent }} />
       <NeedsInputPanel {...{ card, office, act }} />
       <MergeErrorPanel {...{ card, act }} />
       <RevisionPanel {...{ card, act }} />
@@ -140,13 +139,13 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       <OriginalNote card={card} />
       <Lineage {...{ card, board, onOpenCard }} />
       <TaskResult task={task} />
-      <WorkNotes {...{ card, agents }} />
-      <TouchesLine {...{ card, office, folder }} />
-      <CardBrief {...scene} startEditing={startEditing} />
       <div className="card-decide">
         <CardCostLine {...{ card, task }} />
         <CardTaskActions {...{ card, task, tasks, act, awaitsMe, onOpenAgent }} />
       </div>
+      <WorkNotes {...{ card, agents }} />
+      <TouchesLine {...{ card, office, folder }} />
+      <CardBrief {...scene} startEditing={startEditing} />
       <PeopleFields {...scene} />
       {card.waiting && card.column !== 'done' && (
         <CardWaitLine cardId={card.id} wait={card.waiting} {...{ office, act }} />

@@ -41,7 +41,7 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
     <div className="card-facts">
       <TaskChip task={task} agent={agent?.name} />
       {task?.status === 'queued' && task.waitsFor && <Fact tip={task.waitsFor}>{task.waitsFor}</Fact>}
-      {column === 'doing' && card.taskId && !task && office.myReviews && (
+      {column === 'doing' && card.taskId && !task && office.myReviews?.userId && (
         <Fact tip="Its agent is on a teammate's computer">With a teammate</Fact>
       )}
       <ChecksChip task={task} />

@@ -64,7 +64,7 @@ const BoardScreen = (props: BoardScreenProps) => {
   const filters = filtersInForce(chosen, choices)
   if (filters.status !== chosen.status) setFilters({ ...chosen, status: filters.status })
   const sprint = sprints.find(({ id }) => id === filters.sprint)
-  const cards = useSame(shownCards(office, filters, settings), sameItems)
+  const cards = useSame(shownCards(office, filters), sameItems)
 
   const [open, setOpen] = useState<{ readonly id: string; readonly editing: boolean | undefined }>()
   const [adding, setAdding] = useState<BoardColumn>()

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { card } from '../../../../test/kit/card'
 import { task } from '../../../../test/kit/task'
+import { agent } from '../../../../test/kit/window'
 import type { CardWait } from '../../../shared/board/board'
 import { emptyOffice } from '../../app/state/officeState'
 import { showsReview } from '../cardChoices'
@@ -36,8 +37,27 @@ test.each<[Partial<Filters>, string]>([
   [{ status: 'blocked' }, 'stuck behind'],
   [{ status: 'mine' }, ''],
 ])('the cards that pass %j', (filters, ids) => {
-  const shown = shownCards(office, { ...NO_FILTERS, ...filters }, undefined)
+  const shown = shownCards(office, { ...NO_FILTERS, ...filters })
   expect(shown.map(({ id }) => id).join(' ')).toBe(ids)
+})
+
+test('every card whose badge says so passes “Needs you”', () => {
+  const board = [
+    card('in chat', { column: 'doing', taskId: 'asked' }),
+    card('works', { column: 'doing', taskId: 't' }),
+    card('unmerged', { column: 'review', landError: { reason: 'No', detail: '', tries: 1, at: 1 } }),
+    card('mine', { column: 'review', reviewer: 'person:Ana' }),
+    card('checked', { column: 'review', reviewer: 'agent' }),
+  ]
+  const waiting = {
+    ...office,
+    board,
+    tasks: [...office.tasks, task('asked', 'running')],
+    agents: [agent({ id: 'ada', name: 'Ada', role: '', status: 'needs_you' })],
+    myReviews: { people: [], alone: true },
+  }
+  const shown = shownCards(waiting, { ...NO_FILTERS, status: 'input' })
+  expect(shown.map(({ id }) => id)).toEqual(['in chat', 'unmerged', 'mine'])
 })
 
 test('a new card lifts only the filters that would hide it', () => {

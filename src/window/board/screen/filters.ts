@@ -2,15 +2,15 @@
 import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard } from '../../../shared/board/board'
 import { needsMyReview } from '../../../shared/board/people'
+import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
 import { isBlocked, waitOf, waitStatus } from '../../../shared/board/waitStatus'
-import { needsYou } from '../../../shared/planning/runWords'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import type { KnownSettings } from '../../settings/useProjectSettings'
 import type { Option } from '../../ui/fields/option'
-import { agentChoices, othersOf, peopleOf, personChoices } from '../cardChoices'
+import { agentChoices, othersOf, personChoices } from '../cardChoices'
 import { matchesWho } from '../cardPeople'
 
 type StatusFilter = 'all' | 'running' | 'review' | 'mine' | 'input' | 'waiting' | 'blocked'
@@ -78,16 +78,10 @@ export const filtersInForce = (filters: Filters, choices: FilterChoices): Filter
   return gone.reduce((rest, name) => ({ ...rest, [name]: 'all' }), filters)
 }
 
-export const shownCards = (
-  office: OfficeState,
-  filters: Filters,
-  settings: KnownSettings | undefined,
-): readonly BoardCard[] =>
+export const shownCards = (office: OfficeState, filters: Filters): readonly BoardCard[] =>
   office.board.filter(
     card =>
-      matchesWho(card, filters.who) &&
-      inSprint(card, filters) &&
-      hasStatus(card, filters.status, office, settings),
+      matchesWho(card, filters.who) && inSprint(card, filters) && hasStatus(card, filters.status, office),
   )
 
 /** The filters without those that may hide a card that was just made. */
@@ -111,18 +105,12 @@ const inSprint = (
   return column === 'backlog' || (sprintId ? sprintId === sprint : !onlySprint)
 }
 
-const hasStatus = (
-  card: BoardCard,
-  status: StatusFilter,
-  office: OfficeState,
-  settings: KnownSettings | undefined,
-): boolean => {
+const hasStatus = (card: BoardCard, status: StatusFilter, office: OfficeState): boolean => {
   if (status === 'all') return true
   if (status === 'review') return card.column === 'review'
-  if (status === 'input') return needsYou(card, office.autopilot) !== undefined
-  if (status === 'mine')
-    return settings !== undefined && needsMyReview(card, settings, peopleOf(settings), settings.myUserId)
+  if (status === 'mine') return needsMyReview(card, office.myReviews)
   const tasks = tasksById(office.tasks)
+  if (status === 'input') return whyNeedsYou(card, { ...office, tasks }, 'developer') !== undefined
   if (status === 'running') {
     const task = findTask(tasks, card.taskId)
     return (task !== undefined && isActiveTask(task.status)) || card.review?.verdict === 'running'

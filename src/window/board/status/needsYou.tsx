@@ -1,11 +1,11 @@
 /** What a card needs of the person: in a line on its face, and with the answers in its dialog. */
 import type { ReactNode } from 'react'
-import type { BoardCard, CardInput, LandError } from '../../../shared/board/board'
+import type { BoardCard, CardInput } from '../../../shared/board/board'
 import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
+import { askerOf, mergeError, whyNeedsYou } from '../../../shared/board/whyNeedsYou'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { blockerFor, blockerText, needsYou, parkLabel, parkText } from '../../../shared/planning/runWords'
-import { asksPerson, findTask } from '../../../shared/tasks/taskStates'
-import type { View } from '../../../shared/app/view'
+import { blockerFor, blockerText, parkLabel, parkText } from '../../../shared/planning/runWords'
+import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import { useView } from '../../app/view'
@@ -25,10 +25,8 @@ type NeedProps = {
   readonly act: (action: OfficeAction) => void
 }
 
-type Need = Omit<NeedProps, 'act'>
-
-export const NeedsYouBadge = (need: Need) => {
-  const why = reasonOf(need, useView())
+export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
+  const why = whyNeedsYou(card, { ...office, tasks: tasksById(office.tasks) }, useView())
   if (!why) return null
   return (
     <p className="card-needs" data-tip={visibleText(why)}>
@@ -37,14 +35,22 @@ export const NeedsYouBadge = (need: Need) => {
   )
 }
 
-const reasonOf = ({ card, office: { autopilot, tasks, agents } }: Need, view: View): string | undefined => {
-  const blocker = blockerFor(autopilot, card.id)
-  if (blocker) return blockerText(blocker, view).reason
-  const task = findTask(tasksById(tasks), card.taskId)
-  const asker = asksPerson(task, agents) && agents.find(({ id }) => id === task?.agentId)
-  if (asker) return `${asker.name} waits for your answer in its chat`
-  return mergeError(card)?.reason ?? needsYou(card, autopilot)?.text
+/** An agent that works on the card and has asked something in its chat, where the answer is given. */
+export const AskerPanel = ({ card, office, onOpenAgent }: AskerPanelProps) => {
+  const asker = askerOf(card, { ...office, tasks: tasksById(office.tasks) })
+  if (!asker) return null
+  return (
+    <NeedPanel reason={`${asker.name} waits for your answer`}>
+      <div className="card-buttons">
+        <Button kind="primary" onClick={() => onOpenAgent(asker.id)}>
+          Open chat
+        </Button>
+      </div>
+    </NeedPanel>
+  )
 }
+
+type AskerPanelProps = Omit<NeedProps, 'act'> & { readonly onOpenAgent: (agentId: string) => void }
 
 /** A parked card's question or problem, with the answers on offer. */
 export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
@@ -168,9 +174,6 @@ export const MergeErrorPanel = ({ card, act }: Omit<NeedProps, 'office'>) => {
     </NeedPanel>
   )
 }
-
-const mergeError = ({ column, landError }: BoardCard): LandError | undefined =>
-  column === 'review' ? landError : undefined
 
 const NeedPanel = ({ reason, children }: { readonly reason: string; readonly children: ReactNode }) => (
   <section className="card-panel card-need" aria-label="Needs you">

@@ -103,7 +103,7 @@ const summaryOf = (office: OfficeState, managerName: string): string => {
 
 /** Whether a job runs on the computer of somebody else who shares the business. */
 const isTeammateAtWork = ({ board, tasks, myReviews }: OfficeState): boolean =>
-  myReviews !== undefined &&
+  myReviews?.userId !== undefined &&
   board.some(
     ({ column, taskId }) => column === 'doing' && taskId !== undefined && !findTask(tasksById(tasks), taskId),
   )

@@ -21,12 +21,13 @@ export const peopleMethods = {
     return [...listed, ...others.map(({ name, userId }) => ({ name, userId }))]
   },
 
-  /** By what the window knows which cards wait for the signed-in person. */
-  myReviews(this: Office): MyReviews | undefined {
-    const userId = this.sync?.userId
-    if (!userId || !this.isShared()) return undefined
+  /** By what the engine and the window know which cards wait for the review of the person at this computer. */
+  myReviews(this: Office): MyReviews {
     const { reviewMode, reviewDefault } = this.settings
-    return { reviewMode, reviewDefault, userId, people: this.people().filter(one => one.userId === userId) }
+    const rules = { reviewMode, reviewDefault }
+    if (!this.isShared()) return { ...rules, people: [], alone: true }
+    const userId = this.sync?.userId
+    return { ...rules, userId, people: userId ? this.people().filter(one => one.userId === userId) : [] }
   },
 
   setTeamMembers(this: Office, members: readonly Pick<TeamMember, 'name' | 'userId'>[]): void {
@@ -44,32 +45,29 @@ export const peopleMethods = {
     const card = this.board.get(cardId)
     const asked = card && awaitingPerson(card, this.settings)
     if (!card || !asked || this.state.reviewAsked.includes(cardId)) return
+    if (needsMyReview(card, this.myReviews())) return this.notifyMyReviews()
     const { name = asked, userId } = this.people().find(person => sameName(person.name, asked)) ?? {}
-    if (userId && userId === this.sync?.userId) return this.notifyMyReviews()
     this.markAsked(cardId)
     const { title } = card
-    // The backup of a project of one's own has nobody to write to.
-    const isSent = this.sync !== undefined && this.isShared()
+    const isSent = this.sync !== undefined
     if (isSent) this.emit({ type: 'review_request', name, userId, cardId, title })
     tellLead(this, 'info', `“${title}” is in Review for ${name}.${isSent ? ' Sending them a message.' : ''}`)
   },
 
-  /** Calls the signed-in person to the cards that have come to them. Every save asks, and names the cards it changed. */
+  /** Calls the person at this computer to the cards that have come to them. Every save asks, and names the cards it changed. */
   notifyMyReviews(this: Office, changed?: readonly BoardCard[]): void {
     const hasLeft = ({ id, column }: BoardCard): boolean =>
       column !== 'review' && this.state.reviewAsked.includes(id)
     if (!changed || changed.some(hasLeft)) this.forgetLeftReview()
-    const me = this.sync?.userId
-    const cards = me
-      ? (changed?.filter(({ column }) => column === 'review') ?? this.board.inColumn('review'))
-      : []
+    const cards = changed?.filter(({ column }) => column === 'review') ?? this.board.inColumn('review')
     if (!cards.length) return
-    const people = this.people()
+    const mine = this.myReviews()
     for (const card of cards) {
-      if (!needsMyReview(card, this.settings, people, me) || this.state.reviewAsked.includes(card.id))
-        continue
+      if (!needsMyReview(card, mine) || this.state.reviewAsked.includes(card.id)) continue
       this.markAsked(card.id)
       callPerson(this, card, `Review: ${card.title}`)
+      // The reviewer may be somebody whom only the person can tell.
+      if (mine.alone) tellLead(this, 'info', `“${card.title}” is in Review for ${awaitingPerson(card, mine)}.`)
     }
   },
 

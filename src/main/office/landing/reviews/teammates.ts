@@ -20,7 +20,7 @@ export const teammatesMethods = {
     note: string,
   ): void {
     const by = reviewerOf(card, this.settings)
-    if (!by || !needsMyReview(card, this.settings, this.people(), this.sync?.userId)) return
+    if (!by || !this.isShared() || !needsMyReview(card, this.myReviews())) return
     const { id } = card
     endCall(this, card)
     if (decision === 'close') {
