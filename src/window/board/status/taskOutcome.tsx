@@ -65,20 +65,19 @@ type CardTaskActionsProps = OfTask & {
 
 /** Finished work runs again only by being sent back. */
 export const CardTaskActions = ({ card, task, tasks, act, awaitsMe, onOpenAgent }: CardTaskActionsProps) => {
-  if (!task) return card.taskId && awaitsMe ? <ReviewActions small {...{ card, act }} /> : null
+  if (!task) return card.taskId && awaitsMe ? <ReviewActions {...{ card, act }} /> : null
   const isOpen = !isFinished(card, tasks)
   const { needsInput } = card
   // Whatever it is told would count as the answer to its question.
   const mayRetry = needsInput ? agentsQuestion(needsInput) === undefined : ENDED.has(task.status)
   return (
     <div className="card-buttons">
-      <FinishedActions small {...{ card, tasks, act }} />
-      <Button kind="quiet" size="small" onClick={() => onOpenAgent(cardAgent(card) ?? task.agentId)}>
+      <FinishedActions {...{ card, tasks, act }} />
+      <Button kind="quiet" onClick={() => onOpenAgent(cardAgent(card) ?? task.agentId)}>
         Open chat
       </Button>
       {isOpen && mayRetry && (
         <Button
-          size="small"
           tip="The same agent works it again"
           onClick={() => act({ type: 'blocker_retry', cardId: card.id })}
         >
@@ -87,7 +86,6 @@ export const CardTaskActions = ({ card, task, tasks, act, awaitsMe, onOpenAgent 
       )}
       {isOpen && card.column !== 'todo' && !isActiveTask(task.status) && (
         <Button
-          size="small"
           tip="Return it to To do; changes so far stay"
           onClick={() => act({ type: 'card_move', id: card.id, column: 'todo' })}
         >
