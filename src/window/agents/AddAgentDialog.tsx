@@ -43,7 +43,9 @@ export const AddAgentDialog = ({ project, onClose }: AddAgentDialogProps) => {
         foot={
           isNew && (
             <>
-              <Button onClick={onClose}>Cancel</Button>
+              <Button kind="quiet" onClick={onClose}>
+                Cancel
+              </Button>
               <Button kind="primary" type="submit" disabled={!form.mayAdd}>
                 Add specialist
               </Button>

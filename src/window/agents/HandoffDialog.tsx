@@ -33,7 +33,9 @@ export const HandoffDialog = ({ agent: { name }, onClose, onSubmit }: HandoffDia
       onSubmit={() => onSubmit({ to, note, push })}
       foot={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button kind="quiet" onClick={onClose}>
+            Cancel
+          </Button>
           <Button kind="primary" type="submit">
             Hand off
           </Button>

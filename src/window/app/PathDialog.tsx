@@ -73,7 +73,7 @@ const PathDialog = ({ question, onAnswer }: PathDialogProps) => {
               New folder
             </Button>
           )}
-          <Button className="push" onClick={() => onAnswer(null)}>
+          <Button kind="quiet" className="push" onClick={() => onAnswer(null)}>
             Cancel
           </Button>
           <Button kind="primary" type="submit" disabled={!ready}>

@@ -48,7 +48,9 @@ export const IssuesDialog = ({ projectId, act, known, onClose }: IssuesDialogPro
       onClose={onClose}
       foot={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button kind="quiet" onClick={onClose}>
+            Cancel
+          </Button>
           <Button kind="primary" disabled={!picked.length} onClick={add}>
             {picked.length ? `Add ${plural(picked.length, 'card')}` : 'Add cards'}
           </Button>

@@ -66,7 +66,7 @@ export const Floating = () => (
           text="The lead reads the project and the team, then puts cards with briefs and estimates in To do. Nothing runs until you press Start sprint."
           foot={
             <>
-              <Button>Cancel</Button>
+              <Button kind="quiet">Cancel</Button>
               <Button kind="primary">Plan it</Button>
             </>
           }

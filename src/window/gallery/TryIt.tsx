@@ -84,7 +84,9 @@ const NameDialog = ({ onClose }: { readonly onClose: () => void }) => {
       foot={
         <>
           <ActionsMenu />
-          <Button onClick={leave}>Cancel</Button>
+          <Button kind="quiet" onClick={leave}>
+            Cancel
+          </Button>
           <Button kind="primary" type="submit" disabled={!name}>
             Save
           </Button>

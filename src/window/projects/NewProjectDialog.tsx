@@ -84,7 +84,9 @@ export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) 
       onSubmit={() => void create()}
       foot={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button kind="quiet" onClick={onClose}>
+            Cancel
+          </Button>
           <Button kind="primary" type="submit" disabled={!ready} busy={busy}>
             Create project
           </Button>

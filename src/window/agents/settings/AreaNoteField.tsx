@@ -36,7 +36,7 @@ export const AreaNoteField = ({ name, areaNote }: AreaNoteFieldProps) => {
         <span className="field-label">Area note{note.draft && !editing && ' (draft)'}</span>
         {editing ? (
           <>
-            <Button size="small" disabled={saving} onClick={() => type(undefined)}>
+            <Button kind="quiet" size="small" disabled={saving} onClick={() => type(undefined)}>
               Cancel
             </Button>
             <Button size="small" kind="soft" busy={saving} disabled={tooLong} onClick={save}>

@@ -42,7 +42,7 @@ const Choices = ({ decision: { id, cardId, kept }, office, act }: Omit<DecisionR
       <Button type="submit" kind="primary" size="small" disabled={!answer.trim()}>
         Reopen the card
       </Button>
-      <Button size="small" onClick={() => setUndoing(false)}>
+      <Button kind="quiet" size="small" onClick={() => setUndoing(false)}>
         Cancel
       </Button>
     </form>

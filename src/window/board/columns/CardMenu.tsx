@@ -80,7 +80,7 @@ const Entries = ({ card, office, people, act, onOpen, onEdit, onStartAnyway }: C
       <div role="alertdialog" aria-label="Delete this card?" className="board-card-delete">
         <p>{`Delete “${visibleText(card.title)}”? This can't be undone.`}</p>
         <div>
-          <Button size="small" data-autofocus onClick={() => setPage('main')}>
+          <Button kind="quiet" size="small" data-autofocus onClick={() => setPage('main')}>
             Cancel
           </Button>
           <Button size="small" kind="danger" onClick={() => act({ type: 'card_delete', id })}>

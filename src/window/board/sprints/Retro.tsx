@@ -97,9 +97,6 @@ const RetroEditView = ({ edit, sprintId, agent, act }: RetroEditViewProps) => {
           </Chip>
         ) : (
           <>
-            <Button size="small" onClick={() => decide(false)}>
-              Decline
-            </Button>
             <Button
               size="small"
               kind="soft"
@@ -108,6 +105,9 @@ const RetroEditView = ({ edit, sprintId, agent, act }: RetroEditViewProps) => {
               onClick={() => decide(true)}
             >
               Accept
+            </Button>
+            <Button size="small" onClick={() => decide(false)}>
+              Decline
             </Button>
           </>
         )}

@@ -90,7 +90,9 @@ export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps
         foot={
           <>
             {!gate.ok && <span className="promote-reason">{gate.reason}</span>}
-            <Button onClick={onClose}>Cancel</Button>
+            <Button kind="quiet" onClick={onClose}>
+              Cancel
+            </Button>
             <Button
               kind="primary"
               disabled={!gate.ok || running === CHECKING}

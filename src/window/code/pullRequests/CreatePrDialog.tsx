@@ -79,7 +79,9 @@ export const CreatePrDialog = ({ projectId, info, onClose, onCreate }: CreatePrD
             Regenerate
           </Button>
           <span className="push" />
-          <Button onClick={onClose}>Cancel</Button>
+          <Button kind="quiet" onClick={onClose}>
+            Cancel
+          </Button>
           <Button kind="primary" type="submit" disabled={!canSubmit}>
             {draft ? 'Create draft PR' : 'Create PR'}
           </Button>

@@ -50,7 +50,9 @@ export const ApiKeyRow = ({ connection }: { readonly connection: ConnectionStatu
           <Button type="submit" kind="primary" disabled={!key.trim() || busy}>
             {busy ? 'Checking…' : 'Save'}
           </Button>
-          <Button onClick={() => setEditing(false)}>Cancel</Button>
+          <Button kind="quiet" onClick={() => setEditing(false)}>
+            Cancel
+          </Button>
         </form>
       ) : (
         <span className="connection-line">

@@ -71,7 +71,9 @@ export const DraftDialog = ({
         <footer className="dialog-foot">
           {aside}
           <output className="draft-unsaved">{draft.isUnsaved && 'Unsaved changes'}</output>
-          <Button onClick={() => draft.leave()}>Cancel</Button>
+          <Button kind="quiet" onClick={() => draft.leave()}>
+            Cancel
+          </Button>
           <Button kind="primary" type="submit" busy={draft.saving} disabled={incomplete}>
             {draft.saving ? 'Saving…' : 'Save'}
           </Button>

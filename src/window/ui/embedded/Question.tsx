@@ -46,7 +46,11 @@ export const Question = ({ kind, message, suggestion, from, page, onAnswer }: Qu
       <p className="read">{message}</p>
       {kind === 'prompt' && <TextField aria-label={message} value={text} onChange={setText} />}
       <footer>
-        {kind !== 'alert' && <Button onClick={() => onAnswer(false)}>Cancel</Button>}
+        {kind !== 'alert' && (
+          <Button kind="quiet" onClick={() => onAnswer(false)}>
+            Cancel
+          </Button>
+        )}
         <Button type="submit" kind="primary">
           OK
         </Button>

@@ -61,7 +61,7 @@ const QuestionDialog = ({ question, text, deed, danger, refusal = 'Cancel', answ
       <h2>{question}</h2>
       {text && <p id={textId}>{text}</p>}
       <div className="question-dialog-answers">
-        <Button data-autofocus={danger || undefined} onClick={() => answer(false)}>
+        <Button kind="quiet" data-autofocus={danger || undefined} onClick={() => answer(false)}>
           {refusal}
         </Button>
         <Button
