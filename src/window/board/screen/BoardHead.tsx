@@ -5,8 +5,10 @@ import type { OfficeState } from '../../app/state/officeState'
 import { useTerm } from '../../app/view'
 import { atFirstUse } from '../../app/atFirstUse'
 import { Button } from '../../ui/buttons/Button'
+import { MenuButton } from '../../ui/buttons/MenuButton'
 import { Checkbox } from '../../ui/fields/Checkbox'
 import { Select } from '../../ui/fields/Select'
+import { MenuItem, MenuLine } from '../../ui/overlays/Menu'
 import { openCard } from '../cardOpen'
 import { ExportBoard } from './ExportBoard'
 import type { FilterChoices, Filters } from './filters'
@@ -29,13 +31,35 @@ type BoardHeadProps = {
   readonly onOpenAgent: (agentId: string) => void
 }
 
+type Tool = 'plan' | 'optimize' | 'export' | 'costs' | 'issues'
+
+const toolsOf = (
+  aSprint: string,
+): readonly { readonly id: Tool; readonly label: string; readonly tip?: string }[] => [
+  {
+    id: 'plan',
+    label: `Plan ${aSprint}`,
+    tip: 'The lead reads the project and team, then plans cards with estimates for you to review',
+  },
+  {
+    id: 'optimize',
+    label: 'Optimize',
+    tip: 'Shape To do and Backlog for the fastest run: merge cards about the same thing, bundle small ones on the same files, split large ones',
+  },
+  { id: 'export', label: 'Export', tip: 'Save a web page of the board to share' },
+  { id: 'costs', label: 'Costs' },
+  { id: 'issues', label: 'Import issues', tip: 'Turn open GitHub issues into cards' },
+]
+
 /** The board's filters, and its tools with the dialogs that they open. */
 export const BoardHead = (props: BoardHeadProps) => {
   const { projectId, office, act, filters, choices, sprint, onFilters, onAdd, onOpenAgent } = props
   const { board, agents } = office
   const term = useTerm()
   const word = term('sprint').toLowerCase()
-  const [tool, setTool] = useState<'plan' | 'optimize' | 'costs' | 'issues'>()
+  const onlyThis = `Only this ${word}`
+  const tools = toolsOf(term('aSprint'))
+  const [tool, setTool] = useState<Tool>()
   const onClose = (): void => setTool(undefined)
   const filter = (change: Partial<Filters>): void => onFilters({ ...filters, ...change })
   const plan = (goal: string): void => {
@@ -62,7 +86,7 @@ export const BoardHead = (props: BoardHeadProps) => {
             checked={filters.onlySprint}
             onChange={onlySprint => filter({ onlySprint })}
           >
-            {`Only this ${word}`}
+            {onlyThis}
           </Checkbox>
         </span>
       )}
@@ -82,27 +106,38 @@ export const BoardHead = (props: BoardHeadProps) => {
         onChange={status => filter({ status })}
       />
       <div className="board-actions">
-        <Button
+        {tools.map(({ id, label, tip }) => (
+          <Button key={id} kind="quiet" className="board-tool" tip={tip} onClick={() => setTool(id)}>
+            {label}
+          </Button>
+        ))}
+        <MenuButton
           kind="quiet"
-          tip="The lead reads the project and team, then plans cards with estimates for you to review"
-          onClick={() => setTool('plan')}
-        >
-          {`Plan ${term('aSprint')}`}
-        </Button>
-        <Button
-          kind="quiet"
-          tip="Shape To do and Backlog for the fastest run: merge cards about the same thing, bundle small ones on the same files, split large ones"
-          onClick={() => setTool('optimize')}
-        >
-          Optimize
-        </Button>
-        <ExportBoard projectId={projectId} sprintId={sprint?.id} />
-        <Button kind="quiet" onClick={() => setTool('costs')}>
-          Costs
-        </Button>
-        <Button kind="quiet" tip="Turn open GitHub issues into cards" onClick={() => setTool('issues')}>
-          Import issues
-        </Button>
+          icon="more"
+          className="board-more"
+          label="More"
+          align="end"
+          menu={
+            <>
+              {sprint && (
+                <>
+                  <MenuItem
+                    checked={filters.onlySprint}
+                    onClick={() => filter({ onlySprint: !filters.onlySprint })}
+                  >
+                    {onlyThis}
+                  </MenuItem>
+                  <MenuLine />
+                </>
+              )}
+              {tools.map(({ id, label, tip }) => (
+                <MenuItem key={id} tip={tip} onClick={() => setTool(id)}>
+                  {label}
+                </MenuItem>
+              ))}
+            </>
+          }
+        />
         <Button kind="primary" icon="plus" onClick={onAdd}>
           Card
         </Button>
@@ -115,6 +150,7 @@ export const BoardHead = (props: BoardHeadProps) => {
           onOpenCard={id => openCard(id, projectId)}
         />
       )}
+      {tool === 'export' && <ExportBoard {...{ projectId, onClose }} sprintId={sprint?.id} />}
       {tool === 'costs' && <CostReportDialog {...{ projectId, office, onClose }} sprintId={sprint?.id} />}
       {tool === 'issues' && (
         <IssuesDialog

@@ -11,52 +11,41 @@ type ExportBoardProps = {
   readonly projectId: string
   /** The sprint on show; without one, every card. */
   readonly sprintId: string | undefined
+  readonly onClose: () => void
 }
 
 /** Saves the board as one web page. */
-export const ExportBoard = ({ projectId, sprintId }: ExportBoardProps) => {
+export const ExportBoard = ({ projectId, sprintId, onClose }: ExportBoardProps) => {
   const word = useTerm()('sprint').toLowerCase()
-  const [open, setOpen] = useState(false)
   const [costs, setCosts] = useState(false)
-  const { running, note, attempt, clearNote } = useAttempt()
-  const close = (): void => {
-    setOpen(false)
-    clearNote()
-  }
+  const { running, note, attempt } = useAttempt()
   const save = (): void =>
     void attempt('Saving…', async () => {
       await api.exportBoard(projectId, { sprintId, costs })
-      setOpen(false)
+      onClose()
     })
   return (
-    <>
-      <Button kind="quiet" tip="Save a web page of the board to share" onClick={() => setOpen(true)}>
-        Export
-      </Button>
-      {open && (
-        <Dialog
-          title="Export board snapshot"
-          text={`One web page of ${sprintId ? `this ${word}'s cards` : 'every card'}: titles, briefs, done-whens and who has them. No chats or review notes.`}
-          onClose={close}
-          foot={
-            <>
-              <Button kind="quiet" onClick={close}>
-                Cancel
-              </Button>
-              <Button kind="primary" data-autofocus busy={Boolean(running)} onClick={save}>
-                {running ?? 'Save…'}
-              </Button>
-            </>
-          }
-        >
-          <div className="board-export">
-            <Checkbox checked={costs} onChange={setCosts}>
-              Include costs
-            </Checkbox>
-            {note && <Banner tone="danger">{note.text}</Banner>}
-          </div>
-        </Dialog>
-      )}
-    </>
+    <Dialog
+      title="Export board snapshot"
+      text={`One web page of ${sprintId ? `this ${word}'s cards` : 'every card'}: titles, briefs, done-whens and who has them. No chats or review notes.`}
+      onClose={onClose}
+      foot={
+        <>
+          <Button kind="quiet" onClick={onClose}>
+            Cancel
+          </Button>
+          <Button kind="primary" data-autofocus busy={Boolean(running)} onClick={save}>
+            {running ?? 'Save…'}
+          </Button>
+        </>
+      }
+    >
+      <div className="board-export">
+        <Checkbox checked={costs} onChange={setCosts}>
+          Include costs
+        </Checkbox>
+        {note && <Banner tone="danger">{note.text}</Banner>}
+      </div>
+    </Dialog>
   )
 }
