@@ -80,6 +80,7 @@ export const fromCardRow = (row: CardRow, userId: string): BoardCard | undefined
   return boardFile.toRecord({
     ...Object.fromEntries(CARD_EXTRAS.flatMap(field => (field in extra ? [[field, extra[field]]] : []))),
     ...('owner' in extra && { owner: seenHere(extra.owner) }),
+    ...(extra.reviewer === 'me' && { reviewer: seenHere('me') }),
     id: row.id,
     title: row.title,
     description: row.description ?? '',

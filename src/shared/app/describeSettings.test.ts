@@ -51,6 +51,11 @@ test.each<[Partial<ProjectSettings>, View, string]>([
     'Kim reviews every card, then it waits for your OK before it lands.',
   ],
   [
+    { budget: { perTaskUsd: 5, dailyUsd: 20 } },
+    'developer',
+    'Up to $5 per card and $20 a day. Uses your API key.',
+  ],
+  [
     { budget: { perTaskUsd: 2.5, dailyUsd: 0 } },
     'simple',
     'Up to $2.50 per card, with no daily limit. Uses your API key.',

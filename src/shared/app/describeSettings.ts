@@ -53,7 +53,7 @@ export const describeSettings = (
   const advanced = view === 'developer'
   const { reviewMode, budget, defaults, maxTurns, autopilotNeeds } = settings
   const decidesForYou = autopilotNeeds === 'decide' && !askOnly
-  const limits = (advanced ? limitsSetting : limitsWords)(budget, payerOf(billing))
+  const limits = limitsWords(budget, payerOf(billing), advanced)
   const uncapped = { text: `${limits.text} ${UNLIMITED_USAGE}`, summary: advanced ? 'No caps' : 'No limit' }
   const topics: readonly (SettingsLine & Partial<Words>)[] = [
     { id: 'team', label: 'Team', section: 'roster', ...teamWords(team, advanced) },
@@ -225,28 +225,20 @@ const payerOf = (billing: Billing | undefined): string => {
   return billing.kind === 'plan' ? `your ${billing.name} plan` : 'your API key'
 }
 
-const limitsSetting = ({ perTaskUsd, dailyUsd }: Settings['budget'], payer: string): Words => {
-  const [per, daily] = [money(perTaskUsd), money(dailyUsd)]
-  const caps = [per && `budget.perTaskUsd ${per}`, daily && `budget.dailyUsd ${daily}`]
-    .filter(Boolean)
-    .join(', ')
-  return {
-    text: sentences(
-      `${caps || 'No caps (budget.perTaskUsd and budget.dailyUsd unset)'}.`,
-      payer && `Billed to ${payer}.`,
-    ),
-    summary: (per && `${per}/card`) || (daily && `${daily}/day`) || 'No caps',
-  }
-}
-
-const limitsWords = ({ perTaskUsd, dailyUsd }: Settings['budget'], payer: string): Words => {
+const limitsWords = (
+  { perTaskUsd, dailyUsd }: Settings['budget'],
+  payer: string,
+  advanced: boolean,
+): Words => {
   const [per, daily] = [money(perTaskUsd), money(dailyUsd)]
   const caps = per
     ? `Up to ${per} per card${daily ? ` and ${daily} a day` : ', with no daily limit'}.`
     : daily && `Up to ${daily} a day, with no limit per card.`
   return {
     text: sentences(caps || 'No spending limit.', payer && `Uses ${payer}.`),
-    summary: (per && `${per} per card`) || (daily && `${daily} a day`) || 'No limit',
+    summary: advanced
+      ? (per && `${per}/card`) || (daily && `${daily}/day`) || 'No caps'
+      : (per && `${per} per card`) || (daily && `${daily} a day`) || 'No limit',
   }
 }
 

@@ -4,6 +4,7 @@ import { DAY } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { withFields } from '../../../shared/basics/withFields'
 import type { BoardCard, CardInput } from '../../../shared/board/board'
+import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
 import type { StandupProject } from '../../../shared/channels/board'
 import { retroPrompt, sprintStartedLine } from '../../../shared/planning/sprintPrompts'
 import { type AgentEdit, cardsLeft, type Sprint, sprintSpend } from '../../../shared/planning/sprints'
@@ -197,23 +198,45 @@ export const sprintsMethods = {
   },
 
   /** The project's part of the stand-up. */
+  /** Why cards wait for the person, by their ids. */
+  needsOfPerson(this: Office): ReadonlyMap<string, string> {
+    const { autopilot, tasks } = this.state
+    const agents = [...this.agents.values()].map(({ info }) => info)
+    const office = { autopilot, tasks, agents, myReviews: this.myReviews() }
+    return new Map(
+      this.board.list.flatMap(card => {
+        const why = card.column === 'done' ? undefined : whyNeedsYou(card, office, appView())
+        return why ? [[card.id, why]] : []
+      }),
+    )
+  },
+
   standupData(this: Office, projectId: string, name: string, since: Timestamp): StandupProject {
     const { board } = this
     const sprint = this.sprints.find(({ status }) => status === 'active')
     const own = sprint ? board.inSprint(sprint.id) : []
+    const needs = this.needsOfPerson()
     return {
       projectId,
       name,
       done: board.inColumn('done').flatMap(({ title, updatedAt }) => (updatedAt > since ? title : [])),
-      doing: board.inColumn('doing').map(({ title, assignee }) => ({
-        title,
-        who: whoIs(this, assignee),
-        now: this.agents.get(assignee ?? '')?.info.activity?.label,
-      })),
-      blocked: board.list.flatMap(({ title, column, blocked, blockedBy = [] }) => {
-        const before = blockedBy.flatMap(id => board.get(id) ?? []).filter(card => card.column !== 'done')
-        if (column === 'done' || (!blocked && !before.length)) return []
-        return { title, why: blocked || `waiting on ${before.map(card => card.title).join(', ')}` }
+      doing: board.inColumn('doing').flatMap(({ id, title, assignee }) =>
+        needs.has(id)
+          ? []
+          : {
+              title,
+              who: whoIs(this, assignee),
+              now: this.agents.get(assignee ?? '')?.info.activity?.label,
+            },
+      ),
+      blocked: board.list.flatMap(({ id, title, column, blocked, blockedBy = [] }) => {
+        const before = blockedBy
+          .flatMap(other => board.get(other) ?? [])
+          .filter(card => card.column !== 'done')
+        const need = needs.get(id)
+        if (column === 'done' || (!blocked && !before.length && !need)) return []
+        const why = blocked || need || `waiting on ${before.map(card => card.title).join(', ')}`
+        return { title, why }
       }),
       spendToday: this.spendToday(),
       sprint: sprint && {

@@ -1,7 +1,7 @@
 /** Who and what a card is. A list shows only what the engine has stored. */
 import type { Difficulty } from '../../../shared/accounts/ladder'
 import { BOARD_COLUMNS } from '../../../shared/board/board'
-import { isPerson, personName } from '../../../shared/board/people'
+import { isPerson, personCalled, personName } from '../../../shared/board/people'
 import { visibleText } from '../../markdown/visibleText'
 import { AmountField } from '../../ui/fields/AmountField'
 import { Banner } from '../../ui/Banner'
@@ -21,14 +21,17 @@ export const PeopleFields = ({
   act,
   save,
 }: CardScene) => {
-  const people = peopleOf(settings)
+  const others = othersOf(settings)
+  const me = peopleOf(settings).find(person => !others.includes(person))
   const withReview = showsReview(settings, board)
   const owner = cardOwner(card) ?? ''
   const reviewers = [
     { value: '', label: 'Project default' },
     { value: 'agent', label: 'Reviewer agent' },
-    ...people.map(({ name, role }) => ({
-      value: `person:${name}`,
+    // A team knows the person by their name.
+    { value: me ? personCalled(me.name) : 'me', label: 'Me' },
+    ...others.map(({ name, role }) => ({
+      value: personCalled(name),
       label: role ? `${name} (${role})` : name,
     })),
   ]
@@ -66,7 +69,7 @@ export const PeopleFields = ({
             </Button>
           )
         }
-        {...including(ownerChoices(othersOf(settings)), owner)}
+        {...including(ownerChoices(others), owner)}
         onChange={value => save(ownerPatch(card, value))}
       />
       <Select

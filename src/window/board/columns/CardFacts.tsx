@@ -7,6 +7,7 @@ import { isBlocked } from '../../../shared/board/waitStatus'
 import { isLanding } from '../../../shared/landing/outcome'
 import { runsAfter } from '../../../shared/planning/runWords'
 import type { Task } from '../../../shared/tasks/tasks'
+import { asksPerson } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import { DevOnly, useTerm } from '../../app/view'
@@ -39,7 +40,7 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
   const worker = agents.find(({ id }) => id === cardAgent(card))?.id
   return (
     <div className="card-facts">
-      <TaskChip task={task} agent={agent?.name} />
+      <TaskChip task={task} agent={agent?.name} asks={asksPerson(task, agents)} />
       {task?.status === 'queued' && task.waitsFor && <Fact tip={task.waitsFor}>{task.waitsFor}</Fact>}
       {column === 'doing' && card.taskId && !task && office.myReviews?.userId && (
         <Fact tip="Its agent is on a teammate's computer">With a teammate</Fact>

@@ -4,6 +4,7 @@ import { startRung } from '../../../shared/accounts/ladder'
 import type { BoardCard } from '../../../shared/board/board'
 import { isPerson } from '../../../shared/board/people'
 import type { Task } from '../../../shared/tasks/tasks'
+import { wasStopped } from '../../../shared/tasks/taskStates'
 import { Chip } from '../../ui/signs/Chip'
 import { minutes } from '../sprintFormats'
 import { money } from './figures'
@@ -11,7 +12,13 @@ import { money } from './figures'
 type OfTask = { readonly task: Task | undefined }
 type OfCard = { readonly card: BoardCard }
 
-export const TaskChip = ({ task, agent }: OfTask & { readonly agent?: string | undefined }) => {
+type TaskChipProps = OfTask & {
+  readonly agent?: string | undefined
+  /** The agent waits for the person's answer, and does nothing until it has that. */
+  readonly asks?: boolean
+}
+
+export const TaskChip = ({ task, agent, asks = false }: TaskChipProps) => {
   switch (task?.status) {
     case 'proposed':
       return <Chip tone="warn">Draft</Chip>
@@ -23,13 +30,13 @@ export const TaskChip = ({ task, agent }: OfTask & { readonly agent?: string | u
       )
     }
     case 'running':
-      return (
+      return asks ? null : (
         <Chip tone="info" busy>
           Working
         </Chip>
       )
     case 'failed':
-      return <Chip tone="danger">Failed</Chip>
+      return wasStopped(task) ? <Chip>Stopped</Chip> : <Chip tone="danger">Failed</Chip>
     default:
       return null
   }

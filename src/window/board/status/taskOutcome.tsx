@@ -8,7 +8,7 @@ import { reportSummary } from '../../../shared/tasks/reports'
 import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import type { Tasks } from '../../../shared/tasks/taskStates'
-import { isFinished } from '../../../shared/tasks/taskStates'
+import { isFinished, wasStopped } from '../../../shared/tasks/taskStates'
 import { Markdown } from '../../markdown/Markdown'
 import { Button } from '../../ui/buttons/Button'
 import { cardAgent } from '../cardPeople'
@@ -26,7 +26,7 @@ export const TaskResult = ({ task }: OfTask) => {
   return (
     <section className="card-panel card-result">
       <header>
-        <h3>{task.status === 'failed' ? 'What went wrong' : 'Result'}</h3>
+        <h3>{task.status === 'failed' && !wasStopped(task) ? 'What went wrong' : 'Result'}</h3>
         {more && (
           <Button kind="link" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
             {isWhole ? 'Show summary' : 'Show full report'}

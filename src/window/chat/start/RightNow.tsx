@@ -1,8 +1,10 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
+import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
 import { money, runBlockers } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
+import { tasksById } from '../../app/state/taskList'
 import { Dot } from '../../ui/signs/Dot'
 import { Icon, type IconName } from '../../ui/signs/Icon'
 
@@ -20,8 +22,9 @@ const openAutopilot = (): void => raise('app:open-autopilot')
 export const RightNow = ({ office, onOpenAgent, onOpenCard }: RightNowProps) => {
   const { agents, board, autopilot } = office
   const working = agents.filter(({ status }) => status === 'working')
+  const known = { ...office, tasks: tasksById(office.tasks) }
   const waiting = board
-    .filter(({ needsInput, column }) => needsInput && column !== 'done')
+    .filter(card => card.column !== 'done' && whyNeedsYou(card, known, 'developer') !== undefined)
     .slice(0, MOST_CARDS)
   const blockers = runBlockers(autopilot).length
   const last = autopilot.history?.[0]

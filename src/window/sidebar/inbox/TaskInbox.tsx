@@ -1,6 +1,7 @@
 import { memo, useState } from 'react'
 import { today } from '../../../shared/basics/localDay'
 import { cardsById } from '../../../shared/board/cardIndex'
+import { needsMyReview } from '../../../shared/board/people'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { inboxOrder } from '../../../shared/tasks/inbox'
 import type { InboxItem } from '../../../shared/tasks/tasks'
@@ -25,9 +26,13 @@ type TaskInboxProps = {
 /** Where tasks that ended report, until the person dismisses them. */
 export const TaskInbox = ({ office, act }: TaskInboxProps) => {
   const [folderOpen, setFolderOpen] = useState(false)
-  const { taskInbox: items = [], agents, board } = office
+  const { taskInbox: items = [], agents, board, myReviews } = office
   const day = today()
   const nameOf = (agentId: string): string => agentName(agents, agentId)
+  const awaitsReview = (cardId: string | undefined): boolean => {
+    const card = cardsById(board).get(cardId)
+    return card !== undefined && needsMyReview(card, myReviews)
+  }
   const dismiss = useStable((id: string) => act({ type: 'inbox_dismiss', id }))
   return (
     <section className="inbox" aria-label="Inbox">
@@ -55,6 +60,7 @@ export const TaskInbox = ({ office, act }: TaskInboxProps) => {
               item={item}
               name={nameOf(item.agentId)}
               isOnBoard={cardsById(board).get(item.cardId) !== undefined}
+              awaitsReview={awaitsReview(item.cardId)}
               day={day}
               onDismiss={dismiss}
             />
@@ -76,16 +82,24 @@ type InboxCardProps = {
   readonly name: string
   /** Its card may have been deleted, or it never had one. */
   readonly isOnBoard: boolean
+  /** Its work is finished, and waits for the person's own review. */
+  readonly awaitsReview: boolean
   /** Today. A new day draws the card anew, since its time becomes a date. */
   readonly day: string
   readonly onDismiss: (id: string) => void
 }
 
 const InboxCard = memo(
-  ({ item: { id, cardId, ok, ...item }, name, isOnBoard, day, onDismiss }: InboxCardProps) => {
+  ({ item: { id, cardId, ok, ...item }, name, isOnBoard, awaitsReview, day, onDismiss }: InboxCardProps) => {
     const title = visibleText(item.title)
     return (
-      <li className={classes('inbox-card', !ok && 'inbox-card-failed')}>
+      <li
+        className={classes(
+          'inbox-card',
+          !ok && 'inbox-card-failed',
+          ok && awaitsReview && 'inbox-card-needs',
+        )}
+      >
         <button
           type="button"
           className="inbox-open"
@@ -93,8 +107,10 @@ const InboxCard = memo(
           data-tip={visibleText(item.summary) || title}
           onClick={() => cardId && openCard(cardId)}
         >
-          <Icon name={ok ? 'check' : 'error'} />
-          <span className="inbox-verdict">{ok ? 'Task Complete' : "Couldn't finish"}</span>
+          <Icon name={!ok ? 'error' : awaitsReview ? 'warning' : 'check'} />
+          <span className="inbox-verdict">
+            {!ok ? "Couldn't finish" : awaitsReview ? 'Needs your review' : 'Task Complete'}
+          </span>
           <span>{title}</span>
           <span className="muted">{`${name} · ${when(item.at, day)}`}</span>
         </button>
