@@ -33,8 +33,9 @@ export const cardState = (
   const card = cardsById(board).get(cardId)
   if (!card) return 'skipped'
   if (card.column === 'done') return 'done'
-  if (card.needsInput || (tag === 'needs-you' && status !== 'awaiting')) return 'waiting on you'
+  if (card.needsInput) return 'waiting on you'
   if (skipped) return 'skipped'
+  if (tag === 'needs-you' && status !== 'awaiting') return 'waiting on you'
   // Finished work that waits for their yes, or couldn't land.
   if (card.column === 'review' && blockers.some(blocker => blocker.cardId === cardId)) return 'waiting on you'
   if (card.column === 'review' || isWorkedOn(card, tasks)) return 'running'

@@ -64,8 +64,9 @@ test("a run's lines count each card once, and only what was spent in the run", (
   expect(statusLine(run('running', { plan: [] }), [], [])).toBe('Autopilot · starting')
   const held = run('running', { budgetUsd: 75, blockers: [{ id: 'budget', unblocks: 0 } as Blocker] })
   expect(needsYouStatus(held, board, tasks)).toEqual({
-    line: 'Working on 1 · Waiting on you: 1 · 4 to go · $14 of $75',
-    waiting: 1,
+    // The cap, and the card that only the person can do.
+    line: 'Working on 1 · Waiting on you: 2 · 4 to go · $14 of $75',
+    waiting: 2,
     stalled: false,
   })
   expect(needsYouStatus({ ...held, pausedAtCap: true }, board, tasks).stalled).toBe(true)

@@ -8,7 +8,7 @@ import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
 import type { AutopilotRun, CheckpointResult, PlanningProgress, RunPhase, RunRecord } from './autopilot'
 import { entryCost, runLive } from './run/runRules'
-import { money, needsYou, runBlockers } from './runWords'
+import { countNeeds, money, needsYou, runBlockers } from './runWords'
 
 type Board = readonly BoardCard[]
 
@@ -71,7 +71,8 @@ type NeedsYouStatus = {
 
 export const needsYouStatus = (run: AutopilotRun, board: Board, tasks: Tasks): NeedsYouStatus => {
   const { plan, budgetUsd, account, pausedAtCap } = run
-  const waiting = runBlockers(run).length
+  const blockers = runBlockers(run).length
+  const waiting = countNeeds(run, board)
   const { running } = runCounts(run, board, tasks)
   const toGo = plan.filter(({ cardId, excluded, mergedInto, unchecked, skippedByChoice }) => {
     const card = cardsById(board).get(cardId)
@@ -83,7 +84,8 @@ export const needsYouStatus = (run: AutopilotRun, board: Board, tasks: Tasks): N
     `${toGo.length} to go`,
     spentOf(runSpend(run, board), 'of', budgetUsd),
   )
-  return { line, waiting, stalled: waiting > 0 && Boolean(!running || account || pausedAtCap) }
+  const isHeld = blockers > 0 || (waiting > 0 && run.status === 'waiting')
+  return { line, waiting, stalled: isHeld && Boolean(!running || account || pausedAtCap) }
 }
 
 /** What the cards have cost since the run started them. */

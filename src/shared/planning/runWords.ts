@@ -18,6 +18,7 @@ import type {
   CheckpointMode,
   PlanEntry,
 } from './autopilot'
+import { inRun } from './autopilotFixes'
 import { runLive } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
@@ -124,6 +125,21 @@ export const runBlockers = ({ status, blockers = [] }: AutopilotRun): readonly B
         (a, b) => b.unblocks - a.unblocks || Number(b.id === 'account') - Number(a.id === 'account'),
       )
     : []
+
+/** The cards of a live run that only the person can do, without those that hold it up already. */
+export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): readonly PlanEntry[] => {
+  if (!runLive(run)) return []
+  const held = new Set((run.blockers ?? []).map(({ cardId }) => cardId))
+  return run.plan.filter(entry => {
+    const card = cardsById(board).get(entry.cardId)
+    const isOpen = card && card.column !== 'done' && !held.has(card.id)
+    return isOpen && entry.tag === 'needs-you' && !entry.excluded && !entry.skipped && inRun(entry)
+  })
+}
+
+/** How many things a run waits for the person with. Every place that counts them goes by this. */
+export const countNeeds = (run: AutopilotRun, board: readonly BoardCard[]): number =>
+  runBlockers(run).length + leftToYou(run, board).length
 
 export const blockerFor = (run: AutopilotRun, cardId: string): Blocker | undefined =>
   runBlockers(run).find(blocker => blocker.cardId === cardId)

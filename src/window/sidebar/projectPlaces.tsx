@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react'
 import type { KeyAction } from '../../shared/app/keyActions'
 import { isAgentDoc, isScratchpad } from '../../shared/documents/notes'
-import { runBlockers } from '../../shared/planning/runWords'
+import { countNeeds } from '../../shared/planning/runWords'
 import type { Place } from '../app/places/places'
 import { useSeenNotes } from '../documents/notes/seenNotes'
 import { useUnread } from '../server/chat/unread'
@@ -45,7 +45,7 @@ type Marks = Readonly<Partial<Record<Place, ReactNode>>>
 export const useUrgentMarks = ({ project, office }: SidebarParts): Marks => {
   const { unread: changed } = useSeenNotes(project.id, office.notes)
   const unread = useUnread().team(project.share?.teamId ?? '')
-  const needs = runBlockers(office.autopilot).length
+  const needs = countNeeds(office.autopilot, office.board)
   const run = autopilotMark(office.autopilot, office.board)
   const scratchpads = `${changed.size} changed by someone else`
   return {

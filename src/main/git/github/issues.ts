@@ -1,6 +1,6 @@
 import type { TrackerIssue } from '../../../shared/channels/github'
 import { root } from '../repository'
-import { ghJson } from './gh'
+import { ghJson, ghReady } from './gh'
 
 type Issue = Pick<TrackerIssue, 'number' | 'title' | 'url'> & {
   readonly body: string | null
@@ -10,11 +10,13 @@ type Issue = Pick<TrackerIssue, 'number' | 'title' | 'url'> & {
 /** The first hundred open issues of a project's repository on GitHub. */
 export const githubIssues = async (folder: string): Promise<readonly TrackerIssue[]> => {
   const args = ['issue', 'list', '--state', 'open', '--limit', '100']
-  const issues = await ghJson<readonly Issue[]>(
-    await root(folder),
-    args,
-    'number,title,body,url,labels',
-    30_000,
+  const top = await root(folder)
+  const issues = await ghJson<readonly Issue[]>(top, args, 'number,title,body,url,labels', 30_000).catch(
+    async (error: unknown) => {
+      const isInstalled = !(error instanceof Error && 'code' in error && error.code === 'ENOENT')
+      if (isInstalled && !(await ghReady(top))) throw new Error(SIGN_IN, { cause: error })
+      throw error
+    },
   )
   return issues.map(({ body, labels, ...issue }) => ({
     ...issue,
@@ -22,3 +24,5 @@ export const githubIssues = async (folder: string): Promise<readonly TrackerIssu
     labels: (labels ?? []).map(label => label.name),
   }))
 }
+
+const SIGN_IN = 'Sign in to GitHub first: run `gh auth login` in the terminal.'

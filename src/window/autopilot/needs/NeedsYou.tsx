@@ -2,12 +2,13 @@ import { Fragment } from 'react'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { Blocker } from '../../../shared/planning/autopilot'
 import { needsYouStatus } from '../../../shared/planning/runLines'
-import { runBlockers } from '../../../shared/planning/runWords'
+import { leftToYou, runBlockers } from '../../../shared/planning/runWords'
 import { tasksById } from '../../app/state/taskList'
 import { useConnection } from '../../settings/useConnection'
 import { classes } from '../../ui/classes'
 import { onePress } from '../../ui/buttons/onePress'
 import type { TabProps } from '../tabRules'
+import { LeftToYouRow } from './LeftToYouRow'
 import { NeedsYouRow } from './NeedsYouRow'
 import './NeedsYou.css'
 
@@ -16,6 +17,7 @@ export const NeedsYou = (props: TabProps) => {
   const { autopilot: run, board, tasks } = props.office
   const { line, stalled } = needsYouStatus(run, board, tasksById(tasks))
   const blockers = runBlockers(run)
+  const left = leftToYou(run, board)
   const signedIn = useConnection()?.connected !== false
   /** A card's next question, or the cap reached anew, is another row: nothing typed for the last one is left in it. */
   const keyOf = ({ id, cardId }: Blocker): string =>
@@ -38,10 +40,13 @@ export const NeedsYou = (props: TabProps) => {
         ))}
       </output>
       {stalled && <p className="run-needs-waiting">Autopilot is paused until you handle the items below.</p>}
-      {blockers.length > 0 && (
+      {blockers.length + left.length > 0 && (
         <ol onClickCapture={onePress}>
           {blockers.map((blocker, place) => (
             <NeedsYouRow key={keyOf(blocker)} {...props} {...{ blocker, signedIn }} number={place + 1} />
+          ))}
+          {left.map((entry, place) => (
+            <LeftToYouRow key={entry.cardId} {...props} entry={entry} number={blockers.length + place + 1} />
           ))}
         </ol>
       )}

@@ -1,5 +1,5 @@
 import { needsYouBanner } from '../../../shared/planning/runLines'
-import { runBlockers } from '../../../shared/planning/runWords'
+import { countNeeds } from '../../../shared/planning/runWords'
 import type { OfficeState } from '../../app/state/officeState'
 import { Icon } from '../../ui/signs/Icon'
 import { openAutopilot } from '../AutopilotLink'
@@ -7,8 +7,8 @@ import './NeedsYouBanner.css'
 
 /** One line over the project's other places, which leads to the Autopilot tab while something holds the run up. */
 export const NeedsYouBanner = ({ office }: { readonly office: OfficeState }) => {
-  const { length } = runBlockers(office.autopilot)
-  if (!length) return null
+  const count = countNeeds(office.autopilot, office.board)
+  if (!count) return null
   return (
     <button
       type="button"
@@ -17,7 +17,7 @@ export const NeedsYouBanner = ({ office }: { readonly office: OfficeState }) => 
       onClick={openAutopilot}
     >
       <Icon name="warning" />
-      <span className="clip">{needsYouBanner(length)}</span> <span className="push">Show</span>
+      <span className="clip">{needsYouBanner(count)}</span> <span className="push">Show</span>
     </button>
   )
 }

@@ -48,6 +48,8 @@ type BoardScreenProps = {
 
 const FLASH_MS = 1800
 
+type NewlyAdded = Parameters<typeof filtersWith>[0] & Pick<BoardCard, 'id'>
+
 /** One project's board. It changes nothing itself, and draws only what the engine says. */
 const BoardScreen = (props: BoardScreenProps) => {
   const { projectId, folder, office, act, otherProjects, onOpenOtherCard, onOpenNote, onOpenAgent, onCloud } =
@@ -71,6 +73,8 @@ const BoardScreen = (props: BoardScreenProps) => {
   /** The cards whose Start has drafted a brief that the person has yet to see. They open one after another. */
   const [drafted, setDrafted] = useState<readonly string[]>([])
   const [flash, setFlash] = useState<Flash>()
+  /** The quick to-do that was just added. */
+  const [todoId, setTodoId] = useState<string>()
   const onOpen = useStable((id: string, editing?: boolean) => setOpen({ id, editing }))
   const onShow = useStable((id: string) => {
     setFilters({ ...NO_FILTERS, onlySprint: chosen.onlySprint })
@@ -94,6 +98,20 @@ const BoardScreen = (props: BoardScreenProps) => {
   )
   const isOnBoard = useStable((id: string) => cardsById(board).get(id) !== undefined)
 
+  /** Out of sight, a new card would seem not to have been added. */
+  const reveal = (card: NewlyAdded): void => {
+    const wider = filtersWith(card, filters)
+    if (sameValue(wider, filters)) return
+    setFilters(wider)
+    setFlash({ id: card.id })
+  }
+  // The engine's answer may come before its card does.
+  const todo = cardsById(board).get(todoId)
+  if (todo) {
+    setTodoId(undefined)
+    reveal(todo)
+  }
+
   const addCard = (column: BoardColumn, card: NewCard, start = false): void => {
     const id = newId()
     const sprintId = sprint?.status === 'closed' ? undefined : sprint?.id
@@ -102,12 +120,7 @@ const BoardScreen = (props: BoardScreenProps) => {
     if (start) void starter.startAdded({ ...card, id })
     else if (!card.assignee) act({ type: 'card_plan', id })
     setAdding(undefined)
-    // Out of sight, it would seem not to have been added.
-    const wider = filtersWith(added, filters)
-    if (!sameValue(wider, filters)) {
-      setFilters(wider)
-      setFlash({ id })
-    }
+    reveal(added)
   }
   const leaveFor = (go: (id: string) => void) => (id: string) => {
     setOpen(undefined)
@@ -133,7 +146,7 @@ const BoardScreen = (props: BoardScreenProps) => {
       />
       {office.git && <BranchOffer {...{ projectId, settings }} />}
       <div className="board-tools">
-        <QuickTodo {...{ projectId, sprints }} shown={sprint} />
+        <QuickTodo {...{ projectId, sprints }} shown={sprint} onAdded={setTodoId} />
         <BoardSearch
           {...{ board, tasks, otherProjects, onOpen }}
           sprintId={(sprint ?? currentSprint(sprints))?.id}

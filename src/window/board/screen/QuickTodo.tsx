@@ -18,16 +18,17 @@ type QuickTodoProps = {
   readonly sprints: readonly Sprint[]
   /** The one on show, if any. */
   readonly shown: Sprint | undefined
+  readonly onAdded: (cardId: string) => void
 }
 
 const SUMMARIZED =
   "What you type is summarized into a card's title and description, which may assume some details."
 
 /** The to-do on its way, by project. The person may leave the board and be back before it is a card. */
-const underWay = new Map<string, Promise<unknown>>()
+const underWay = new Map<string, Promise<string>>()
 
 /** A to-do in the person's own words, of which a model makes a card. */
-export const QuickTodo = ({ projectId, sprints, shown }: QuickTodoProps) => {
+export const QuickTodo = ({ projectId, sprints, shown, onAdded }: QuickTodoProps) => {
   const sprintWord = useTerm()('sprint')
   const word = sprintWord.toLowerCase()
   const [text = '', setText] = useBriefDraft(`todo:${projectId}`)
@@ -42,10 +43,11 @@ export const QuickTodo = ({ projectId, sprints, shown }: QuickTodoProps) => {
   const pickable = pickableSprints(sprints)
   const picked = pickable.find(({ id }) => id === pickedId)?.id
 
-  const waitFor = (adding: Promise<unknown>): void =>
+  const waitFor = (adding: Promise<string>): void =>
     void attempt('Adding…', async () => {
-      await adding.finally(() => underWay.delete(projectId))
+      const cardId = await adding.finally(() => underWay.delete(projectId))
       setText(undefined)
+      onAdded(cardId)
       return 'Added to To do.'
     })
   const resume = useEffectEvent((): void => {

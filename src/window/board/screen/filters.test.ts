@@ -65,9 +65,11 @@ test('a new card lifts only the filters that would hide it', () => {
   expect([
     filtersWith({ column: 'todo', sprintId: 's', assignee: 'ada' }, filters),
     filtersWith({ column: 'todo' }, filters),
+    filtersWith({ column: 'todo', sprintId: 'other', assignee: 'ada' }, filters),
   ]).toEqual([
     { ...filters, status: 'all' },
     { who: 'all', sprint: 's', onlySprint: false, status: 'all' },
+    { who: 'ada', sprint: 'all', onlySprint: false, status: 'all' },
   ])
 })
 

@@ -91,6 +91,7 @@ export const filtersWith = (
 ): Filters => ({
   ...filters,
   who: matchesWho(card, filters.who) ? filters.who : 'all',
+  sprint: inSprint(card, { ...filters, onlySprint: false }) ? filters.sprint : 'all',
   onlySprint: filters.onlySprint && inSprint(card, filters),
   status: 'all',
 })

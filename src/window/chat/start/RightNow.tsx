@@ -1,7 +1,7 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
 import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
-import { money, runBlockers } from '../../../shared/planning/runWords'
+import { money, countNeeds } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
@@ -26,7 +26,7 @@ export const RightNow = ({ office, onOpenAgent, onOpenCard }: RightNowProps) => 
   const waiting = board
     .filter(card => card.column !== 'done' && whyNeedsYou(card, known, 'developer') !== undefined)
     .slice(0, MOST_CARDS)
-  const blockers = runBlockers(autopilot).length
+  const blockers = countNeeds(autopilot, board)
   const last = autopilot.history?.[0]
   if (!working.length && !waiting.length && !blockers && !last) return null
   return (
