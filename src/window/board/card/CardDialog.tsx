@@ -141,7 +141,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       <TaskResult task={task} />
       <div className="card-decide">
         <CardCostLine {...{ card, task }} />
-        <CardTaskActions {...{ card, task, tasks, act, awaitsMe, onOpenAgent }} />
+        <CardTaskActions {...{ card, task, tasks, act, awaitsMe, agents, onOpenAgent }} />
       </div>
       <WorkNotes {...{ card, agents }} />
       <TouchesLine {...{ card, office, folder }} />

@@ -50,7 +50,7 @@ export const SprintBar = (props: RetroViewProps) => {
         <div className="sprint-facts num">
           <span>{`${done} of ${cards.length} done`}</span>
           <DaysLeft sprint={sprint} />
-          <span data-tip="Spent so far, and the sum of the cards' estimates">
+          <span className="sprint-spent" data-tip="Spent so far, and the sum of the cards' estimates">
             {`${money(spent)} spent${estimate.usd ? ` · est. ${money(estimate.usd)}` : ''}`}
           </span>
           <BudgetField {...{ sprint, act }} />
@@ -58,7 +58,7 @@ export const SprintBar = (props: RetroViewProps) => {
         </div>
         {waits && (
           <p className="sprint-waits">
-            Cards start when you move them to Doing.{' '}
+            <span>Cards start when you move them to Doing. </span>
             <Button kind="link" onClick={() => raise('app:project-settings', { section: 'tasks' })}>
               Start them by themselves…
             </Button>
@@ -99,7 +99,7 @@ const DaysLeft = ({ sprint: { status, endsAt, startsAt = 0 } }: { readonly sprin
   const now = Math.max(useNow(), startsAt)
   if (status !== 'active' || !endsAt) return null
   const days = Math.ceil((endsAt - now) / DAY)
-  return <span>{days > 0 ? `${plural(days, 'day')} left` : 'Past its end date'}</span>
+  return <span className="sprint-days">{days > 0 ? `${plural(days, 'day')} left` : 'Past its end date'}</span>
 }
 
 const BudgetMeter = ({ share }: { readonly share: number }) => {

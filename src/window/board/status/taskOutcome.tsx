@@ -1,5 +1,6 @@
 /** What came of a card's task: its report, what it cost, and the ways on. */
 import { useState } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
 import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BoardCard } from '../../../shared/board/board'
@@ -8,7 +9,7 @@ import { reportSummary } from '../../../shared/tasks/reports'
 import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import type { Tasks } from '../../../shared/tasks/taskStates'
-import { isFinished, wasStopped } from '../../../shared/tasks/taskStates'
+import { asksPerson, isFinished, wasStopped } from '../../../shared/tasks/taskStates'
 import { Markdown } from '../../markdown/Markdown'
 import { Button } from '../../ui/buttons/Button'
 import { cardAgent } from '../cardPeople'
@@ -60,22 +61,35 @@ type CardTaskActionsProps = OfTask & {
   readonly act: (action: OfficeAction) => void
   /** It waits for the person's review. A teammate's computer may have done the work, and then its task is there. */
   readonly awaitsMe: boolean
+  /** One that asks the person something has the way to its chat at the card's top. */
+  readonly agents: readonly AgentInfo[]
   readonly onOpenAgent: (agentId: string) => void
 }
 
 /** Finished work runs again only by being sent back. */
-export const CardTaskActions = ({ card, task, tasks, act, awaitsMe, onOpenAgent }: CardTaskActionsProps) => {
+export const CardTaskActions = ({
+  card,
+  task,
+  tasks,
+  act,
+  awaitsMe,
+  agents,
+  onOpenAgent,
+}: CardTaskActionsProps) => {
   if (!task) return card.taskId && awaitsMe ? <ReviewActions {...{ card, act }} /> : null
   const isOpen = !isFinished(card, tasks)
+  const isAsking = asksPerson(task, agents)
   const { needsInput } = card
   // Whatever it is told would count as the answer to its question.
   const mayRetry = needsInput ? agentsQuestion(needsInput) === undefined : ENDED.has(task.status)
   return (
     <div className="card-buttons">
       <FinishedActions {...{ card, tasks, act }} />
-      <Button kind="quiet" onClick={() => onOpenAgent(cardAgent(card) ?? task.agentId)}>
-        Open chat
-      </Button>
+      {!isAsking && (
+        <Button kind="quiet" onClick={() => onOpenAgent(cardAgent(card) ?? task.agentId)}>
+          Open chat
+        </Button>
+      )}
       {isOpen && mayRetry && (
         <Button
           tip="The same agent works it again"
