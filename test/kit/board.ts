@@ -32,6 +32,12 @@ export const playBoard = async (...given: Parameters<typeof openWindow>) => {
   return { ...window, sent, board: await showBoard(window.page) }
 }
 
+/** Presses one of the tools that the board's head keeps in its menu, as beside the Overview. */
+export const openTool = async (page: Page, name: string): Promise<void> => {
+  await page.locator('.board-head .board-more').click()
+  await page.locator(`::-p-aria([name="${name}"][role="menuitem"])`).click()
+}
+
 export const face = (cardId: string): string => `.board-card[data-card="${cardId}"]`
 
 export const boardOn = (page: Page) => {

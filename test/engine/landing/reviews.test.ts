@@ -263,6 +263,20 @@ test('a person is asked once for each time that a card comes to them, and after 
   expect(await shop.subjects()).toEqual(['First commit'])
 })
 
+test('whoever works alone is called to each review that a person is to do', async () => {
+  const shop = await openShop({ settings: { people: [{ name: 'Anna' }] } })
+  await shop.finish('menu', MENU, { reviewer: 'person:Anna' })
+  await shop.finish('sign', { 'sign.md': '' }, { reviewer: 'me' })
+  expect(shop.notices()).toEqual(['Review: menu', 'Review: sign'])
+  const { doing, blocked } = shop.office.standupData('p', 'P', 0)
+  expect([doing, blocked.map(({ title, why }) => `${title}: ${why}`)]).toEqual([
+    [],
+    ['menu: Waits for your review', 'sign: Waits for your review'],
+  ])
+  shop.office.decideReview('sign', 'approve')
+  await shop.columnIs('sign', 'done')
+})
+
 test('a card that is dropped on Done while it works lands once that has ended, or waits in Review', async () => {
   const shop = await openShop()
   const { office } = shop

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { onCodex } from '../../kit/acpPrograms'
 import { startApp } from '../../kit/app'
-import { boardOn } from '../../kit/board'
+import { boardOn, openTool } from '../../kit/board'
 import { ON_BRANCHES, shell } from '../../kit/branches'
 import { editorOf } from '../../kit/editor'
 import { GITHUB_REMOTE } from '../../kit/githubServer'
@@ -140,7 +140,7 @@ test.runIf(hasPrograms('gh'))("a developer's first day", { timeout: 4 * WALK_MS 
   expect(github.pulls.at(-1)).toMatchObject({ baseRefName: 'main', headRefName: 'dev', state: 'OPEN' })
   await press('Done')
   await go('Board')
-  await press('Costs')
+  await openTool(started.page, 'Costs')
   await expect
     .poll(async () => (await textsOf('.costs-table td')).join())
     .toMatch(/Menu.*claude.*Prices.*gpt/)

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { briefFrom } from '../../../src/shared/board/briefs'
 import { problemsOf } from '../../kit/accessibility'
-import { boardOn, showBoard } from '../../kit/board'
+import { boardOn, openTool, showBoard } from '../../kit/board'
 import { card } from '../../kit/card'
 import type { ModelRequest } from '../../kit/model'
 import { hold, tool } from '../../kit/model'
+import { answerQuestion } from '../../kit/question'
 import { sharedTeamApp } from '../../kit/sharedApp'
 import { propose } from '../../kit/team'
 import { finish, WALK_MS } from '../../kit/teamApp'
@@ -159,7 +160,7 @@ test('a suggestion reads as applied only when the board shows it', async () => {
   model.on(/New task from/, hold())
   const board = await showBoard(page)
 
-  await board.press('Optimize')
+  await openTool(page, 'Optimize')
   await board.sees('Looking at To do and Backlog…')
   thinks.release()
   await board.sees('10 cards → 7;', '.optimize')
@@ -170,6 +171,9 @@ test('a suggestion reads as applied only when the board shows it', async () => {
   await board.closed()
 
   await board.typeInto('Merged title', 'Search')
+  await board.keys('Escape')
+  await answerQuestion(page, 'Keep editing')
+  expect(await board.valueOf('Merged title')).toBe('Search')
   await act({ type: 'card_move', id: 'broth', column: 'doing' })
   await board.press('Apply all checked (4)')
   await expect

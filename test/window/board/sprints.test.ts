@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { problemsOf } from '../../kit/accessibility'
-import { boardOn, playBoard } from '../../kit/board'
+import { boardOn, openTool, playBoard } from '../../kit/board'
 import { hold, tool, usage } from '../../kit/model'
 import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
@@ -77,7 +77,7 @@ test('a sprint is planned, paused by its budget, raised, closed and learned from
   expect(await project.read('.halvo/agents/ada.md')).toContain('Less is more.')
   await keys('Escape')
 
-  await press('Costs')
+  await openTool(page, 'Costs')
   await sees('claude', '.costs-table')
   await press('Export CSV')
   expect(
@@ -98,7 +98,7 @@ test('a sprint is planned, paused by its budget, raised, closed and learned from
   expect(await textsOf('.costs output')).toEqual([])
   await keys('Escape')
 
-  await press('Export')
+  await openTool(page, 'Export')
   await sees("One web page of this sprint's cards")
   await press('Save…')
   await answerFileDialog(page, '/proc/board.html')

@@ -39,6 +39,7 @@ test(
       tool('mcp__cardplan__plan_card', { outcome: 'no-fit', reason: 'Nobody knows the hours.' }),
     )
 
+    await board.choose('Assignee', 'Ada')
     await board.typeInto('New to-do', 'we need a jingle')
     await board.keys('Enter')
     await board.sees('Radio jingle', '[data-column=todo]')
@@ -81,6 +82,7 @@ test(
     await board.sees('Second radio jingle', '.tray-box')
     await board.press('Minor')
     await board.sees('It is in a minor key.', '.card-result')
+    await board.sees('Needs your review', '.inbox')
     await board.press('Approve')
     await board.press('Done')
     await board.sees('Done · merged into main', '[data-column=done]')
@@ -138,6 +140,7 @@ test('a drop starts a card, stops it and lands it, and deleting a card ends its 
     await works.reached
     await board.sees('Working', face(id))
     await way.stop()
+    await board.sees('Stopped', face(id))
     await board.sees('Stopped mid-run', '.tray')
     await holds('doing', [])
     await rests()

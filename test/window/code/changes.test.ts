@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { problemsOf } from '../../kit/accessibility'
+import { openTool } from '../../kit/board'
 import { ON_BRANCHES, writeHook } from '../../kit/branches'
 import { editorOf } from '../../kit/editor'
 import { openGitHub, putOnGitHub } from '../../kit/github'
@@ -190,11 +191,11 @@ test.runIf(hasPrograms('gh'))(
     // An issue becomes a card, and isn't offered again.
     github.issues.push({ number: 4, title: 'Cold soup', url: 'https://github.com/shop/site/issues/4' })
     await page.locator('.sidebar ::-p-text(Board)').click()
-    await press('Import issues')
+    await openTool(page, 'Import issues')
     await page.locator('.issues-list ::-p-text(Cold soup)').click()
     await press('Add 1 card')
     await sees('#4 Cold soup')
-    await press('Import issues')
+    await openTool(page, 'Import issues')
     await sees("No open issues that aren't on the board already.")
   },
 )
