@@ -75,10 +75,11 @@ export type MyReviews = ReviewSettings & {
 
 /** Whether a card waits for the review of the person at this computer. */
 export const needsMyReview = (
-  card: Pick<BoardCard, 'column' | 'reviewer' | 'review'>,
+  card: Pick<BoardCard, 'column' | 'reviewer' | 'review' | 'merging'>,
   mine: MyReviews | undefined,
 ): boolean => {
-  const name = mine && awaitingPerson(card, mine)
+  // One that merges has been approved.
+  const name = mine && !card.merging && awaitingPerson(card, mine)
   if (!name) return false
   if (mine.alone || reviewerOf(card, mine) === 'me') return true
   return mine.people.some(person => sameName(person.name, name))

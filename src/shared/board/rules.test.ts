@@ -90,6 +90,7 @@ test('whoever works alone does every review that a person is to do', () => {
   )
   expect(reviews).toEqual([true, true, false, false])
   expect(needsMyReview({ column: 'doing', reviewer: 'me' }, alone)).toBe(false)
+  expect(needsMyReview({ column: 'review', reviewer: 'me', merging: true }, alone)).toBe(false)
 })
 
 test.each([

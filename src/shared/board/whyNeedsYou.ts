@@ -2,6 +2,7 @@
 import type { AgentInfo } from '../agents/agents'
 import type { View } from '../app/view'
 import type { AutopilotRun } from '../planning/autopilot'
+import { isLanding } from '../landing/outcome'
 import { blockerFor, blockerText, needsYou } from '../planning/runWords'
 import { asksPerson, findTask, type Tasks } from '../tasks/taskStates'
 import type { BoardCard, LandError } from './board'
@@ -12,9 +13,8 @@ type Needing = {
   readonly agents: readonly AgentInfo[]
   readonly tasks: Tasks
   readonly myReviews?: MyReviews | undefined
+  readonly worktrees: Parameters<typeof isLanding>[1]
 }
-
-export const MY_REVIEW = 'Waits for your review'
 
 /** In one sentence; nothing while it doesn't need them. */
 export const whyNeedsYou = (card: BoardCard, office: Needing, view: View): string | undefined => {
@@ -23,7 +23,8 @@ export const whyNeedsYou = (card: BoardCard, office: Needing, view: View): strin
   const asker = askerOf(card, office)
   if (asker) return `${asker.name} waits for your answer in its chat`
   const other = mergeError(card)?.reason ?? needsYou(card, office.autopilot)?.text
-  return other ?? (needsMyReview(card, office.myReviews) ? MY_REVIEW : undefined)
+  const isMine = needsMyReview(card, office.myReviews) && !isLanding(card, office.worktrees)
+  return other ?? (isMine ? 'Waits for your review' : undefined)
 }
 
 /** The agent that works on a card and has asked the person something in its chat. */

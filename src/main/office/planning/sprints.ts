@@ -200,9 +200,9 @@ export const sprintsMethods = {
   /** The project's part of the stand-up. */
   /** Why cards wait for the person, by their ids. */
   needsOfPerson(this: Office): ReadonlyMap<string, string> {
-    const { autopilot, tasks } = this.state
+    const { autopilot, tasks, worktrees } = this.state
     const agents = [...this.agents.values()].map(({ info }) => info)
-    const office = { autopilot, tasks, agents, myReviews: this.myReviews() }
+    const office = { autopilot, tasks, worktrees, agents, myReviews: this.myReviews() }
     return new Map(
       this.board.list.flatMap(card => {
         const why = card.column === 'done' ? undefined : whyNeedsYou(card, office, appView())
