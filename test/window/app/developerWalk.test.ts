@@ -143,7 +143,7 @@ test.runIf(hasPrograms('gh'))("a developer's first day", { timeout: 4 * WALK_MS 
   await openTool(started.page, 'Costs')
   await expect
     .poll(async () => (await textsOf('.costs-table td')).join())
-    .toMatch(/Menu.*claude.*Prices.*gpt/)
+    .toMatch(/Menu.*(?:Sonnet|Opus).*Prices.*GPT/i)
 
   await started.restart()
   await started.page.locator('.sidebar ::-p-text(Autopilot)').click()

@@ -78,7 +78,7 @@ test('a sprint is planned, paused by its budget, raised, closed and learned from
   await keys('Escape')
 
   await openTool(page, 'Costs')
-  await sees('claude', '.costs-table')
+  await sees('Sonnet', '.costs-table')
   await press('Export CSV')
   expect(
     await page
