@@ -203,6 +203,12 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     })
   })
 
+  test('without a sign-in, issues say what to do in place of what gh prints', async () => {
+    setEnvironment({ GH_TOKEN: undefined, GITHUB_TOKEN: undefined })
+    const { folder } = await temporaryProject()
+    await expect(githubIssues(folder)).rejects.toThrow(/^Sign in to GitHub first: run `gh auth login`/)
+  })
+
   test('a lost connection is no sign-out', async () => {
     setEnvironment({ GH_TOKEN: 'any', HTTPS_PROXY: 'http://127.0.0.1:1' })
     const { folder } = await temporaryProject()

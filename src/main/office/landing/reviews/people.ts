@@ -67,7 +67,8 @@ export const peopleMethods = {
       this.markAsked(card.id)
       callPerson(this, card, `Review: ${card.title}`)
       // The reviewer may be somebody whom only the person can tell.
-      if (mine.alone) tellLead(this, 'info', `“${card.title}” is in Review for ${awaitingPerson(card, mine)}.`)
+      if (mine.alone)
+        tellLead(this, 'info', `“${card.title}” is in Review for ${awaitingPerson(card, mine)}.`)
     }
   },
 
