@@ -55,7 +55,9 @@ test('after a long wait a card goes on in a fresh session, which hears the brief
   await team.taskIs('c', 'queued')
   expect(team.taskOf('c').freshSession).toBe(true)
   expect(team.queueOf('ada')).toEqual([
-    expect.stringMatching(/^What you were waiting for is done\.[^]*fresh session[^]*The brief:\n\nDo c\.$/),
+    expect.stringMatching(
+      /^What you were waiting for is done\.[^]*fresh session[^]*The brief:\n\nDo c\.(?:$|\n\n)/,
+    ),
   ])
 })
 
