@@ -155,7 +155,7 @@ test.each<readonly [readonly EditorNode[], string]>([
   ],
   [[text('at '), text('https://a.b/c', 'https://a.b/c'), text('.')], 'at https://a.b/c.'],
   [[text('at '), text('https://a.b', 'https://a.b'), text('/c')], 'at <https://a.b>/c'],
-  [[text('R&D: snake_case, 2 * 3, [TODO], #1, ~5')], 'R&D: snake_case, 2 * 3, [TODO], #1, ~5'],
+  [[text('R&D: snake_case, 2 * 3 ** 4, [TODO], #1, ~5')], 'R&D: snake_case, 2 * 3 ** 4, [TODO], #1, ~5'],
   [
     [text('*a* _b_ `c` <d> &lt; [e](f) ~~g~~')],
     '\\*a\\* \\_b\\_ \\`c\\` \\<d> \\&lt; [e]\\(f) \\~\\~g\\~\\~',
@@ -169,6 +169,17 @@ test.each<readonly [readonly EditorNode[], string]>([
 ])('%# is written as %j', (content, markdown) => {
   const paragraph = schema.nodeFromJSON({ type: 'paragraph', content })
   expect(read('').write(schema.node('doc', null, paragraph))).toBe(markdown)
+})
+
+test.each([
+  '[offer](https://shop.example/?a=1&b=2)',
+  '[R&D](https://a.example/Foo_(bar)?x=*&copy=1#~y "Q&A, Ben\'s")',
+  '[odd](https://a.example/\\(x?y=\\&lt;)',
+  '![R&D](./plans/r&d(2).png)',
+  '[the plan](<docs/our R&D plan.md>)',
+])('%s stays as written when the words beside it change', link => {
+  const { doc, write } = read(`See ${link} now.`)
+  expect(write(withWords(doc, 'now', 'today'))).toBe(`See ${link} today.`)
 })
 
 test('blocks that would run into each other are kept apart', () => {

@@ -59,7 +59,6 @@ const oneOf = <Sign extends string>(signs: readonly [Sign, ...Sign[]], found: st
 /** A block as Markdown, without a line end. The text may have references, which "[words]" could be one of. */
 export const blockToMarkdown = (block: EditorNode, manner: Manner, hasReferences: boolean): string => {
   const { tablePipeAlign, ...options } = manner
-  const plain: Plain = { hasReferences }
   return toMarkdown(
     { type: 'root', children: [blockNode(block)] },
     {
@@ -67,11 +66,17 @@ export const blockToMarkdown = (block: EditorNode, manner: Manner, hasReferences
       handlers: {
         source: writeSource,
         link: writeLink,
-        text: (node, parent, state, info) =>
-          withoutNeedlessSigns(defaultHandlers.text(node, parent, state, info), {
-            ...plain,
-            inLink: state.stack.includes('label'),
-          }),
+        root: (node, parent, state, info) => {
+          // Words, addresses and titles all pass through here.
+          const safe = state.safe.bind(state)
+          state.safe = (value, config) =>
+            withoutNeedlessSigns(safe(value, config), {
+              hasReferences,
+              inLabel: state.stack.includes('label'),
+              inPairedAddress: state.stack.at(-1) === 'destinationRaw' && hasPairedBrackets(value ?? ''),
+            })
+          return defaultHandlers.root(node, parent, state, info)
+        },
       },
       listItemIndent: 'one',
       rule: '-',
@@ -118,10 +123,27 @@ const BARE =
 /** The text beside a link; something else stands for a sign that an address doesn't end or begin at. */
 const wordsOf = (node: Nodes | undefined): string => (node?.type === 'text' ? node.value : node ? 'x' : '')
 
-type Plain = { readonly hasReferences: boolean; readonly inLink?: boolean }
+type Place = {
+  readonly hasReferences: boolean
+  /** In the words of a link or a picture. */
+  readonly inLabel: boolean
+  /** In an address whose brackets can't be taken for the link's own. */
+  readonly inPairedAddress: boolean
+}
+
+/** Whether each round bracket has its other one, and no more stand within each other than readers follow. */
+const hasPairedBrackets = (address: string): boolean => {
+  let open = 0
+  for (const sign of address) {
+    if (sign === '(') open += 1
+    if (sign === ')') open -= 1
+    if (open < 0 || open > 32) return false
+  }
+  return open === 0
+}
 
 /** Takes back backslashes before signs that mean nothing where they stand, as people and agents would write them. */
-const withoutNeedlessSigns = (written: string, { hasReferences, inLink }: Plain): string =>
+const withoutNeedlessSigns = (written: string, { hasReferences, inLabel, inPairedAddress }: Place): string =>
   written.replaceAll(/\\(.)/g, (escaped, sign: string, at: number) => {
     const before = written.slice(0, at)
     const rest = written.slice(at + escaped.length)
@@ -131,13 +153,16 @@ const withoutNeedlessSigns = (written: string, { hasReferences, inLink }: Plain)
           return /^#?\w+;/.test(rest)
         case '*':
         case '_':
-          return !/[^\n][ \t]$/.test(before) || !/^[ \t]/.test(rest)
+          return !/[^\n][ \t](?:\\[*_])*$/.test(before) || !/^(?:\\[*_])*[ \t]/.test(rest)
         case '#':
           return !/^#*[^#\s]/.test(rest)
+        case '(':
+        case ')':
+          return !inPairedAddress
         case '~':
           return before.endsWith('~') || /^\\?~/.test(rest)
         case '[':
-          return hasReferences || inLink === true || /^(?:\^|[ x]?\]|[^\]]*\]:)/i.test(rest)
+          return hasReferences || inLabel || /^(?:\^|[ x]?\]|[^\]]*\]:)/i.test(rest)
         default:
           return true
       }
