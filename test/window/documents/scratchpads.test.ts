@@ -140,6 +140,55 @@ test(
   },
 )
 
+test(
+  'what is typed into a list, and beside one, is saved as it was meant',
+  { timeout: WALK_MS },
+  async () => {
+    const { app: started, project, office, act } = await openTeam()
+    const { page } = started
+    const { keyboard } = page
+    await act({ type: 'note_save', note: { title: 'To do', body: '- [x] one\n- [ ] two', individual: true } })
+    await page.locator('::-p-text(Scratchpads)').click()
+    await page.locator('.doc-row ::-p-text(To do)').click()
+    const { id } = (await office()).notes[0] ?? expect.unreachable()
+    const body = (): Promise<string> => noteBody(project.folder, id)
+    const to = (end: 'Beginning' | 'End'): Promise<void> =>
+      keyboard.press(end === 'End' ? 'End' : 'Home', { commands: [`MoveTo${end}OfDocument`] })
+
+    // The caret passes over the boxes.
+    await caretAfter(page, 'two')
+    await keyboard.type('!')
+    await expect.poll(body).toBe('- [x] one\n- [ ] two!\n')
+    await to('Beginning')
+    await keyboard.type('A')
+    for (const _ of 'one ') await keyboard.press('ArrowRight')
+    await keyboard.type('B')
+    await keyboard.press('ArrowLeft')
+    await keyboard.press('ArrowLeft')
+    await keyboard.type('C')
+    await expect.poll(body).toBe('- [x] AoneC\n- [ ] Btwo!\n')
+
+    // The whole text is in the list.
+    for (const [tool, list] of [
+      ['Numbered list', '1. AoneC\n2. Btwo!\n'],
+      ['Checklist', '- [ ] AoneC\n- [ ] Btwo!\n'],
+      ['Bulleted list', '- AoneC\n- Btwo!\n'],
+      ['Quote', '> - AoneC\n> - Btwo!\n'],
+      ['Quote', '- AoneC\n- Btwo!\n'],
+    ] as const) {
+      await keyboard.down('Control')
+      await keyboard.press('a')
+      await keyboard.up('Control')
+      await page.locator(`.text-tools [aria-label="${tool}"]`).click()
+      await expect.poll(body).toBe(list)
+    }
+
+    await to('End')
+    await keyboard.type(' 12 * 30 * 4 = 1440, 2 ** 3 ** 1, *not* ~~so~~')
+    await expect.poll(body).toBe('- AoneC\n- Btwo! 12 * 30 * 4 = 1440, 2 ** 3 ** 1, *not* ~~so~~\n')
+  },
+)
+
 test('what another program adds while the person writes stays', { timeout: WALK_MS }, async () => {
   const { app: started, project, office, act } = await openTeam()
   const { page } = started

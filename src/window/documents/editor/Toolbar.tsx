@@ -9,6 +9,7 @@ import type { Option } from '../../ui/fields/option'
 import { Select } from '../../ui/fields/Select'
 import { listKind } from './checkItems'
 import { LinkForm } from './LinkForm'
+import { selectedText } from './selectedText'
 
 type ToolbarProps = {
   readonly editor: Editor
@@ -35,10 +36,11 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
     <Tool icon={icon} label={tip} aria-pressed={isOn} onClick={() => void use()} />
   )
   const text = () => editor.chain().focus()
+  const blocks = () => text().command(({ tr }) => Boolean(tr.setSelection(selectedText(tr))))
   const heading = (value: string): void => {
     const level = LEVELS.find(level => String(level) === value)
-    if (level) text().toggleHeading({ level }).run()
-    else text().setParagraph().run()
+    if (level) blocks().toggleHeading({ level }).run()
+    else blocks().setParagraph().run()
   }
   return (
     <>
@@ -64,16 +66,16 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
         {tool('link', withCombo('Link', 'Mod+K'), now.link, () => setAsksForLink(true))}
         <hr />
         {tool('bullets', 'Bulleted list', now.list === 'bullets', () =>
-          text().toggleListKind('bullets').run(),
+          blocks().toggleListKind('bullets').run(),
         )}
         {tool('numbers', 'Numbered list', now.list === 'numbers', () =>
-          text().toggleListKind('numbers').run(),
+          blocks().toggleListKind('numbers').run(),
         )}
         {!simple && (
           <>
-            {tool('tasks', 'Checklist', now.list === 'checks', () => text().toggleListKind('checks').run())}
-            {tool('quote', 'Quote', now.quote, () => text().toggleBlockquote().run())}
-            {tool('code-block', 'Code block', now.codeBlock, () => text().toggleCodeBlock().run())}
+            {tool('tasks', 'Checklist', now.list === 'checks', () => blocks().toggleListKind('checks').run())}
+            {tool('quote', 'Quote', now.quote, () => blocks().toggleBlockquote().run())}
+            {tool('code-block', 'Code block', now.codeBlock, () => blocks().toggleCodeBlock().run())}
             {/* Behind what is selected, not in its place. */}
             {tool('minus', 'Divider', undefined, () =>
               text().setTextSelection(editor.state.selection.to).setHorizontalRule().run(),

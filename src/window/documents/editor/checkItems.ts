@@ -2,6 +2,7 @@
 import type { NodeViewRenderer } from '@tiptap/core'
 import { Extension, findParentNode, InputRule } from '@tiptap/core'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { selectedText } from './selectedText'
 
 type ListKind = 'bullets' | 'numbers' | 'checks'
 
@@ -15,7 +16,8 @@ declare module '@tiptap/core' {
 }
 
 /** The kind of the list that the selection is in. */
-export const listKind = ({ selection }: EditorState): ListKind | undefined => {
+export const listKind = (state: EditorState): ListKind | undefined => {
+  const selection = selectedText(state)
   const item = findParentNode(({ type }) => type.name === 'listItem')(selection)
   if (!item) return undefined
   if (item.node.attrs.checked !== null) return 'checks'
@@ -107,10 +109,14 @@ export const checkItemView: NodeViewRenderer = ({ node, view, getPos }) => {
 
   const box = document.createElement('input')
   const content = document.createElement('div')
+  // The browser puts the caret beside a field that stands in the text, but passes over what can't be selected.
+  const frame = document.createElement('span')
   box.type = 'checkbox'
   box.className = 'check-box'
-  box.contentEditable = 'false'
-  item.append(box, content)
+  frame.className = 'check-frame'
+  frame.contentEditable = 'false'
+  frame.append(box)
+  item.append(frame, content)
   const show = (isDone: boolean): void => {
     box.checked = isDone
     box.disabled = !view.editable
@@ -130,6 +136,6 @@ export const checkItemView: NodeViewRenderer = ({ node, view, getPos }) => {
       return true
     },
     stopEvent: ({ target }) => target === box,
-    ignoreMutation: ({ target }) => !content.contains(target),
+    ignoreMutation: ({ type, target }) => type !== 'selection' && frame.contains(target),
   }
 }

@@ -6,6 +6,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { CheckItems, checkItemView } from './checkItems'
 import { Link } from './link'
 import { NoteImage } from './NoteImage'
+import { typedSigns } from './typedSigns'
 
 /** In a live room the shared document has the history, so the editor keeps none. */
 export const formats = ({ history }: { readonly history: boolean }): AnyExtension[] => [
@@ -31,7 +32,9 @@ const fitted = (extension: AnyExtension): AnyExtension => {
   // What an extension brings along stands in the list already.
   const keys = { addKeyboardShortcuts: ownKeys, addExtensions: () => [] }
   if (extension instanceof Mark)
-    return extension.extend(extension.name === 'code' ? { ...keys, excludes: '' } : keys)
+    return extension.extend(
+      extension.name === 'code' ? { ...keys, excludes: '' } : { ...keys, ...typedSigns(extension.name) },
+    )
   if (!(extension instanceof Node)) return extension.extend(keys)
   return extension.extend(
     extension.name === 'listItem' ? { ...keys, content: 'block+', addNodeView: () => checkItemView } : keys,
