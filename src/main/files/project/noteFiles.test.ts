@@ -38,6 +38,14 @@ test('a note is written for people and reads back the same', () => {
   ])
 })
 
+test('a note is only written if it can be read again', () => {
+  const long = { ...note, body: 'A line of a log.\n'.repeat(700_000) }
+  writeNote(folder, long)
+  expect(readNotes(folder)[0]?.body).toHaveLength(long.body.length)
+  expect(() => writeNote(folder, { ...note, body: 'x'.repeat(100_000_000) })).toThrow('longer than 100 MB')
+  expect(readNotes(folder)[0]?.body).toHaveLength(long.body.length)
+})
+
 test('what others keep in a note’s file stays when the app rewrites it', () => {
   writeFileSync(fileOf('n1'), '---\ntags: [a, b] # mine\ntitle: Old\nkind: document\n---\n\nText\n')
   writeNote(folder, note)

@@ -7,7 +7,7 @@ import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import type { Note } from '../../../shared/documents/notes'
 import { changeFrontmatter, parseFrontmatter } from '../frontmatter'
 import { agreedText, conflictSides, hasConflictMarks } from '../conflictMarks'
-import { ANY_TEXT, readInFolder } from '../inFolder'
+import { readInFolder } from '../inFolder'
 import { keepInProject } from '../placeInFolder'
 import { readParsed } from '../readFile'
 import { fileMark, ownMark } from '../replaceFile'
@@ -20,6 +20,9 @@ export const notesDir = (folder: string): string => join(folder, DATA_FOLDER, 'n
 /** The note's own file, wherever an id from a teammate or an agent would like to lead. */
 export const noteFile = (folder: string, id: string): string =>
   join(notesDir(folder), `${basename(id.replaceAll('\\', '/'))}.md`)
+
+/** In bytes. What is written here can be read again, also a log that someone pasted. */
+const LONGEST_NOTE = 100_000_000
 
 /** The marks of the note files as they were read last, by folder. */
 const marksRead = new Map<string, Map<string, string | undefined>>()
@@ -55,9 +58,11 @@ export const writeNote = (folder: string, note: Note, before?: Note): Note => {
   const isTheirs = mark !== undefined && !isKnown(folder, file, mark) && statSync(file).size > 0
   const theirs = before && isTheirs ? readNote(file) : undefined
   const whole = before && theirs ? bothChanges(before, note, theirs) : note
+  const content = newContent(file, whole)
+  if (Buffer.byteLength(content) > LONGEST_NOTE) throw new Error(`“${note.title}” is longer than 100 MB`)
   // Writing takes a moment, in which the file may change once more.
   let isUntouched = true
-  writeText(file, newContent(file, whole), undefined, () => (isUntouched = fileMark(file) === mark))
+  writeText(file, content, undefined, () => (isUntouched = fileMark(file) === mark))
   if (!isUntouched) return writeNote(folder, note, before)
   // Known from now on, it is missed when it goes.
   marksRead.get(folder)?.set(file, ownMark(file))
@@ -122,7 +127,7 @@ const noteFiles = (folder: string): readonly string[] => {
 
 const readNote = (file: string): Note | undefined => {
   try {
-    const saved = readInFolder(dirname(file), file, ANY_TEXT).toString()
+    const saved = readInFolder(dirname(file), file, LONGEST_NOTE).toString()
     try {
       return noteFrom(file, saved)
     } catch {
