@@ -215,6 +215,10 @@ test('documents belong to their card or chat, and reach other projects only wher
     { source: { kind: 'card' }, cardIds: ['c'] },
     { source: { kind: 'chat' } },
   ])
+  // A lead hears of a finished card by its task's id.
+  await create({ title: 'Report', cardIds: [office.board.get('c')?.taskId] })
+  expect(office.board.get('c')?.noteIds).toEqual([id, office.notes[0]?.id])
+  office.deleteNote(office.notes[0]?.id ?? '')
 
   const other = await openTeam()
   await other.beginTurn('ben')

@@ -24,7 +24,7 @@ const docCreate = defineTool({
     title: z.string(),
     body: z.string().describe('Markdown'),
     share,
-    cardIds: texts.optional().describe('Cards it belongs to'),
+    cardIds: texts.optional().describe('The cards (or task ids) it belongs to'),
   },
   run: ({ office, agent }, { title, body, share, cardIds }) => {
     if (isKeptPrivate(office, share)) return refusal(KEPT_PRIVATE)
@@ -34,7 +34,7 @@ const docCreate = defineTool({
       {
         title,
         body,
-        cardIds: cardIds ?? (cardId ? [cardId] : []),
+        cardIds: cardIds ? office.cardIds(cardIds) : cardId ? [cardId] : [],
         visibility: share,
         ownerId: agentId,
         source: cardId ? { kind: 'card', cardId } : { kind: 'chat', agentId },

@@ -68,7 +68,7 @@ const notesWrite = defineTool({
           `Note ${id} was changed since you last read it. Read it again, and keep what others wrote.`,
         )
       }
-      if (note) return saved({ id, title, body, cardIds })
+      if (note) return saved({ id, title, body, cardIds: cardIds && office.cardIds(cardIds) })
     }
     const named = cardIds?.map(cardId => office.cardByAnyId(cardId)).find(Boolean)
     const card = named ?? office.turnWork(agent)?.card
