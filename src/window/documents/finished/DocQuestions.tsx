@@ -8,7 +8,8 @@ import { TextArea } from '../../ui/fields/TextField'
 type Answer = { readonly question: string; readonly answer: string }
 
 type DocQuestionsProps = {
-  readonly docId: string
+  /** The document among those of all projects. */
+  readonly docKey: string
   readonly questions: readonly string[]
   /** Of who wrote the document. */
   readonly name: string
@@ -26,8 +27,8 @@ type Answers = ReadonlyMap<string, string>
 const unsent = new Map<string, Answers>()
 
 /** What a document asks the owner, each with a box for the answer. */
-export const DocQuestions = ({ docId, questions, name, blocked, sent, onSend }: DocQuestionsProps) => {
-  const [answers, setAnswers] = useState<Answers>(() => unsent.get(docId) ?? new Map())
+export const DocQuestions = ({ docKey, questions, name, blocked, sent, onSend }: DocQuestionsProps) => {
+  const [answers, setAnswers] = useState<Answers>(() => unsent.get(docKey) ?? new Map())
   const [wasSent, setWasSent] = useState(false)
   if (Boolean(sent) !== wasSent) {
     setWasSent(!wasSent)
@@ -36,7 +37,7 @@ export const DocQuestions = ({ docId, questions, name, blocked, sent, onSend }: 
   }
   const write = (question: string, answer: string): void => {
     const next = new Map(answers).set(question, answer)
-    unsent.set(docId, next)
+    unsent.set(docKey, next)
     setAnswers(next)
   }
   const answered = questions.flatMap(question => {
@@ -72,7 +73,7 @@ export const DocQuestions = ({ docId, questions, name, blocked, sent, onSend }: 
           disabled={!answered.length || blocked !== undefined}
           tip={blocked}
           onClick={() => {
-            unsent.delete(docId)
+            unsent.delete(docKey)
             onSend(answered)
           }}
         >

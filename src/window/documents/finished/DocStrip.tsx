@@ -1,4 +1,4 @@
-import { Fragment, useState } from 'react'
+import { Fragment, useContext, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { quoted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
@@ -9,6 +9,7 @@ import { answersMessage, DOC_KIND_LABEL, docKind, docQuestions } from '../../../
 import type { Note } from '../../../shared/documents/notes'
 import { isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
+import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import { windowMap } from '../../app/state/windowMap'
@@ -42,8 +43,11 @@ const changes = windowMap<string | undefined>(undefined)
 export const DocStrip = ({ note, office, act }: DocStripProps) => {
   const { agents, board, tasks } = office
   const [sent, setSent] = useState<Sent>()
-  const change = changes.useValue(note.id)
-  const setChange = (text?: string): void => changes.change(note.id, () => text)
+  const { projectId } = useContext(OfficeContext)
+  // A copied project has documents of the same ids.
+  const docKey = `${projectId} ${note.id}`
+  const change = changes.useValue(docKey)
+  const setChange = (text?: string): void => changes.change(docKey, () => text)
   const author = authorOf(note, agents)
   const name = author ? visibleText(author.name) : 'the writer'
   const [card] = cardsOf(note.cardIds, board)
@@ -71,7 +75,7 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
       <Facts {...{ note, card, author }} checked={reviewMark(card, agents)} />
       {questions.length > 0 && (
         <DocQuestions
-          docId={note.id}
+          docKey={docKey}
           {...{ questions, name }}
           blocked={hasWriter ? blocked : nobodyToAnswer(card, author)}
           // A question that came since can still be answered.
