@@ -2,7 +2,11 @@
 import { isAgentDoc, type Note, type SharedDoc } from '../../shared/documents/notes'
 
 /** A project's name and notes, as they are at any moment. */
-export type Library = { readonly name: () => string; readonly notes: () => readonly Note[] }
+export type Library = {
+  readonly projectId: string
+  readonly name: () => string
+  readonly notes: () => readonly Note[]
+}
 
 /** By the project's folder. */
 const libraries = new Map<string, Library>()
@@ -18,15 +22,9 @@ export const closeLibrary = (folder: string, library: Library): void => {
 export const workspaceDocs = (folder: string): readonly SharedDoc[] =>
   [...libraries]
     .filter(([other]) => other !== folder)
-    .flatMap(([, { name, notes }]) =>
+    .flatMap(([folder, { projectId, name, notes }]) =>
       notes()
         .filter(note => note.visibility === 'workspace' && isAgentDoc(note) && !note.individual)
-        .map((note): SharedDoc => ({ ...note, projectName: name(), readOnly: true })),
+        .map((note): SharedDoc => ({ ...note, projectId, projectName: name(), folder, readOnly: true })),
     )
     .toSorted((a, b) => b.updatedAt - a.updatedAt)
-
-/** The folder of the project that shares a document. */
-export const folderSharing = ({ id, projectName }: SharedDoc): string | undefined =>
-  [...libraries].find(
-    ([, { name, notes }]) => name() === projectName && notes().some(note => note.id === id),
-  )?.[0]

@@ -15,7 +15,6 @@ import {
   uploadFile,
 } from '../documents/documentFiles'
 import { fileName } from '../documents/fileIndex'
-import { folderSharing } from '../documents/libraries'
 import { writeText } from '../files/store'
 import { fileCloud, teamStorage } from '../server/files'
 import { handle } from './channels'
@@ -51,7 +50,7 @@ export const registerDocuments = (): void => {
       const office = offices.get(projectId)
       const note = office?.findDoc(documentId, projectName)
       if (!office || !note) throw new Error('That document is gone.')
-      return { note, folder: 'projectName' in note ? folderSharing(note) : office.folder }
+      return { note, folder: 'projectName' in note ? note.folder : office.folder }
     }
     const format = wanted === 'pdf' ? 'pdf' : 'docx'
     const target = given || (await app.win?.pickFileToSave({ name: exportName(find().note, format) }))

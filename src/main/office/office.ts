@@ -208,7 +208,7 @@ export class Office {
 
     // The others: the window, the projects that read this one's documents, and whoever changes its files.
     const { shownName = () => projectName } = options
-    this.library = { name: shownName, notes: () => this.notes }
+    this.library = { projectId: this.projectId, name: shownName, notes: () => this.notes }
     openLibrary(folder, this.library)
     this.unwatch = watchWorkspace(folder, changed => this.readChangedFiles(changed))
     this.soon(() => learnTexts(folder))

@@ -33,7 +33,13 @@ export type Note = {
 export type NotePatch = Partial<Omit<Note, 'individual'>> & { readonly individual?: boolean | undefined }
 
 /** A document of another project, which this one may only read. */
-export type SharedDoc = Note & { readonly projectName: string; readonly readOnly: true }
+export type SharedDoc = Note & {
+  readonly projectId: string
+  readonly projectName: string
+  /** The other project's, from which the paths in the text count. */
+  readonly folder: string
+  readonly readOnly: true
+}
 
 /** Whether a note is an agent's document: shown in Documents and offered to other projects. */
 export const isAgentDoc = (note: Pick<Note, 'team' | 'ownerId' | 'source'>): boolean =>

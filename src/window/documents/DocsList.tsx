@@ -20,15 +20,15 @@ import type { FilesModel } from './files/useFiles'
 import type { SharedDocs } from './useSharedDocs'
 import './documents.css'
 
-/** A copied project has documents of the same ids, so of another's document the project's name counts too. */
+/** A copied project has documents of the same ids, so of another's document the project counts too. */
 export type Selection =
   | { readonly kind: 'own' | 'file'; readonly id: string }
-  | { readonly kind: 'shared'; readonly id: string; readonly projectName: string }
+  | { readonly kind: 'shared'; readonly id: string; readonly projectId: string }
 
 export const isSelected = (selection: Selection | undefined, note: Note | SharedDoc): boolean =>
   selection?.id === note.id &&
-  ('projectName' in note
-    ? selection.kind === 'shared' && selection.projectName === note.projectName
+  ('projectId' in note
+    ? selection.kind === 'shared' && selection.projectId === note.projectId
     : selection.kind === 'own')
 
 type DocsListProps = {
@@ -97,7 +97,7 @@ export const DocsList = (props: DocsListProps) => {
         <h2 className="docs-label">Shared with you</h2>
         {foundShared.map(doc => (
           <Row
-            key={`${doc.projectName} ${doc.id}`}
+            key={`${doc.projectId} ${doc.id}`}
             {...common(doc)}
             from={doc.projectName}
             hasSnippet={isList}
@@ -142,13 +142,13 @@ const Row = memo(
       () => (hasSnippet ? docPreview(withoutTitle(body, title)) || 'Empty' : undefined),
       [hasSnippet, body, title],
     )
-    const isOthers = 'projectName' in note
+    const isOthers = 'projectId' in note
     return (
       <DocRow
         title={visibleText(title)}
         {...{ isOpen, snippet }}
         onClick={() =>
-          onSelect(isOthers ? { kind: 'shared', id, projectName: note.projectName } : { kind: 'own', id })
+          onSelect(isOthers ? { kind: 'shared', id, projectId: note.projectId } : { kind: 'own', id })
         }
       >
         {agent && <Avatar agent={agent} size={16} />}

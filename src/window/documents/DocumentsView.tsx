@@ -120,7 +120,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
         )}
         {open?.kind === 'shared' && (
           <SharedDocView
-            key={`${open.item.projectName} ${open.item.id}`}
+            key={`${open.item.projectId} ${open.item.id}`}
             doc={open.item}
             projectId={projectId}
           />
