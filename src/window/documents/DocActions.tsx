@@ -9,6 +9,8 @@ import { Button } from '../ui/buttons/Button'
 import { errorText, tildify } from '../ui/format'
 import { MenuItem } from '../ui/overlays/Menu'
 import { MenuButton } from '../ui/buttons/MenuButton'
+import type { RowTool } from '../ui/buttons/ToolRow'
+import { ToolRow } from '../ui/buttons/ToolRow'
 import './DocActions.css'
 
 type Format = 'pdf' | 'docx'
@@ -52,13 +54,26 @@ export const DocActions = ({ projectId, docId, sharedBy, note, act }: DocActions
   }
   return (
     <>
-      {isAdvanced && note && <ShareSwitch {...{ note, act }} />}
       {isAdvanced ? (
-        FORMATS.map(({ format, button }) => (
-          <Button key={format} kind="quiet" busy={busy === format} onClick={() => void save(format)}>
-            {button}
-          </Button>
-        ))
+        <ToolRow
+          more="More for this document"
+          tools={[
+            ...(note ? [shareTool({ note, act })] : []),
+            ...FORMATS.map(({ format, button }) => ({
+              key: format,
+              button: (
+                <Button kind="quiet" busy={busy === format} onClick={() => void save(format)}>
+                  {button}
+                </Button>
+              ),
+              entry: (
+                <MenuItem key={format} onClick={() => void save(format)}>
+                  {button}
+                </MenuItem>
+              ),
+            })),
+          ]}
+        />
       ) : (
         <ExportMenu busy={busy !== undefined} onExport={format => void save(format)} />
       )}
@@ -76,21 +91,27 @@ const FORMATS = [
   { format: 'docx', button: 'Export Word', choice: 'Word document' },
 ] as const
 
-const ShareSwitch = ({ note: { id, visibility }, act }: Own) => {
+const shareTool = ({ note: { id, visibility }, act }: Own): RowTool => {
   const isShared = visibility === 'workspace'
-  return (
-    <Button
-      kind="quiet"
-      tip={
-        isShared
-          ? "Only this project's team can read it"
-          : `Every project on this ${SYSTEM.computer} can read it`
-      }
-      onClick={() => act({ type: 'note_save', note: { id, visibility: isShared ? 'project' : 'workspace' } })}
-    >
-      {isShared ? 'Make private' : 'Share with workspace'}
-    </Button>
-  )
+  const words = isShared ? 'Make private' : 'Share with workspace'
+  const tip = isShared
+    ? "Only this project's team can read it"
+    : `Every project on this ${SYSTEM.computer} can read it`
+  const share = (): void =>
+    act({ type: 'note_save', note: { id, visibility: isShared ? 'project' : 'workspace' } })
+  return {
+    key: 'share',
+    button: (
+      <Button kind="quiet" tip={tip} onClick={share}>
+        {words}
+      </Button>
+    ),
+    entry: (
+      <MenuItem key="share" tip={tip} onClick={share}>
+        {words}
+      </MenuItem>
+    ),
+  }
 }
 
 type ExportMenuProps = { readonly busy: boolean; readonly onExport: (format: Format) => void }

@@ -41,7 +41,9 @@ export const SharedDocView = ({ doc, projectId }: SharedDocViewProps) => {
         <h2 className="note-title clip" data-tip={title}>
           {title || 'Untitled'}
         </h2>
-        <DocActions projectId={projectId} docId={id} sharedBy={projectName} />
+        <div className="note-tools">
+          <DocActions projectId={projectId} docId={id} sharedBy={projectName} />
+        </div>
       </header>
       <div className="note-facts">
         <Chip small>Read only</Chip>

@@ -5,6 +5,7 @@ import { MenuItem } from '../ui/overlays/Menu'
 import { MenuButton } from '../ui/buttons/MenuButton'
 import { SendButton } from '../ui/buttons/SendButton'
 import { SplitButton } from '../ui/buttons/SplitButton'
+import { ToolRow } from '../ui/buttons/ToolRow'
 
 type State = {
   readonly 'data-state'?: string
@@ -89,8 +90,21 @@ export const Buttons = () => (
       <SendButton disabled />
       <SendButton stop />
     </div>
+    <div className="sheet-row sheet-narrow">
+      <ToolRow more="More tools" tools={TOOLS} />
+    </div>
   </>
 )
+
+const TOOLS = ['Share', 'Export PDF', 'Export Word'].map(name => ({
+  key: name,
+  button: <Button kind="quiet">{name}</Button>,
+  entry: (
+    <MenuItem key={name} onClick={() => {}}>
+      {name}
+    </MenuItem>
+  ),
+}))
 
 type StatesProps = {
   readonly of: string

@@ -157,13 +157,15 @@ test(
     expect(await noteBody(project.folder, id)).toBe('Something else.\n')
 
     // It goes out as a file, and other projects may read it.
-    await page.locator('.doc-beside ::-p-text(Export Word)').click()
+    const { press, named } = screenOf(page)
+    await press('More for this document')
+    await named('Export Word', 'menuitem').click()
     await answerFileDialog(page, join(project.folder, 'Draft.docx'))
     await page.locator('.doc-beside ::-p-text(Saved to)').wait()
     expect((await readFile(join(project.folder, 'Draft.docx'))).subarray(0, 2).toString()).toBe('PK')
-    await page.locator('.doc-beside ::-p-text(Share with workspace)').click()
-    await page.locator('.doc-beside ::-p-text(Make private)').wait()
-    expect((await office()).notes).toMatchObject([{ id, visibility: 'workspace' }])
+    await press('More for this document')
+    await named('Share with workspace', 'menuitem').click()
+    await expect.poll(async () => (await office()).notes).toMatchObject([{ id, visibility: 'workspace' }])
 
     // Another document waits until they have left the one in which they write.
     model.on(/Draft another/, tool('mcp__workspace__doc_create', { title: 'Other', body: 'New.' }), 'Done.')
@@ -294,7 +296,10 @@ test.runIf(hasPrograms('soffice', 'pdftotext'))(
     })
     // A copied project has the same ids.
     const other = await temporaryProject({
-      files: { '.halvo/notes/report.md': doc('Refunds elsewhere', 'Their own words.') },
+      files: {
+        '.halvo/notes/report.md': doc('Refunds elsewhere', 'Their own words.\n\n![Terrace](./terrace.svg)'),
+        'terrace.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
+      },
     })
     await window.evaluate(async folder => app.createProject({ name: 'Other', folder }), other.folder)
     const { press, sees } = screenOf(window)
@@ -330,6 +335,9 @@ test.runIf(hasPrograms('soffice', 'pdftotext'))(
 
     await open('Refunds elsewhere')
     await sees('Read only')
+    await window.waitForFunction(
+      () => document.querySelector<HTMLImageElement>('.note-reading img')?.width === 9,
+    )
     await save('Export PDF', 'other.pdf')
     await expect.poll(() => textOf('other.pdf').catch(() => '')).toContain('Their own words.')
     await save('Export Word', '/proc/none.docx')

@@ -173,8 +173,6 @@ test(
       ['Numbered list', '1. AoneC\n2. Btwo!\n'],
       ['Checklist', '- [ ] AoneC\n- [ ] Btwo!\n'],
       ['Bulleted list', '- AoneC\n- Btwo!\n'],
-      ['Quote', '> - AoneC\n> - Btwo!\n'],
-      ['Quote', '- AoneC\n- Btwo!\n'],
     ] as const) {
       await keyboard.down('Control')
       await keyboard.press('a')

@@ -1,9 +1,14 @@
 import type { Editor } from '@tiptap/react'
 import { useEditorState } from '@tiptap/react'
 import { useEffect, useState } from 'react'
+import type { Combo } from '../../../shared/app/keyActions'
+import { comboText } from '../../../shared/app/keyActions'
 import { comboOf, withCombo } from '../../settings/keys'
 import type { ButtonProps } from '../../ui/buttons/Button'
 import { Button } from '../../ui/buttons/Button'
+import type { RowTool } from '../../ui/buttons/ToolRow'
+import { ToolRow } from '../../ui/buttons/ToolRow'
+import { MenuItem } from '../../ui/overlays/Menu'
 import type { IconName } from '../../ui/signs/Icon'
 import type { Option } from '../../ui/fields/option'
 import { Select } from '../../ui/fields/Select'
@@ -32,9 +37,29 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
     return () => dom.removeEventListener('keydown', press)
   }, [editor])
 
-  const tool = (icon: IconName, tip: string, isOn: boolean | undefined, use: () => unknown) => (
-    <Tool icon={icon} label={tip} aria-pressed={isOn} onClick={() => void use()} />
-  )
+  const tool = (
+    icon: IconName,
+    name: string,
+    isOn: boolean | undefined,
+    use: () => unknown,
+    combo?: Combo,
+  ): RowTool => ({
+    key: icon,
+    button: (
+      <Tool icon={icon} label={withCombo(name, combo)} aria-pressed={isOn} onClick={() => void use()} />
+    ),
+    entry: (
+      <MenuItem
+        key={icon}
+        icon={icon}
+        checked={isOn ?? false}
+        aside={combo && comboText(combo)}
+        onClick={() => void use()}
+      >
+        {name}
+      </MenuItem>
+    ),
+  })
   const text = () => editor.chain().focus()
   const blocks = () => text().command(({ tr }) => Boolean(tr.setSelection(selectedText(tr))))
   const heading = (value: string): void => {
@@ -42,46 +67,47 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
     if (level) blocks().toggleHeading({ level }).run()
     else blocks().setParagraph().run()
   }
+  const style = (
+    <Select
+      quiet
+      aria-label="Text style"
+      value={now.level}
+      options={simple ? FEW_STYLES : STYLES}
+      onChange={heading}
+    />
+  )
+  const tools: readonly RowTool[] = [
+    { key: 'style', button: style },
+    { key: 'behind the style', button: <hr /> },
+    tool('bold', 'Bold', now.bold, () => text().toggleBold().run(), 'Mod+B'),
+    tool('italic', 'Italic', now.italic, () => text().toggleItalic().run(), 'Mod+I'),
+    ...(simple
+      ? []
+      : [
+          tool('strike', 'Strikethrough', now.strike, () => text().toggleStrike().run(), 'Mod+Shift+S'),
+          tool('code', 'Inline code', now.code, () => text().toggleCode().run(), 'Mod+E'),
+        ]),
+    tool('link', 'Link', now.link, () => setAsksForLink(true), 'Mod+K'),
+    { key: 'before the lists', button: <hr /> },
+    tool('bullets', 'Bulleted list', now.list === 'bullets', () => blocks().toggleListKind('bullets').run()),
+    tool('numbers', 'Numbered list', now.list === 'numbers', () => blocks().toggleListKind('numbers').run()),
+    ...(simple
+      ? []
+      : [
+          tool('tasks', 'Checklist', now.list === 'checks', () => blocks().toggleListKind('checks').run()),
+          // The whole document can be put into a quote, but not be taken out of one.
+          tool('quote', 'Quote', now.quote, () => (now.quote ? blocks() : text()).toggleBlockquote().run()),
+          tool('code-block', 'Code block', now.codeBlock, () => blocks().toggleCodeBlock().run()),
+          // Behind what is selected, not in its place.
+          tool('minus', 'Divider', undefined, () =>
+            text().setTextSelection(editor.state.selection.to).setHorizontalRule().run(),
+          ),
+        ]),
+  ]
   return (
     <>
       <div className="text-tools" role="toolbar" aria-label="Formatting">
-        <Select
-          quiet
-          aria-label="Text style"
-          value={now.level}
-          options={simple ? FEW_STYLES : STYLES}
-          onChange={heading}
-        />
-        <hr />
-        {tool('bold', withCombo('Bold', 'Mod+B'), now.bold, () => text().toggleBold().run())}
-        {tool('italic', withCombo('Italic', 'Mod+I'), now.italic, () => text().toggleItalic().run())}
-        {!simple && (
-          <>
-            {tool('strike', withCombo('Strikethrough', 'Mod+Shift+S'), now.strike, () =>
-              text().toggleStrike().run(),
-            )}
-            {tool('code', withCombo('Inline code', 'Mod+E'), now.code, () => text().toggleCode().run())}
-          </>
-        )}
-        {tool('link', withCombo('Link', 'Mod+K'), now.link, () => setAsksForLink(true))}
-        <hr />
-        {tool('bullets', 'Bulleted list', now.list === 'bullets', () =>
-          blocks().toggleListKind('bullets').run(),
-        )}
-        {tool('numbers', 'Numbered list', now.list === 'numbers', () =>
-          blocks().toggleListKind('numbers').run(),
-        )}
-        {!simple && (
-          <>
-            {tool('tasks', 'Checklist', now.list === 'checks', () => blocks().toggleListKind('checks').run())}
-            {tool('quote', 'Quote', now.quote, () => blocks().toggleBlockquote().run())}
-            {tool('code-block', 'Code block', now.codeBlock, () => blocks().toggleCodeBlock().run())}
-            {/* Behind what is selected, not in its place. */}
-            {tool('minus', 'Divider', undefined, () =>
-              text().setTextSelection(editor.state.selection.to).setHorizontalRule().run(),
-            )}
-          </>
-        )}
+        <ToolRow tools={tools} more="More formats" />
         <span className="text-tools-end">
           <Tool
             icon="undo"

@@ -88,30 +88,32 @@ export const NoteEditor = ({
           readOnly={readOnly}
           onChange={({ target }) => draft.write({ title: target.value })}
         />
-        {view === 'developer' && (
-          <SegmentedControl
-            label="View"
-            value={source ? 'markdown' : 'rich'}
-            options={VIEWS}
-            onChange={shown => setSource(shown === 'markdown')}
-          />
-        )}
-        {isPage && (
-          <Button size="small" aria-pressed={editing} onClick={() => setEditing(!editing)}>
-            {editing ? 'Done' : 'Edit'}
-          </Button>
-        )}
-        {actions}
-        {isPage ? (
-          <DocMore onDelete={() => void remove()} />
-        ) : (
-          <Button
-            icon="trash"
-            label={readFirst ? 'Delete document' : 'Delete note'}
-            tip={readFirst ? 'Delete document' : 'Delete'}
-            onClick={() => void remove()}
-          />
-        )}
+        <div className="note-tools">
+          {view === 'developer' && (
+            <SegmentedControl
+              label="View"
+              value={source ? 'markdown' : 'rich'}
+              options={VIEWS}
+              onChange={shown => setSource(shown === 'markdown')}
+            />
+          )}
+          {isPage && (
+            <Button size="small" aria-pressed={editing} onClick={() => setEditing(!editing)}>
+              {editing ? 'Done' : 'Edit'}
+            </Button>
+          )}
+          {actions}
+          {isPage ? (
+            <DocMore onDelete={() => void remove()} />
+          ) : (
+            <Button
+              icon="trash"
+              label={readFirst ? 'Delete document' : 'Delete note'}
+              tip={readFirst ? 'Delete document' : 'Delete'}
+              onClick={() => void remove()}
+            />
+          )}
+        </div>
       </header>
       {isPage ? (
         <DocStrip {...{ note, office, act }} />

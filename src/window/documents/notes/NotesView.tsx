@@ -11,11 +11,13 @@ import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
 import { Button } from '../../ui/buttons/Button'
 import { onePress } from '../../ui/buttons/onePress'
+import { ToolRow } from '../../ui/buttons/ToolRow'
 import { Dot } from '../../ui/signs/Dot'
 import { Empty } from '../../ui/Empty'
 import { timeAgo } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
 import { SearchField } from '../../ui/fields/TextField'
+import { MenuItem } from '../../ui/overlays/Menu'
 import { useNow } from '../../ui/useNow'
 import { DocRow } from '../DocRow'
 import { NoteEditor } from './NoteEditor'
@@ -173,16 +175,21 @@ const LONGEST_START = 2000
 const ShareButton = ({
   note: { id, individual },
   act,
-}: Pick<NotesViewProps, 'act'> & { readonly note: Note }) => (
-  <Button
-    kind="quiet"
-    tip={
-      individual
-        ? "Let this project's agents and teammates read and edit it"
-        : "Only you: agents won't read it and teammates won't get it"
-    }
-    onClick={() => act({ type: 'note_save', note: { id, individual: !individual } })}
-  >
-    {individual ? 'Share' : 'Make individual'}
-  </Button>
-)
+}: Pick<NotesViewProps, 'act'> & { readonly note: Note }) => {
+  const words = individual ? 'Share' : 'Make individual'
+  const tip = individual
+    ? "Let this project's agents and teammates read and edit it"
+    : "Only you: agents won't read it and teammates won't get it"
+  const share = (): void => act({ type: 'note_save', note: { id, individual: !individual } })
+  const button = (
+    <Button kind="quiet" tip={tip} onClick={share}>
+      {words}
+    </Button>
+  )
+  const entry = (
+    <MenuItem key="share" tip={tip} onClick={share}>
+      {words}
+    </MenuItem>
+  )
+  return <ToolRow more="More for this note" tools={[{ key: 'share', button, entry }]} />
+}
