@@ -27,8 +27,10 @@ test('a long line is cut to fit', () => {
 test('tools in the chat', () => {
   expect(shortTool('mcp__a_b__c__d')).toBe('c__d')
   expect(
-    ['mcp__office__x', 'ToolSearch', 'ToolSearcher', 'Read'].map(name => HIDDEN_TOOL.test(name)),
-  ).toEqual([true, true, false, false])
+    ['mcp__office__x', 'ToolSearch', 'TaskCreate', 'ToolSearcher', 'Task'].map(name =>
+      HIDDEN_TOOL.test(name),
+    ),
+  ).toEqual([true, true, true, false, false])
   expect(summarizeTool({ prompt: 'later', file_path: 'a.ts' })).toBe('a.ts')
   expect(summarizeTool({ command: ['ls'] })).toBe('{"command":["ls"]}')
   expect(summarizeTool({ query: 'x'.repeat(200) })).toBe(`${'x'.repeat(140)}…`)

@@ -2,7 +2,8 @@
 import { capitalized } from '../basics/words'
 import { cutText } from '../basics/cutText'
 import { isRecord, isText } from '../basics/shapes'
-import { shortTool } from '../permissions/tools'
+import { ASK_USER_TOOL } from './askUser'
+import { shortTool, TODO_TOOLS } from '../permissions/tools'
 import { webAddress } from '../permissions/webHosts'
 
 /** The longest such line, in characters. */
@@ -55,9 +56,10 @@ const toolLine = (tool: string, input: unknown): string => {
     case 'Task':
     case 'Agent':
       return `Handing off: ${field('description') || 'a subtask'}`
-    case 'TodoWrite':
-      return 'Planning the next steps'
+    case ASK_USER_TOOL:
+      return 'Asking you'
     default: {
+      if (TODO_TOOLS.includes(tool)) return 'Planning the next steps'
       const name = tool.replaceAll(/[_-]+/g, ' ').trim()
       return capitalized(name)
     }

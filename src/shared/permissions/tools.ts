@@ -1,12 +1,15 @@
 /** The tools agents use, by the names the runtime gives them. */
 
+/** An agent's own list of what it has to do. The runtime used to have one tool for it. */
+export const TODO_TOOLS: readonly string[] = ['TaskCreate', 'TaskGet', 'TaskList', 'TaskUpdate', 'TodoWrite']
+
 /** What every agent may use without asking. */
 export const SAFE_TOOLS: readonly string[] = [
   'Read',
   'Glob',
   'Grep',
   'WebSearch',
-  'TodoWrite',
+  ...TODO_TOOLS,
   'mcp__browser__browser_back',
   'mcp__browser__browser_read_page',
   'mcp__browser__browser_screenshot',
@@ -16,7 +19,7 @@ export const SAFE_TOOLS: readonly string[] = [
 export const WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
 
 /** What keeps an agent going and says nothing to people. */
-export const HIDDEN_TOOL = /^(?:mcp__office__|ToolSearch$|TodoWrite$)/
+export const HIDDEN_TOOL = new RegExp(`^(?:mcp__office__|(?:ToolSearch|${TODO_TOOLS.join('|')})$)`)
 
 /** A tool server's tool, taken apart; nothing for the runtime's own tools. */
 export const serverTool = (

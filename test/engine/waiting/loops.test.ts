@@ -44,7 +44,7 @@ const TESTS = { command: 'npx vitest run' }
 
 test('a call that fails three times in the same way ends the turn', async () => {
   const { agent, call } = await open()
-  for (const name of ['mcp__office__hire', 'TodoWrite']) {
+  for (const name of ['mcp__office__hire', 'TaskUpdate']) {
     for (let time = 0; time < 4; time++) call(name, {}, { failed: true })
   }
   for (const name of ['a', 'b', 'c']) call('Bash', TESTS, { failed: true, output: `FAIL ${name}` })

@@ -159,4 +159,4 @@ const callName = (key: string) => {
   return isText(title) && !toolOf(key).startsWith('mcp__') ? title : toolOf(key)
 }
 
-const NOTES = /(?:notes_write|doc_create|doc_update|board_update_card|TodoWrite)$/
+const NOTES = /(?:notes_write|doc_create|doc_update|board_update_card|TodoWrite|TaskCreate|TaskUpdate)$/

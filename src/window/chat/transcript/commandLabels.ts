@@ -2,12 +2,18 @@
 import { DATA_FOLDER as DATA, PRODUCT_NAME } from '../../../shared/app/brand'
 import type { View } from '../../../shared/app/view'
 import { plural } from '../../../shared/basics/words'
+import type { ShellCommand } from './shellLine'
+import { shellCommands } from './shellLine'
 import type { StepLabel } from './stepWords'
 import { base, pair, quote } from './stepWords'
 
 /** Where macOS keeps the app's own data, without the blank that would split the path. */
 const APP_DIR = `Application_Support/${PRODUCT_NAME}`
 
+/**
+ * Programs and what they are told to do decide, not the words in quotes or the names of files and branches. Where the
+ * rules aren't sure, it is just a command.
+ */
 export const commandLabel = (
   command: string,
   output?: string,
@@ -15,12 +21,14 @@ export const commandLabel = (
   view: View = 'developer',
 ): StepLabel => {
   const whole = joined(command.trim())
-  const words = whole.replace(/^(?:cd\s+(?:"[^"]*"|'[^']*'|\S+)\s*&&\s*)+/, '')
+  const commands = shellCommands(whole)
+  const ofGit = commands.some(({ program }) => program === 'git')
+  // A line isn't named after what it only looks at on its way to something else.
+  const acts = commands.filter(one => !onlyLooks(one))
   return (
-    workspaceLabel(whole, appData ? joined(appData) : undefined) ??
-    projectLabel(words, output) ??
-    gitLabel(words, view) ??
-    readingLabel(words) ??
+    (ofGit ? undefined : workspaceLabel(whole, appData ? joined(appData) : undefined)) ??
+    projectLabel(acts, output) ??
+    (acts.length ? actLabel(acts, view) : lookLabel(commands, view)) ??
     pair('Running a command', 'Ran a command')
   )
 }
@@ -44,26 +52,76 @@ const workspaceLabel = (command: string, appData: string | undefined): StepLabel
   return pair('Reading workspace data', 'Read workspace data')
 }
 
-const TESTS =
-  /^(?:npm test|npm run test|npx vitest|vitest|pnpm test|yarn test|pytest|go test|cargo test|jest|npx jest)\b/
-const BUILDS =
-  /\b(?:npm run (?:build|package)|electron-vite build|vite build|next build|cargo build|go build|make\b)/
-const INSTALLS = /\b(?:npm (?:i|install|ci)|pnpm (?:i|install)|pip install)\b|\byarn(?: install)?$/
+/** The scripts of a project begin with one of these, and with "run" or without. */
+const RUNNERS = /^(?:npm|pnpm|yarn|bun|turbo|make) (?:run )?/
 
-const projectLabel = (words: string, output: string | undefined): StepLabel | undefined => {
-  if (/\b(?:playwright test|test:e2e)\b/.test(words)) {
-    return pair('Running end-to-end tests', 'Ran end-to-end tests', testResult(output))
-  }
-  if (TESTS.test(words)) return pair('Running tests', 'Ran tests', testResult(output))
-  if (/\btypecheck|\btsc\b/.test(words)) {
+const E2E = /^(?:playwright test|run \S*\btest:e2e)\b/
+const TESTS = /^(?:vitest|jest|pytest|go test|cargo test|run test)\b/
+const TYPES = /^(?:(?:\S+-)?tsc|run \S*\btypecheck)\b/
+const BUILDS = /^(?:run (?:build|package)\b|(?:electron-vite|vite|next|cargo|go) build\b|make(?: all)?$)/
+const INSTALLS = /^(?:(?:npm (?:i|install|ci)|pnpm (?:i|install)|pip3? install)\b|yarn(?: install)?$)/
+const STYLE = /^(?:eslint|prettier|run lint)\b/
+
+const projectLabel = (acts: readonly ShellCommand[], output: string | undefined): StepLabel | undefined => {
+  const told = acts.map(({ program, plain }) => [program, ...plain].join(' '))
+  const are = (rule: RegExp, lines = told): boolean =>
+    lines.some(line => rule.test(line) || rule.test(line.replace(RUNNERS, 'run ')))
+  const tests = pair('Running tests', 'Ran tests', testResult(output))
+  if (are(E2E)) return pair('Running end-to-end tests', 'Ran end-to-end tests', testResult(output))
+  if (are(TESTS, told.slice(0, 1))) return tests
+  if (are(TYPES)) {
     const errors = output?.split('error TS').length ?? 1
     return pair('Checking types', 'Checked types', errors > 1 ? plural(errors - 1, 'error') : undefined)
   }
-  if (BUILDS.test(words)) return pair('Building the app', 'Built the app')
-  if (INSTALLS.test(words)) return pair('Installing packages', 'Installed packages')
-  return /^npm run lint|eslint|prettier/.test(words)
-    ? pair('Checking the code style', 'Checked the code style')
+  if (are(BUILDS)) return pair('Building the app', 'Built the app')
+  if (are(INSTALLS)) return pair('Installing packages', 'Installed packages')
+  if (are(STYLE)) return pair('Checking the code style', 'Checked the code style')
+  return are(TESTS) ? tests : undefined
+}
+
+/** What looks and leaves everything as it is, unless its output goes to a file. Others stand beside real work. */
+const READERS: ReadonlySet<string> = new Set(['cat', 'head', 'tail', 'less', 'wc', 'sed'])
+const LOOKERS: ReadonlySet<string> = new Set([
+  ...READERS,
+  ...'grep rg ls find tree pwd du df stat file which date diff'.split(' '),
+  ...'sort uniq cut tr awk jq nl column'.split(' '),
+  ...'cd echo printf true test sleep export mkdir'.split(' '),
+])
+const LOOKS_OF_GIT: ReadonlySet<string> = new Set(['status', 'diff', 'log', 'show'])
+
+/** The options with which a looker changes files, or may. */
+const CHANGES: ReadonlyMap<string, RegExp> = new Map([
+  ['find', /^-(?:delete|exec|ok|fprint|fls)/],
+  ['sed', /^-(?:\w*i|-in-place)/],
+])
+
+const onlyLooks = ({ program, plain, options, writes }: ShellCommand): boolean => {
+  if (writes !== undefined) return false
+  if (program === 'git') return LOOKS_OF_GIT.has(plain[0] ?? '')
+  return LOOKERS.has(program) && !options.some(option => CHANGES.get(program)?.test(option))
+}
+
+/** What else a line does, when one sentence is true of all of it. */
+const actLabel = (acts: readonly ShellCommand[], view: View): StepLabel | undefined => {
+  const [first] = acts
+  if (first && acts.every(({ program }) => program === 'git')) return gitLabel(first, view)
+  const [file, ...others] = acts.map(writtenBy)
+  return file && !others.includes(undefined)
+    ? pair(`Writing ${base(file)}`, `Wrote ${base(file)}`)
     : undefined
+}
+
+const writtenBy = ({ program, plain, writes }: ShellCommand): string | undefined => {
+  if (program === 'tee') return plain[0]
+  return LOOKERS.has(program) ? writes : undefined
+}
+
+const lookLabel = (commands: readonly ShellCommand[], view: View): StepLabel | undefined => {
+  for (const command of commands) {
+    const label = command.program === 'git' ? gitLabel(command, view) : readingLabel(command)
+    if (label) return label
+  }
+  return undefined
 }
 
 type Wording = readonly [active: string, done: string]
@@ -96,26 +154,26 @@ const PLAIN_GIT: ReadonlyMap<string, Wording> = new Map([
   ['switch', READY],
 ])
 
-const gitLabel = (words: string, view: View): StepLabel | undefined => {
-  const subcommand = /^git\s+(\w+)/.exec(words)?.[1]
+const gitLabel = ({ plain: [subcommand, ...named] }: ShellCommand, view: View): StepLabel | undefined => {
   if (!subcommand) return undefined
   if (view === 'simple') {
     return pair(...(PLAIN_GIT.get(subcommand) ?? ['Looking over the work', 'Looked over the work']))
   }
-  return pair(...(GIT.get(subcommand) ?? ['Running git', `Ran git ${subcommand}`]))
+  // With a name, it makes or deletes that branch.
+  const known = subcommand === 'branch' && named.length ? undefined : GIT.get(subcommand)
+  return pair(...(known ?? ['Running git', `Ran git ${subcommand}`]))
 }
 
-const readingLabel = (words: string): StepLabel | undefined => {
-  if (/^(?:grep|rg)\b/.test(words)) {
-    const text =
-      /^[^'"\n]*(['"])([^'"]+)\1?/.exec(words)?.[2] ?? /^\w+\s+(?:-\S+\s+)*([^\s|-][^\s|]*)/.exec(words)?.[1]
-    if (text) return pair(`Searching code for ${quote(text)}`, `Searched code for ${quote(text)}`)
+const readingLabel = ({ program, plain, options }: ShellCommand): StepLabel | undefined => {
+  const [first, second] = plain
+  if ((program === 'grep' || program === 'rg') && first) {
+    return pair(`Searching code for ${quote(first)}`, `Searched code for ${quote(first)}`)
   }
-  if (/^(?:ls|find|tree)\b/.test(words)) return pair('Looking through files', 'Looked through files')
-  const file = /^(?:cat|head|tail|less|wc|sed -n\s+\S+)\s+(?:-\S+\s+)*(\S+)/.exec(words)?.[1]
-  if (!file) return undefined
-  const name = base(file.replaceAll(/^['"]|['"]$/g, ''))
-  return pair(`Reading ${name}`, `Read ${name}`)
+  if (['ls', 'find', 'tree'].includes(program)) return pair('Looking through files', 'Looked through files')
+  if (!READERS.has(program)) return undefined
+  // What `sed` is told to print stands before the file.
+  const file = program === 'sed' ? options.includes('-n') && second : first
+  return file ? pair(`Reading ${base(file)}`, `Read ${base(file)}`) : undefined
 }
 
 /** How tests went, such as "3 failed, 314 passed". */

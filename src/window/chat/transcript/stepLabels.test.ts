@@ -24,6 +24,15 @@ test.each([
   [call('execute', '{"command":"npm ci"}'), 'Installing packages…', 'Installed packages'],
   [call('think', '{}', 'Weighing it up'), 'Weighing it up…', 'Weighing it up'],
   [call('mcp__shop__cancel_all-orders'), 'Cancel all orders…', 'Cancel all orders'],
+  [call('TaskUpdate', '{"taskId":"1"}'), 'Planning the next steps…', 'Planned the next steps'],
+  [call('AskUserQuestion', '{"questions":[]}'), 'Asking you…', 'Asked you'],
+  // As other programs name the tools of a server, and files.
+  [call('other', '{}', 'workspace_board_list'), 'Checking the board…', 'Checked the board'],
+  [call('execute', '{}', 'workspace: notes_read'), 'Reading a note…', 'Read a note'],
+  [call('execute', '{"command":"rm a"}', 'workspace: notes_read'), 'Running a command…', 'Ran a command'],
+  [call('other', '{}', 'mcp__browser__browser_navigate'), 'Browser navigate…', 'Browser navigate'],
+  [call('read', '{"filePath":"/p/a.txt"}', 'a.txt'), 'Reading a.txt…', 'Read a.txt'],
+  [call('edit', '{"filePath":"/p/a.txt"}', 'a.txt'), 'Editing a.txt…', 'Edited a.txt'],
   [call('constructor'), 'Constructor…', 'Constructor'],
 ])('words the call %o', (tool, active, done) => {
   const label = stepLabel(tool)
@@ -52,8 +61,34 @@ test.each<[command: string, done: string, view?: View]>([
   ['rg -n capacity src | head', 'Searched code for “capacity”'],
   ['find . -name x', 'Looked through files'],
   ["sed -n '1,20p' src/app.ts", 'Read app.ts'],
-  ['tail -n 5 "log.txt"', 'Read 5'],
+  ['tail -n 5 "log.txt"', 'Read log.txt'],
+  ['head -n 20 README.md', 'Read README.md'],
   ['./deploy.sh', 'Ran a command'],
+  // Neither the words in quotes nor the names of files and branches say what a command does.
+  ['git log --grep "make"', 'Read git history'],
+  ['git log --grep=make -C app', 'Read git history'],
+  ['git commit -m "fix: make header sticky"', 'Committed changes'],
+  ['git commit -m "Explain .halvo/notes"', 'Committed changes'],
+  ['git add -A && git commit -m "Fix typecheck in cart"', 'Staged changes'],
+  [`git commit -q -F - <<'EOF'\nRun npm test > log\nEOF`, 'Committed changes'],
+  ['git switch -c fix/eslint-warnings', 'Switched branches'],
+  ['git branch -D old', 'Ran git branch'],
+  ['cat .prettierrc', 'Read .prettierrc'],
+  ['grep -A 3 foo a.ts', 'Searched code for “foo”'],
+  [`grep -rn --include="*.ts" 'a\\.b' src 2>/dev/null`, 'Searched code for “a\\.b”'],
+  // What writes isn't reading, and what does more isn't looking.
+  [`cat > hello.txt <<'EOF'\nnpm test\nEOF`, 'Wrote hello.txt'],
+  ['mkdir -p src && echo "a > b" >> src/a.txt', 'Wrote a.txt'],
+  ['cat a.txt | tee b.txt', 'Wrote b.txt'],
+  ['find . -iname "*.log"', 'Looked through files'],
+  ['find . -name "*.log" -delete', 'Ran a command'],
+  ['sed -i s/a/b/ a.txt', 'Ran a command'],
+  ['ls *.log | xargs rm', 'Ran a command'],
+  ['cat a.txt && ./deploy.sh', 'Ran a command'],
+  // Nor does what stands around a program change what it does.
+  ['# Types first\nCI=1 timeout 60 npx -y tsc --noEmit 2>&1 | head -5', 'Checked types'],
+  ['pnpm --filter shop run build > log.txt', 'Built the app'],
+  ['git status && ./node_modules/.bin/vitest run "a b"', 'Ran tests'],
 ])('says of "%s" that it %s', (command, done, view) => {
   expect(commandLabel(command, undefined, '/data/mine', view).done).toBe(done)
 })

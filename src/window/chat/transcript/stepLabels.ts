@@ -3,7 +3,8 @@ import { capitalized } from '../../../shared/basics/words'
 import type { View } from '../../../shared/app/view'
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import type { ToolMessage } from '../../../shared/chat/chat'
-import { shortTool } from '../../../shared/permissions/tools'
+import { ASK_USER_TOOL } from '../../../shared/chat/askUser'
+import { shortTool, TODO_TOOLS } from '../../../shared/permissions/tools'
 import { webAddress } from '../../../shared/permissions/webHosts'
 import { commandLabel } from './commandLabels'
 import { base, pair, quote } from './stepWords'
@@ -52,13 +53,19 @@ const STEP_KINDS: ReadonlySet<string> = new Set([
 ])
 
 export const stepLabel = (call: ToolCall, appData?: string, view: View = 'developer'): StepLabel => {
-  const tool = shortTool(call.name)
+  const tool = titledTool(call) ?? shortTool(call.name)
   const own = APP_TOOLS.get(tool) ?? APP_TOOLS.get(call.summary.trim())
   return knownTool(tool, call, appData, view) ?? (own && pair(...own)) ?? stepKind(tool, call, appData, view)
 }
 
+/** Other programs name a tool of the app's servers in the title. The model may write one, so a command goes first. */
+const titledTool = ({ input, summary }: ToolCall): string | undefined =>
+  field(input, 'command') === undefined ? OWN_SERVERS.exec(summary.trim())?.[1] : undefined
+
+const OWN_SERVERS = /^(?:mcp(?:__|[./]))?(?:workspace|codenav|office|browser)(?:__|_|: |[./])(\w+)$/
+
 const fileOf = (input: string | undefined): string | undefined =>
-  field(input, 'file_path') ?? field(input, 'notebook_path') ?? field(input, 'path')
+  ['file_path', 'notebook_path', 'path', 'filePath'].map(key => field(input, key)).find(isText)
 
 const knownTool = (
   tool: string,
@@ -93,15 +100,15 @@ const knownTool = (
       const query = quote(field(input, 'query') ?? '')
       return pair(`Searching the web for ${query}`, `Searched the web for ${query}`)
     }
-    case 'TodoWrite':
-      return pair('Planning the next steps', 'Planned the next steps')
     case 'Task':
     case 'Agent': {
       const work = field(input, 'description') || 'a subtask'
       return pair(`Handing off: ${work}`, `Handed off: ${work}`)
     }
+    case ASK_USER_TOOL:
+      return pair('Asking you', 'Asked you')
     default:
-      return undefined
+      return TODO_TOOLS.includes(tool) ? pair('Planning the next steps', 'Planned the next steps') : undefined
   }
 }
 

@@ -118,8 +118,7 @@ export const acpUpdatesMethods = {
     if (!isShown) this.flushAcpText(agent)
     if (!call.isDone) {
       this.setActivity(agent, 'tool', summary)
-      const { command } = call
-      this.setStep(agent, command ? stepLine('Bash', { command }) : stepLine(undefined, title))
+      this.setStep(agent, stepOf(call, title))
     }
     if (agent.quiet) return
     if (!isShown) return void this.addMessage(agentId, { kind: 'tool', toolUseId, ...line })
@@ -166,6 +165,11 @@ export const acpUpdatesMethods = {
     agent.pendingPark = outOfTurnsPark(maxTurns)
     setImmediate(() => abort?.abort())
   },
+}
+
+const stepOf = ({ command, serverCall }: AcpCall, title: string): string => {
+  if (command) return stepLine('Bash', { command })
+  return serverCall ? stepLine(serverCall.tool, serverCall.input) : stepLine(undefined, title)
 }
 
 /** A turn's record of a call. A program may use the id of one that is done for another that begins. */
