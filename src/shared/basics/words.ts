@@ -43,6 +43,25 @@ export const bareWords = (text: string): string =>
     .replaceAll(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim()
 
+/** Whether a text has these words in it, whatever their case: "API", but not within "rapid". */
+export const hasWords = (text: string, words: string): boolean => {
+  const [all, sought] = [text.toLowerCase(), words.trim().toLowerCase()]
+  if (!sought) return false
+  for (let at = all.indexOf(sought); at >= 0; at = all.indexOf(sought, at + 1)) {
+    if (!inWord(all, at) && !inWord(all, at + sought.length)) return true
+  }
+  return false
+}
+
+const inWord = (text: string, place: number): boolean => {
+  WITHIN.lastIndex = place
+  return WITHIN.test(text)
+}
+
+/** Between two letters or digits. Some languages have no space between words, so there every letter may begin one. */
+const LETTER = String.raw`(?![\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}])[\p{L}\p{M}\p{N}_]`
+const WITHIN = new RegExp(`(?<=${LETTER})(?=${LETTER})`, 'uy')
+
 /** A text without the double quotes around it. */
 export const unquoted = (text: string): string => text.replace(/^["“]/, '').replace(/["”]$/, '').trim()
 

@@ -1,11 +1,13 @@
 import type { Root, RootContent } from 'mdast'
-import { memo, useMemo } from 'react'
+import type { ReactNode } from 'react'
+import { Fragment, memo, useMemo } from 'react'
 import { MaybeFileCode, MaybeFileLink } from '../code/files/FileLink'
 import { looksLikePath } from '../code/files/fileRef'
 import { CodeBlock } from '../code/terminal/CodeBlock'
 import { Guard } from '../ui/Guard'
 import '../ui/fields/Checkbox.css'
 import { CardLink } from './CardLink'
+import { cutBlocks } from './cutBlocks'
 import type { MarkdownComponents, OwnLinks } from './draw'
 import { drawNode } from './draw'
 import type { Definitions, Parsed } from './parse'
@@ -34,35 +36,68 @@ const cardLinkComponent: Pick<MarkdownComponents, 'card-link'> = {
 
 const CARD_LINK_COMPONENTS: MarkdownComponents = { ...MD_COMPONENTS, ...cardLinkComponent }
 
+/** Something of the screen's own, under the paragraph or list item that holds a line. Lines count from 1. */
+export type Inset = { readonly line: number; readonly content: ReactNode }
+
 type MarkdownProps = {
   readonly text: string
   /** The text is still being written, and this is what there is of it. */
   readonly growing?: boolean
   /** In place of those that every text has. */
   readonly links?: OwnLinks
+  /** From top to bottom. */
+  readonly insets?: readonly Inset[]
 }
 
 /**
  * A text in Markdown, with links to cards and files. One that can't be drawn, or would take seconds to read, shows as
  * it was written.
  */
-export const Markdown = ({ text: written, growing = false, links }: MarkdownProps) => {
+export const Markdown = ({ text: written, growing = false, links, insets }: MarkdownProps) => {
   const text = visibleText(written)
   return (
-    <Guard resetKey={text} instead={<PlainText text={text} />}>
-      {growing ? <GrowingText text={text} /> : <FinishedText text={text} links={links} />}
+    <Guard resetKey={text} instead={<PlainText {...{ text, insets }} />}>
+      {growing ? <GrowingText text={text} /> : <FinishedText {...{ text, links, insets }} />}
     </Guard>
   )
 }
 
-const PlainText = ({ text }: { readonly text: string }) => <div className="md md-source">{text}</div>
+const PlainText = ({ text, insets = [] }: Pick<MarkdownProps, 'text' | 'insets'>) => (
+  <>
+    <div className="md md-source">{text}</div>
+    {insets.map(({ line, content }) => (
+      <Fragment key={line}>{content}</Fragment>
+    ))}
+  </>
+)
 
-type FinishedProps = { readonly text: string; readonly links: OwnLinks | undefined }
-
-const FinishedText = memo(({ text, links }: FinishedProps) => {
+const FinishedText = memo(({ text, links, insets }: Omit<MarkdownProps, 'growing'>) => {
   const parsed = useFinishedText(text)
-  return parsed ? <Blocks {...parsed} links={links} /> : <PlainText text={text} />
+  if (!parsed) return <PlainText {...{ text, insets }} />
+  return insets?.length ? <Parts {...{ parsed, links, insets }} /> : <Blocks {...parsed} links={links} />
 })
+
+type PartsProps = Pick<MarkdownProps, 'links'> & {
+  readonly parsed: Parsed
+  readonly insets: readonly Inset[]
+}
+
+/** One text with the insets between its parts. */
+const Parts = ({ parsed, links, insets }: PartsProps) => {
+  const parts: ReactNode[] = []
+  let rest = parsed.blocks
+  for (const { line, content } of insets) {
+    const [upTo, after] = cutBlocks(rest, line)
+    parts.push(
+      <Fragment key={line}>
+        {upTo.length > 0 && <Blocks {...parsed} blocks={upTo} links={links} />}
+        {content}
+      </Fragment>,
+    )
+    rest = after
+  }
+  return [...parts, rest.length > 0 && <Blocks key="rest" {...parsed} blocks={rest} links={links} />]
+}
 
 /** Draws only the blocks that changed. */
 const GrowingText = ({ text }: { readonly text: string }) => {

@@ -2,6 +2,7 @@
 import type { Node, Nodes, Parent, PhrasingContent, Root, RootContent } from 'mdast'
 import type { BoardCard, BoardColumn } from '../../shared/board/board'
 import { BOARD_COLUMNS } from '../../shared/board/board'
+import { hasWords } from '../../shared/basics/words'
 import type { Task } from '../../shared/tasks/tasks'
 
 /** A card that a text can link to: one of the board, or a draft that waits for the person's choice. */
@@ -116,10 +117,7 @@ export const splitCardIds = (
 const partOfPath = (text: string, start: number, end: number): boolean =>
   /[/#@.:\\]/.test(text.charAt(start - 1)) || /^(?:[/\\]|\.[\p{L}\p{N}])/u.test(text.slice(end, end + 3))
 
-const names = (context: string, title = ''): boolean => {
-  const sought = title.trim().toLowerCase()
-  return sought.length >= 3 && context.toLowerCase().includes(sought)
-}
+const names = (context: string, title = ''): boolean => title.trim().length >= 3 && hasWords(context, title)
 
 /** What stays as it is written. */
 const SKIP: ReadonlySet<string> = new Set(['link', 'linkReference', 'code', 'html', 'definition'])

@@ -3,6 +3,7 @@ import type { ListItem, Nodes, Table } from 'mdast'
 import type { ComponentType, ReactNode } from 'react'
 import { Fragment } from 'react'
 import { linkAddress } from '../../shared/documents/addresses'
+import { classes } from '../ui/classes'
 import { plain } from './cardLinks'
 import type { Definitions } from './parse'
 
@@ -139,12 +140,16 @@ const usualAddress = (written: string): string | undefined =>
   linkAddress(written.replace(/^file:\/\/(?=\/)/i, ''))
 
 /** The text of a tight list's items stands without the space around paragraphs. */
-const drawItem = ({ children, checked, spread }: ListItem, drawing: Drawing, depth: number): ReactNode => {
+const drawItem = (
+  { children, checked, spread, data }: ListItem,
+  drawing: Drawing,
+  depth: number,
+): ReactNode => {
   const parts = children.flatMap<Nodes>(child =>
     !spread && child.type === 'paragraph' ? child.children : [child],
   )
   return (
-    <li className={typeof checked === 'boolean' ? 'md-task' : undefined}>
+    <li className={classes(typeof checked === 'boolean' && 'md-task', data?.goesOn && 'md-goes-on')}>
       {typeof checked === 'boolean' && (
         <input
           type="checkbox"

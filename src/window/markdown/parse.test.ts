@@ -1,5 +1,7 @@
 import type { Nodes } from 'mdast'
 import { expect, test } from 'vitest'
+import { plain } from './cardLinks'
+import { cutBlocks } from './cutBlocks'
 import type { Parsed } from './parse'
 import { parseMarkdown, parseMore } from './parse'
 import { tooHard } from './tooHard'
@@ -99,4 +101,26 @@ test('long but honest texts are parsed', () => {
   expect(
     tooHard(`${item.repeat(150)}\n${'-'.repeat(200)}\n\n${table}\n${code}${'Words. '.repeat(5000)}`),
   ).toBe(false)
+})
+
+/** Such as "3. b" for an item with its number, and "· c" for one that began before. */
+const outline = (nodes: readonly Nodes[], mark = ''): string =>
+  nodes
+    .map(node => {
+      if (node.type === 'list') {
+        const marks = (at: number): string => (node.ordered ? `${(node.start ?? 1) + at}. ` : '- ')
+        return `[${node.children.map((item, at) => outline([item], item.data?.goesOn ? '· ' : marks(at))).join(' ')}]`
+      }
+      return node.type === 'listItem' ? mark + outline(node.children) : plain(node)
+    })
+    .join(' ')
+
+test.each([
+  [1, 'Plan:', '[1. One [- API [- later] - Docs] 2. Two] End'],
+  [4, 'Plan: [1. One [- API]]', '[· [· [- later] - Docs] 2. Two] End'],
+  [6, 'Plan: [1. One [- API [- later] - Docs]]', '[2. Two] End'],
+  [9, 'Plan: [1. One [- API [- later] - Docs] 2. Two] End', ''],
+])('a text that is cut below line %i reads on as before', (line, upTo, after) => {
+  const text = 'Plan:\n\n1. One\n    - API\n        - later\n    - Docs\n2. Two\n\nEnd'
+  expect(cutBlocks(parseMarkdown(text)?.blocks ?? [], line).map(part => outline(part))).toEqual([upTo, after])
 })

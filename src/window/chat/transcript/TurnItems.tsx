@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react'
-import { Fragment } from 'react'
+import { useMemo } from 'react'
 import type { AssistantMessage, ChatMessage } from '../../../shared/chat/chat'
 import { looksLikeWorkingNotes } from '../../../shared/focused/focusedChat'
 import { Markdown } from '../../markdown/Markdown'
 import { WrittenAt } from '../../markdown/Picture'
 import { Guard } from '../../ui/Guard'
-import { splitBlocks } from './cardPlacement'
+import { lastLines } from './cardPlacement'
 import type { Drawing } from './drawing'
 import { messageMarks } from './messagePlaces'
 import { MsgFoot } from './MsgFoot'
@@ -96,27 +96,19 @@ type WithCardsProps = Pick<ReplyProps, 'drawing'> & {
 }
 
 /** A reply with cards in it, each under the words that name it. */
-const WithCards = ({ text, cards, drawing }: WithCardsProps) => {
-  const blocks = splitBlocks(text)
-  const parts: ReactNode[] = []
-  let start = 0
-  for (const [block, messages] of [...cards].toSorted(([a], [b]) => a - b)) {
-    parts.push(
-      <Fragment key={block}>
-        <Markdown text={joined(blocks.slice(start, block + 1))} />
-        {messages.map(message => (
+const WithCards = ({ text, cards, drawing: { renderOther } }: WithCardsProps) => {
+  const insets = useMemo(() => {
+    const lines = lastLines(text)
+    return [...cards]
+      .toSorted(([a], [b]) => a - b)
+      .map(([block, messages]) => ({
+        line: lines[block] ?? 0,
+        content: messages.map(message => (
           <div key={message.id} className="reply-card">
-            <Drawn message={message} draw={drawing.renderOther} />
+            <Drawn message={message} draw={renderOther} />
           </div>
-        ))}
-      </Fragment>,
-    )
-    start = block + 1
-  }
-  const rest = blocks.slice(start)
-  if (rest.length) parts.push(<Markdown key="rest" text={joined(rest)} />)
-  return parts
+        )),
+      }))
+  }, [text, cards, renderOther])
+  return <Markdown text={text} insets={insets} />
 }
-
-/** Items of one list stay one list. */
-const joined = (blocks: readonly string[]): string => blocks.join('\n\n')

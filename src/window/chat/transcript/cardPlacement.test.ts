@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mentions, ownText, placeCards, splitBlocks } from './cardPlacement'
+import { lastLines, mentions, ownText, placeCards, splitBlocks } from './cardPlacement'
 
 const place = (text: string, keys: readonly string[] = ['abc12345', 'Fix login']) =>
   placeCards([{ id: 'r', text }], [{ id: 'c', keys }]).placed.get('c')?.block
@@ -16,12 +16,14 @@ test('a reply is cut into paragraphs, items, headings and code', () => {
     'end',
     '```\nopen',
   ])
+  expect(lastLines(text)).toEqual([2, 4, 5, 7, 8, 13, 14, 16])
 })
 
 test.each([
   ['First FIX LOGIN.\n\nThen abc12345.', 0],
   ['Hello.\n\n- one\n- abc12345', 2],
   ['```\nabc12345\n```\n\nIt is abc12345.', 1],
+  ['Prefix logins.\n\n- **Fix login**: soon', 1],
   ['> abc12345\n\nSomething else.', undefined],
   ['- a\n> abc12345', undefined],
   ['# abc12345\n\n    abc12345\n\n| abc12345 |\n\n<p>abc12345</p>\n\n~~~\nabc12345\n~~~', undefined],

@@ -1,5 +1,7 @@
 /** Finds the place in a reply where a card belongs: under the paragraph or list item that names it. */
 
+import { hasWords } from '../../../shared/basics/words'
+
 export type Reply = { readonly id: string; readonly text: string }
 
 /** A card's message, and the words by which a reply may name the card. */
@@ -17,12 +19,28 @@ const ITEM = /^\s*(?:[-*+]|\d+[.)])\s/
 const HEADING = /^#{1,6}\s/
 
 /** Cuts a reply into its paragraphs, list items, headings and code blocks. */
-export const splitBlocks = (text: string): readonly string[] => {
-  const blocks: string[] = []
+export const splitBlocks = (text: string): readonly string[] => blocksIn(text).map(lines => lines.join('\n'))
+
+/** The line that each of these blocks ends with, counted from 1. */
+export const lastLines = (text: string): readonly number[] => {
+  const ends: number[] = []
+  const lines = text.split('\n')
+  let at = 0
+  for (const block of blocksIn(text)) {
+    // Between blocks there is nothing but white space.
+    while (lines[at]?.trim() === '') at++
+    at += block.length
+    ends.push(at)
+  }
+  return ends
+}
+
+const blocksIn = (text: string): readonly (readonly string[])[] => {
+  const blocks: string[][] = []
   let block: string[] = []
   let inFence = false
   const end = (): void => {
-    if (block.length) blocks.push(block.join('\n'))
+    if (block.length) blocks.push(block)
     block = []
   }
   for (const line of text.split('\n')) {
@@ -58,10 +76,8 @@ export const ownText = (block: string): string | null => {
 /** Shorter keys occur by chance. */
 const SHORTEST_KEY = 3
 
-export const mentions = (text: string, key: string): boolean => {
-  const sought = key.trim().toLowerCase()
-  return sought.length >= SHORTEST_KEY && text.toLowerCase().includes(sought)
-}
+export const mentions = (text: string, key: string): boolean =>
+  key.trim().length >= SHORTEST_KEY && hasWords(text, key)
 
 export const placeCards = (replies: readonly Reply[], cards: readonly CardReference[]): Placement => {
   const candidates = replies.flatMap(({ id: replyId, text }) =>
