@@ -12,7 +12,7 @@ import { Chip } from '../../ui/signs/Chip'
 import { Avatar } from '../Avatar'
 import { type OnProposal, ProposalFrame, ProposalHead, STATUS_LOOK } from './ProposalFrame'
 import { ProposalTldr } from './ProposalTldr'
-import { firstSentence } from './tldr'
+import { furtherReason } from './tldr'
 
 const PROPOSAL_TITLE: Readonly<Record<Proposal['kind'], string>> = {
   specialist: 'New specialist',
@@ -29,12 +29,11 @@ export const ProposalCard = ({
   collapsible = false,
 }: OnProposal & { readonly collapsible?: boolean }) => {
   const { office } = useContext(OfficeContext)
-  const { id, kind, status, agent, members, reasoning, brief } = proposal
+  const { id, kind, status, agent, members, brief } = proposal
+  const reason = furtherReason(proposal)
   const { open, toggle } = useCardOpen(id, collapsible, status === 'proposed' ? draftKey(id) : undefined)
   const title = PROPOSAL_TITLE[kind]
   const accept = kind === 'team' ? 'Create team' : 'Add'
-  // The two lines at the head begin with its first sentence, which may be all of it.
-  const isSaid = kind === 'setup' && firstSentence(reasoning) === reasoning?.trim()
   const decide = (approve: boolean): void => act({ type: 'proposal_decision', proposalId: id, approve })
 
   if (kind === 'autopilot') {
@@ -75,7 +74,7 @@ export const ProposalCard = ({
     <ProposalFrame {...{ title, status }}>
       <ProposalHead {...{ title, status }}>{collapsible && <CardFold onClick={toggle} />}</ProposalHead>
       <ProposalTldr proposal={proposal} />
-      {reasoning && !isSaid && <p className="proposal-reasoning">{visibleText(reasoning)}</p>}
+      {reason && <p className="proposal-reasoning">{visibleText(reason)}</p>}
       {kind !== 'setup' && (
         <ul className="proposal-hires">
           <ProposedAgent agent={agent} badge={kind === 'team' ? 'sub-lead' : undefined} />

@@ -7,11 +7,13 @@ import { planFigures } from './planFigures'
 import { type OnProposal, ProposalFrame, ProposalHead } from './ProposalFrame'
 import { ProposalTldr } from './ProposalTldr'
 import { SuggestionList } from './SuggestionList'
+import { furtherReason } from './tldr'
 
 /** A recommended team in the chat, or a kickoff: a team with its first sprint. Once decided, it shows the outcome. */
 export const RosterCard = ({ proposal, act }: OnProposal) => {
   const sprint = useTerm()('sprint').toLowerCase()
-  const { status, plan, members, reasoning, createdIds, supersededBy } = proposal
+  const { status, plan, members, createdIds, supersededBy } = proposal
+  const reason = furtherReason(proposal)
   const title = plan ? `Kickoff: team and first ${sprint}` : 'Recommended team'
   const added = status === 'approved' && createdIds ? `Added ${createdIds.length}` : undefined
   return (
@@ -23,7 +25,7 @@ export const RosterCard = ({ proposal, act }: OnProposal) => {
           {supersededBy ? 'Replaced by the card below.' : 'They have joined the team already.'}
         </p>
       )}
-      {reasoning && <p className="proposal-reasoning">{visibleText(reasoning)}</p>}
+      {reason && <p className="proposal-reasoning">{visibleText(reason)}</p>}
       <SuggestionList {...{ members, proposal, act }} animated={status === 'proposed'}>
         {plan && <PlanPreview {...{ proposal, plan, sprint }} />}
       </SuggestionList>

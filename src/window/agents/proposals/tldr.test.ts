@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Proposal } from '../../../shared/agents/proposals'
 import type { PlanEntry } from '../../../shared/planning/autopilot'
 import { planFigures } from './planFigures'
-import { firstSentence, proposalTldr } from './tldr'
+import { firstSentence, furtherReason, proposalTldr } from './tldr'
 
 test.each([
   ['**Writes** the [blog](https://example.com/a.b). Also edits.', 'Writes the blog.'],
@@ -70,4 +70,18 @@ test.each([
   expect(planFigures({ goal: '', cards: estimates.map(estimate => ({ title: '', ...estimate })) })).toBe(
     figures,
   )
+})
+
+test('a reason of one sentence stands in the line about the problem alone', () => {
+  const roster = {
+    id: 'p',
+    status: 'proposed',
+    createdAt: 0,
+    fromId: 'lead',
+    agent: hire('Ada'),
+    members: [],
+  } as const
+  const further = (reasoning: string) => furtherReason({ ...roster, kind: 'roster', reasoning })
+  expect(further('Nobody writes  **tests**.')).toBeUndefined()
+  expect(further('Nobody writes tests. Bugs get out.')).toBe('Nobody writes tests. Bugs get out.')
 })

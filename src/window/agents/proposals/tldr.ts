@@ -77,20 +77,30 @@ const runTldr = ({ entries = [], budgetUsd, totalUsd }: Partial<AutopilotReplan>
   }
 }
 
+/** The lead's reason, unless the line about the problem gives all of it already. */
+export const furtherReason = ({ kind, reasoning }: Proposal): string | undefined => {
+  const isSaid =
+    (kind === 'setup' || kind === 'roster') && firstSentence(reasoning) === withoutMarks(reasoning)
+  return isSaid ? undefined : reasoning
+}
+
 const MAX = 160
 
 /** The opening sentence of a Markdown text, without its marks. */
 export const firstSentence = (markdown = ''): string => {
-  const plain = singleSpaced(
+  const plain = withoutMarks(markdown)
+  const sentence = /^.*?[.!?](?= |$)/.exec(plain)?.[0] ?? plain
+  return sentence.length > MAX ? `${cutText(sentence, MAX - 1).trimEnd()}…` : sentence
+}
+
+const withoutMarks = (markdown = ''): string =>
+  singleSpaced(
     markdown
       .replaceAll(/```[^]*?```/g, ' ')
       .replaceAll(/!?\[([^\][]*)\]\([^)]*\)/g, '$1')
       .replaceAll(/^[ \t]*(?:#+|[-*+>]|\d+\.(?!\d))[ \t]*/gm, '')
       .replaceAll(/[*_`~]+/g, ''),
   )
-  const sentence = /^.*?[.!?](?= |$)/.exec(plain)?.[0] ?? plain
-  return sentence.length > MAX ? `${cutText(sentence, MAX - 1).trimEnd()}…` : sentence
-}
 
 const names = (named: readonly { readonly name: string }[]): string => {
   const all = named.map(({ name }) => name)
