@@ -4,6 +4,7 @@ import { shorten } from '../../shared/basics/cutText'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { Button } from '../ui/buttons/Button'
 import { addressAsOf, openImageFrom } from '../ui/images'
+import { noteShape } from '../ui/pictureShape'
 import { pictureSource } from '../../shared/documents/addresses'
 
 /** When the text around a picture was written, if that is known. */
@@ -62,6 +63,7 @@ export const Picture = ({ src: written, alt }: PictureProps) => {
         alt={alt}
         referrerPolicy="no-referrer"
         data-path={path}
+        onLoad={noteShape}
         onError={() => setMissing(source.src)}
       />
     </button>

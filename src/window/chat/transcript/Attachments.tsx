@@ -3,6 +3,7 @@ import type { Attachment } from '../../../shared/chat/chat'
 import { api } from '../../app/state/api'
 import { Chip } from '../../ui/signs/Chip'
 import { openImageFrom } from '../../ui/images'
+import { noteShape } from '../../ui/pictureShape'
 import { ReplyButton } from '../Reply'
 import './Attachments.css'
 
@@ -34,7 +35,7 @@ const SentPicture = ({ name, path }: Pick<Attachment, 'name' | 'path'>) => (
         if (image) openImageFrom(image)
       }}
     >
-      <img src={fileUrl(path)} alt={name} />
+      <img src={fileUrl(path)} alt={name} onLoad={noteShape} />
     </button>
     <ReplyButton to={{ text: '', image: { name, path } }} />
   </span>

@@ -7,8 +7,10 @@ import { Button } from '../buttons/Button'
 import { errorText } from '../format'
 import type { ViewerItem } from '../images'
 import { closeViewer, turnImages, useOpenImages } from '../images'
+import { noteShape } from '../pictureShape'
 import { useModal } from './modal'
 import { step } from '../zoom'
+import { useHeldSpot } from './useHeldSpot'
 import './ImageViewer.css'
 
 /** The window's one viewer for pictures, over everything else. Mounted once; `openImages` opens it. */
@@ -99,14 +101,18 @@ const Stage = ({ item, zoom, setZoom }: StageProps) => {
     if (zoom <= 1 && image.current) setFit(image.current.offsetWidth)
   }
   useLayoutEffect(measure)
+  const { stage, hold, scrolled } = useHeldSpot(image, zoom)
   const zoomed = zoom > 1
   return (
-    <div className={zoomed ? 'viewer-stage viewer-zoomed' : 'viewer-stage'}>
+    <div ref={stage} className={zoomed ? 'viewer-stage viewer-zoomed' : 'viewer-stage'} onScroll={scrolled}>
       <button
         type="button"
         data-tip={zoomed ? 'Click to fit' : 'Click to zoom'}
         aria-label={zoomed ? 'Fit to the window' : 'Zoom in'}
-        onClick={() => setZoom(zoomed ? 1 : 2)}
+        onClick={click => {
+          hold(click)
+          setZoom(zoomed ? 1 : 2)
+        }}
       >
         <img
           ref={image}
@@ -114,7 +120,10 @@ const Stage = ({ item, zoom, setZoom }: StageProps) => {
           alt={item.name}
           draggable={false}
           style={zoomed ? { width: fit * zoom } : { scale: zoom }}
-          onLoad={measure}
+          onLoad={loaded => {
+            noteShape(loaded)
+            measure()
+          }}
         />
       </button>
     </div>
