@@ -60,8 +60,11 @@ test('Enter sends, a busy agent takes more, and an empty box stops it', async ()
   await page.mouse.up({ clickCount: 2 })
   await page.locator('::-p-aria(Stop)').click()
   await expect.poll(sent).toMatchObject([{ type: 'send' }, { type: 'send', text: 'a' }, { type: 'stop' }])
+  await page.keyboard.type('No, ')
   send({ type: 'agent', agent: lead })
   await page.locator('::-p-aria(Send)').wait()
+  await page.keyboard.type('soup')
+  expect(await typed()).toBe('No, soup')
 })
 
 test(

@@ -67,20 +67,23 @@ export const useOpeners = (frame: OpenersOf): Openers => {
   const openPlace = useStable((place: Place) => {
     if (project) setPlace(project.id, place)
   })
+  /** Their next words are for that agent, so they shouldn't go to the button that was pressed. */
+  const openAgent = useStable((agentId: string) => {
+    if (!project) return
+    selectAgent(project.id, agentId)
+    setTimeout(focusComposer, 50)
+  })
   const talkTo = (agent: AgentInfo | undefined, line: string | undefined): void => {
     if (!project || !agent) return
     if (line) drafts.add(`${project.id}:${agent.id}`, line)
-    selectAgent(project.id, agent.id)
-    setTimeout(focusComposer, 50)
+    openAgent(agent.id)
   }
 
   return {
     focus,
     openPlace,
     here,
-    openAgent: useStable((agentId: string) => {
-      if (project) selectAgent(project.id, agentId)
-    }),
+    openAgent,
     pickPlace: useStable((place: Place) => {
       noteMove()
       aim({ cardId: undefined, doc: {}, note: undefined })

@@ -210,7 +210,11 @@ export const Composer = (props: ComposerProps) => {
         <SendButton
           stop={busy && empty}
           disabled={empty || reading}
-          onStop={() => act({ type: 'stop', agentId: agent.id })}
+          onStop={() => {
+            act({ type: 'stop', agentId: agent.id })
+            // The button will be gone. Whoever stops an agent mostly tells it something next.
+            box.focus()
+          }}
         />
       </div>
     </form>
