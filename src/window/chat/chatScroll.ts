@@ -127,7 +127,7 @@ export class ChatScroll {
     if (changed && this.#pinned && Date.now() < this.#sendingUntil) this.#toEnd()
   }
 
-  /** The contents changed their size, or what floats over their end did. */
+  /** The list or its contents changed their size, or what floats over their end did. */
   readonly resized = (): void => {
     this.#holdPlace()
     if (this.#pinned) return this.#toEnd()

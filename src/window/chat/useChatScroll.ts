@@ -50,15 +50,17 @@ export const useChatScroll = ({
       onLoadOlder: () => loadOlder(),
     })
     scroll.current = opened
-    const contents = new ResizeObserver(() => opened.resized())
-    contents.observe(column.current)
+    const sizes = new ResizeObserver(() => opened.resized())
+    sizes.observe(column.current)
+    // The window gets lower, or something takes its room above the page.
+    sizes.observe(list.current)
     const composer = new ResizeObserver(() => {
       publishHeight()
       opened.resized()
     })
     composer.observe(floating)
     return () => {
-      contents.disconnect()
+      sizes.disconnect()
       composer.disconnect()
       scrolls.set(chatKey, opened.close())
     }

@@ -71,6 +71,13 @@ test('the end stays in view until the person reads back, and comes back when the
   send(...writes('lead', 20))
   await page.locator('::-p-text(Word 19)').wait()
   await isAtEnd()
+  // Also when the window gets lower, or something above the page takes its room.
+  const size = page.viewport() ?? { width: 1400, height: 900 }
+  await page.setViewport({ ...size, height: size.height - 100 })
+  await isAtEnd()
+  expect(await page.$(toEnd)).toBeNull()
+  await page.setViewport(size)
+  await isAtEnd()
 
   await turnWheel(-900)
   await page.locator(toEnd).wait()
@@ -174,13 +181,15 @@ test('a page of folded steps only is followed by the next, and unfolding them sh
 })
 
 test('each chat opens where it was left, and at its end if it was left there', async () => {
-  const { send } = window
+  const { page, send } = window
   await open('Juno')
   await turnWheel(-2000)
   await expect.poll(fromEnd).toBeGreaterThan(1000)
   const left = await placeOf('Menu 50?')
   await open('Mika')
   await isAtEnd()
+  // What the person types now is for that agent.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Message Mika')
   await open('Juno')
   await expect.poll(async () => Math.abs(Number(await placeOf('Menu 50?')) - Number(left))).toBeLessThan(2)
   send(...talk('News', 5).map(each => says(each, 'mika')))
