@@ -12,6 +12,9 @@ const openProject = sharedApp()
 const PICTURE =
   '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30" fill="red"/></svg>'
 
+/** As most logos are: it takes the size of the room that it gets. */
+const SHAPE = PICTURE.replace('width="40" height="30"', 'viewBox="0 0 40 30"')
+
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 /** A file with more bytes isn't shown. */
@@ -24,7 +27,7 @@ const openChat = async () => {
     files: {
       'menu.md': '# Menu\n',
       'one.svg': PICTURE,
-      'two.svg': PICTURE,
+      'two.svg': SHAPE,
       '.halvo/board.json': JSON.stringify({ cards: [{ ...CARD, createdAt: 1, updatedAt: 1 }] }),
     },
   })
@@ -74,6 +77,25 @@ test('steps show as they happen, and fold away from the answer', async () => {
   expect(model.requests.at(-1)?.text).toContain('> Then lunch.')
   await page.locator('.mine .reply-chip ::-p-text(is next)').click()
   await page.locator('.reply.msg-flash').wait()
+})
+
+test('a file that an agent names before it writes it is a link, and is named once above the answer', async () => {
+  const { page, model, project, say } = await openChat()
+  const written = tool('Write', { file_path: join(project.folder, 'notes.md'), content: 'Soup' })
+  const held = hold()
+  model.replies('I will put it in `notes.md`.', held, written, 'Done: it is in `notes.md`.')
+  await say('Note it down')
+  await page.locator('::-p-text(I will put it in)').wait()
+  await held.reached
+  expect(await page.$('.file-link')).toBeNull()
+  held.release()
+  await page.locator('.worked-answer .file-link ::-p-text(notes.md)').wait()
+  expect((await texts(page, '.worked')).join().split(/\s*\n\s*/)).toEqual([
+    expect.stringMatching(/1 step · 1 file changed$/),
+    'notes.md',
+    'Review',
+    'Undo',
+  ])
 })
 
 test('text from an agent can neither act nor take the window with it', async () => {
