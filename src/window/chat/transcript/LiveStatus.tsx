@@ -1,4 +1,4 @@
-import type { AgentInfo } from '../../../shared/agents/agents'
+import type { AgentActivity, AgentInfo } from '../../../shared/agents/agents'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { useView } from '../../app/view'
 import { agentState } from '../../agents/agentState'
@@ -32,7 +32,9 @@ export const LiveStatus = ({ agent, typing, since, detailed, stepping }: LiveSta
   return (
     <p className="live-status">
       <Spinner />
-      {detailed ? (
+      {detailed && agent.activity?.kind === 'retrying' ? (
+        <Retrying {...agent.activity} />
+      ) : detailed ? (
         <>
           <span className="clip">{(!stepping && agentState(agent, typing).detail) || 'Working'}</span>
           <Clock since={since} />
@@ -41,6 +43,18 @@ export const LiveStatus = ({ agent, typing, since, detailed, stepping }: LiveSta
         <span className="spoken">Working</span>
       )}
     </p>
+  )
+}
+
+/** It ends in the wait as that was at its beginning. */
+const Retrying = ({ label, since }: AgentActivity) => {
+  const passed = Math.floor(Math.max(0, useNow(1000) - since) / 1000)
+  return (
+    <span className="clip num">
+      {label.replace(/ in (\d+)s$/, (_, wait) =>
+        Number(wait) > passed ? ` in ${Number(wait) - passed}s` : '…',
+      )}
+    </span>
   )
 }
 
