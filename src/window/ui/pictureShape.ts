@@ -6,8 +6,12 @@ import type { SyntheticEvent } from 'react'
  * and the styles size it by the room that there is.
  */
 export const noteShape = ({ currentTarget: image }: SyntheticEvent<HTMLImageElement>): void => {
-  image.style.removeProperty('--shape')
-  const { naturalWidth, naturalHeight, offsetWidth } = image
-  if (offsetWidth || !naturalHeight || !image.checkVisibility()) return
-  image.style.setProperty('--shape', String(naturalWidth / naturalHeight))
+  const { style, naturalWidth, naturalHeight } = image
+  style.removeProperty('--shape')
+  if (!naturalHeight || !image.checkVisibility()) return
+  style.minWidth = '0'
+  style.minHeight = '0'
+  if (!image.clientWidth) style.setProperty('--shape', String(naturalWidth / naturalHeight))
+  style.minWidth = ''
+  style.minHeight = ''
 }
