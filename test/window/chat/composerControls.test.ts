@@ -31,13 +31,10 @@ test('picks go to the engine, and the pill follows the plan or else the spend', 
     await page.locator(`[role=menu] ::-p-text(${entry})`).click()
   }
   await page.locator('.usage-warn::-p-text(Today $8.00 of $10)').wait()
-  const heights = async (): Promise<readonly number[]> => {
-    const row = await page.$eval('.composer-controls', each => each.offsetHeight)
-    await page.setViewport({ width: 1024, height: 700 })
-    return [row, await page.$eval('.composer-controls', each => each.offsetHeight)]
-  }
-  const [wide, narrow] = await heights()
-  expect(narrow).toBe(wide)
+  const height = () => page.$eval('.composer-controls', row => row.getBoundingClientRect().height)
+  const wide = await height()
+  await page.setViewport({ width: 1024, height: 700 })
+  expect(await height()).toBe(wide)
   tell('account:changed', usedUpTo(38))
   await sees('5h 38%')
 
