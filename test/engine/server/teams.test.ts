@@ -5,7 +5,7 @@ import { setUserDataFolder } from '../../../src/shell/folders'
 import { setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { temporaryFolder } from '../../kit/project'
-import { newPerson, newTeam, type Person, teamServer } from '../../kit/teamServer'
+import { done, newPerson, newTeam, type Person, teamServer } from '../../kit/teamServer'
 
 beforeAll(async () => {
   if (!hasKeyring) return
@@ -38,9 +38,36 @@ it.runIf(hasKeyring)('makes a team and joins one with a code', async () => {
   ])
 })
 
-it.runIf(hasKeyring)('calls a member without a name "Teammate"', async () => {
-  const [ana, ben] = [await newPerson('Ana'), await newPerson('')]
-  const team = await newTeam(ana, ben)
+it.runIf(hasKeyring)('calls no two members alike, whoever has no name "Teammate"', async () => {
+  const [ana, ben, sam] = [await newPerson('Sam'), await newPerson(''), await newPerson('sam')]
+  const team = await newTeam(ana, ben, sam)
   await as(ana)
-  expect(await teamMembers(team)).toMatchObject([{ name: 'Ana' }, { name: 'Teammate' }])
+  const names = ['Sam', 'Teammate', `sam (${sam.email})`]
+  expect((await teamMembers(team)).map(({ name }) => name)).toEqual(names)
+})
+
+it('ends the invites that somebody could read who manages the team no longer', async () => {
+  const [ana, ben, cleo] = [await newPerson('Ana'), await newPerson('Ben'), await newPerson('Cleo')]
+  const team = await newTeam(ana, ben, cleo)
+  const { sql } = await teamServer()
+  const setRole = (role: string) =>
+    sql('update team_members set role = $1 where team_id = $2 and user_id = $3', role, team, ben.id)
+  const leave = ({ id }: Person) =>
+    sql('delete from team_members where team_id = $1 and user_id = $2', team, id)
+  const invite = async () =>
+    done(await ana.db.from('team_invites').insert({ team_id: team }).select().single()).token
+  const isGood = async (token: string) =>
+    (await sql('select from team_invites where token = $1', token)).length === 1
+
+  await setRole('admin')
+  const first = await invite()
+  await leave(cleo)
+  expect(await isGood(first)).toBe(true)
+  await setRole('member')
+  expect(await isGood(first)).toBe(false)
+  await setRole('admin')
+  const kept = await invite()
+  await leave(ben)
+  const { error } = await ben.db.rpc('accept_invite', { invite_token: kept })
+  expect(error?.message).toBe('There is no invite with that code.')
 })
