@@ -10,7 +10,7 @@ import { CARD_EXTRAS } from '../../shared/server/teamCards'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
 import { clientId } from './client'
-import { nameOf } from './names'
+import { nameOnCards } from './names'
 
 /** A card, note or sprint. */
 export type Synced = { readonly id: string; readonly createdAt: Timestamp; readonly updatedAt?: Timestamp }
@@ -72,10 +72,12 @@ const cardExtra = (card: BoardCard): Readonly<Record<string, unknown>> =>
 /** "me" is whoever wrote the row. Here that is a name, and the reader's own name is "me". */
 export const fromCardRow = (row: CardRow, userId: string): BoardCard | undefined => {
   const extra = isRecord(row.extra) ? row.extra : {}
-  const { updated_by: writer } = row
+  const { updated_by: writer, project_id: remoteId } = row
+  const myName = nameOnCards(remoteId, userId)
   const seenHere = <Value>(person: Value): Value | string => {
-    if (person === 'me' && writer && writer !== userId) return personCalled(nameOf(writer))
-    return person === personCalled(nameOf(userId, '')) ? 'me' : person
+    if (person === 'me' && writer && writer !== userId)
+      return personCalled(nameOnCards(remoteId, writer) ?? 'Teammate')
+    return myName !== undefined && person === personCalled(myName) ? 'me' : person
   }
   return boardFile.toRecord({
     ...Object.fromEntries(CARD_EXTRAS.flatMap(field => (field in extra ? [[field, extra[field]]] : []))),

@@ -1,7 +1,7 @@
 /** The person's teams: making one, joining one, and who is in it. */
 import type { TeamMember, TeamState } from '../../shared/server/teamServer'
 import { db, fail } from './client'
-import { loadNames, nameOf } from './names'
+import { loadNames, nameInTeam } from './names'
 import { teamState } from './teamState'
 
 export const createTeam = async (name: string): Promise<TeamState> => {
@@ -38,5 +38,9 @@ export const teamMembers = async (teamId: string): Promise<readonly TeamMember[]
     .overrideTypes<Row[], { merge: false }>()
   fail(error)
   await loadNames()
-  return (data ?? []).map(({ user_id: userId, role }) => ({ userId, name: nameOf(userId), role }))
+  return (data ?? []).map(({ user_id: userId, role }) => ({
+    userId,
+    name: nameInTeam(teamId, userId),
+    role,
+  }))
 }

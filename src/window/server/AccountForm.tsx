@@ -83,7 +83,7 @@ const Form = ({ team, onTeam, start }: Required<AccountFormProps>) => {
           type="submit"
           kind="primary"
           busy={busy}
-          disabled={!email || password.length < SHORTEST_PASSWORD}
+          disabled={!email || password.length < SHORTEST_PASSWORD || (isNew && !name.trim())}
           doing={isNew ? 'Creating account…' : 'Signing in…'}
           onAct={submit}
         >

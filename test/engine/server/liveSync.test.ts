@@ -22,17 +22,21 @@ const computerOf = async (person: Person) => {
   await takeOwnComputer(person)
   const { db } = await import('../../../src/main/server/client')
   const { startSync } = await import('../../../src/main/server/liveSync')
+  const { nameAsTeam } = await import('../../../src/main/server/names')
   atEnd(async () => (await db()).removeAllChannels())
-  return async (office: Office, remoteId: string): Promise<void> =>
+  return async (office: Office, remoteId: string, team = ''): Promise<void> => {
+    nameAsTeam(remoteId, team)
     office.setSync(await startSync(remoteId, office.syncTarget()))
+  }
 }
 
 /** Ana and Ben, whose team shares a project. */
-const people = async () => {
-  const [ana, ben] = [await newPerson('Ana'), await newPerson('Ben')]
-  const row = { team_id: await newTeam(ana, ben), name: 'Bakery' }
+const people = async (...names: readonly string[]) => {
+  const [ana, ben] = [await newPerson(names[0] ?? 'Ana'), await newPerson(names[1] ?? 'Ben')]
+  const team = await newTeam(ana, ben)
+  const row = { team_id: team, name: 'Bakery' }
   const { id: remoteId }: { id: string } = done(await ana.db.from('projects').insert(row).select().single())
-  return { ana, ben, remoteId }
+  return { ana, ben, team, remoteId }
 }
 
 const openBoard = async (...titles: readonly string[]): Promise<Office> => {
@@ -42,6 +46,27 @@ const openBoard = async (...titles: readonly string[]): Promise<Office> => {
 }
 
 const titlesOn = ({ board }: Office): readonly string[] => board.list.map(({ title }) => title).toSorted()
+
+it.runIf(hasKeyring).each([
+  ['two of one name', 'Sam', 'Sam'],
+  ['two without a name', '', ''],
+])('knows whose a card is: %s', async (_, ...names) => {
+  const { ana, ben, team, remoteId } = await people(...names)
+  const [hers, his] = [await openBoard('Bread', 'Cake'), await openBoard()]
+  hers.saveCard({ id: 'Bread', owner: 'me' })
+  const called = names[0] || 'Teammate'
+  hers.saveCard({ id: 'Cake', owner: `person:${called} (${ben.email})` })
+  const join = await computerOf(ana)
+  await join(hers, remoteId, team)
+  const follow = await computerOf(ben)
+  await follow(his, remoteId, team)
+  const owners = ({ board }: Office) => ['Bread', 'Cake'].map(id => board.get(id)?.owner)
+  expect(owners(his)).toEqual([`person:${called}`, 'me'])
+  // The whole card travels back.
+  for (const id of ['Bread', 'Cake']) his.saveCard({ id, description: 'Rye' })
+  await expect.poll(() => hers.board.get('Cake')?.description).toBe('Rye')
+  expect(owners(hers)).toEqual(['me', `person:${called} (${ben.email})`])
+})
 
 it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', async () => {
   const { ana, ben, remoteId } = await people()
