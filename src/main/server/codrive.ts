@@ -8,6 +8,7 @@ import { after } from '../basics/timers'
 import { activeGrants, grantDrive, revokeDrive, watchGrants } from './codriveGrants'
 import { type DriveHost, hostDrive, joinDrive } from './codriveRooms'
 import { agentSnapshot, driveEvent, type GrowingReply, growingReply } from './drivenAgent'
+import { keepLoan, loansMadeHere } from './loansMadeHere'
 
 /** An agent of this computer that a teammate may drive. */
 type Hosted = {
@@ -58,6 +59,7 @@ export const grant = async (
   const made = await grantDrive(share.remoteId, driverId, agentId, minutes)
   dropReads()
   takeGrants([...grants.filter(({ id }) => id !== made.id), made])
+  keepLoan(made, grants)
   return made
 }
 
@@ -68,9 +70,15 @@ export const revoke = async (id: string): Promise<void> => {
   takeGrants(grants.filter(grant => grant.id !== id))
 }
 
-/** For a copy that no project here follows any more. Were it followed again, its agents would still be lent. */
+/**
+ * For a copy that no project here follows any more. Were it followed again, its agents would still be lent. What the
+ * person lent from another computer goes on there.
+ */
 export const revokeAll = async (projectRemoteId: string): Promise<void> => {
-  const lent = grants.filter(grant => grant.mine && grant.projectRemoteId === projectRemoteId)
+  const madeHere = loansMadeHere()
+  const lent = grants.filter(
+    grant => grant.mine && grant.projectRemoteId === projectRemoteId && madeHere.includes(grant.id),
+  )
   await Promise.all(lent.map(({ id }) => revoke(id)))
 }
 

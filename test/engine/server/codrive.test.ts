@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { OfficeEvent, WindowEvent } from '../../../src/shared/channels/officeEvents'
 import type { DriveEvent, DriveGrant } from '../../../src/shared/server/teamServer'
@@ -111,11 +112,16 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
   await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Access revoked.' })
   expect(here.listGrants()).toEqual([])
 
-  // Were it shared again, Ben would still have her.
+  // Were it shared again, Ben would still have her. Ana's other computer ends nothing here.
   const { id } = await here.grant(here.project, ben.id, 'ada', 30)
-  await here.unshareProject('project')
   const { sql } = await teamServer()
-  const live = () => sql('select from drive_grants where id = $1 and revoked_at is null', id)
+  const live = () => sql('select id from drive_grants where id = $1 and revoked_at is null', id)
+  const there = await computer()
+  await expect.poll(there.listGrants).toMatchObject([{ id }])
+  await there.unshareProject('project')
+  await wait(500)
+  expect(await live()).toEqual([{ id }])
+  await here.unshareProject('project')
   await expect.poll(live).toEqual([])
 })
 
