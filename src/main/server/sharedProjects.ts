@@ -1,6 +1,7 @@
 /** The projects on the team server: a team's shared ones, and the person's private copies. */
 import type { SharedProject } from '../../shared/server/teamServer'
-import { db, fail } from './client'
+import { db, fail, myId } from './client'
+import { loadNames, nameInTeam } from './names'
 
 /** Makes a project that the whole team shares, and answers its id. */
 export const createSharedProject = async (
@@ -49,15 +50,27 @@ export const personalProject = async (name: string, remoteId?: string): Promise<
 
 type Row = { readonly id: string; readonly name: string; readonly repo_url: string | null }
 
+type SharedRow = Row & { readonly created_by: string; readonly created_at: string }
+
 export const teamProjects = async (teamId: string): Promise<readonly SharedProject[]> => {
   const projects = (await db()).from('projects')
-  const { data, error } = await projects
-    .select('id, name, repo_url')
-    .eq('team_id', teamId)
-    .order('created_at')
-    .overrideTypes<Row[], { merge: false }>()
+  const [{ data, error }, me] = await Promise.all([
+    projects
+      .select('id, name, repo_url, created_by, created_at')
+      .eq('team_id', teamId)
+      .order('created_at')
+      .overrideTypes<SharedRow[], { merge: false }>(),
+    myId(),
+    loadNames(),
+  ])
   fail(error)
-  return (data ?? []).map(({ id, name, repo_url: repoUrl }) => ({ id, name, ...(repoUrl && { repoUrl }) }))
+  return (data ?? []).map(({ id, name, repo_url: repoUrl, created_by: maker, created_at: at }) => ({
+    id,
+    name,
+    ...(repoUrl && { repoUrl }),
+    sharedAt: Date.parse(at),
+    ...(maker !== me && { sharedBy: nameInTeam(teamId, maker) }),
+  }))
 }
 
 const addProject = async (row: Partial<Row> & { readonly team_id?: string }): Promise<string> => {

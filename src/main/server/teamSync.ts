@@ -82,17 +82,22 @@ export const shareProject = (id: string, teamId: string, sharedProjectId?: strin
     const isMoved =
       !sharedProjectId && backup !== undefined && (await moveToTeam(backup.remoteId, teamId, name))
     const remoteId = sharedProjectId ?? (isMoved ? backup.remoteId : await createSharedProject(teamId, name))
-    replaceProject({ ...getProject(id), share: { teamId, remoteId, teamName }, backup: undefined })
+    replaceProject({
+      ...getProject(id),
+      share: { teamId, remoteId, teamName },
+      formerShare: undefined,
+      backup: undefined,
+    })
     await followCopy(id)
     const before = share?.remoteId ?? backup?.remoteId
     if (before !== remoteId) forgetCopy(before)
   })
 
-/** The team keeps its copy, and the project is backed up anew. */
+/** The team keeps its copy, to which the project may come back, and the project is backed up anew. */
 export const unshareProject = (id: string): Promise<void> =>
   inTurn(id, async () => {
     const { share, ...project } = getProject(id)
-    replaceProject({ ...project, share: undefined })
+    replaceProject({ ...project, ...(share && { share: undefined, formerShare: share }) })
     const office = offices.get(id)
     office?.setSync(undefined)
     office?.setTeamMembers([])
@@ -135,6 +140,7 @@ const startLater = (id: string): void => {
 }
 
 const joinTeam = async ({ teamId, remoteId }: ProjectShare, office: Office): Promise<void> => {
+  nameAsTeam(remoteId, teamId)
   await follow(remoteId, office)
   office.setTeamMembers(await teamMembers(teamId))
 }

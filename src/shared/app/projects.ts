@@ -15,6 +15,8 @@ export type Project = {
   readonly runner?: Runner
   /** Set while the project is shared with a team. */
   readonly share?: ProjectShare
+  /** The copy that it shared with a team when the person stopped that, to come back to. */
+  readonly formerShare?: ProjectShare
   /** Set while a project of the person's own is backed up to their account. */
   readonly backup?: { readonly remoteId: string; readonly userId?: string }
 }

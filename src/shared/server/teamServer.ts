@@ -52,7 +52,14 @@ export type TeamAccount = {
 export type TeamMember = { readonly userId: string; readonly name: string; readonly role: string }
 
 /** A project that a team shares. */
-export type SharedProject = { readonly id: string; readonly name: string; readonly repoUrl?: string }
+export type SharedProject = {
+  readonly id: string
+  readonly name: string
+  readonly repoUrl?: string
+  readonly sharedAt: Timestamp
+  /** The teammate who shared it. Absent when it was the signed-in person. */
+  readonly sharedBy?: string
+}
 
 /** One conversation of a team: everyone's, a shared project's, or that of two members. */
 export type Channel = {

@@ -1,7 +1,9 @@
 import { useState } from 'react'
 import type { Project, ProjectShare } from '../../shared/app/projects'
+import { clock } from '../../shared/basics/clock'
+import { sameName } from '../../shared/basics/words'
 import { notInTeamText, outOfReachText } from '../../shared/server/noServer'
-import type { Team, TeamState } from '../../shared/server/teamServer'
+import type { SharedProject, Team, TeamState } from '../../shared/server/teamServer'
 import { api } from '../app/state/api'
 import { useAnswer } from '../app/state/useAnswer'
 import { takeLostFocus } from '../ui/overlays/lostFocus'
@@ -44,7 +46,7 @@ export const ShareSettings = ({ project }: ShareSettingsProps) => {
     )
   return (
     <div className="share">
-      <ShareForm name={project.name} teams={team.teams} busy={busy} onShare={share} />
+      <ShareForm project={project} teams={team.teams} busy={busy} onShare={share} />
       {note}
     </div>
   )
@@ -59,18 +61,22 @@ const sharingWords = ({ teamId, teamName }: ProjectShare, { signedIn, isAway, te
 }
 
 type ShareFormProps = {
-  readonly name: string
+  readonly project: Project
   readonly teams: readonly Team[]
   readonly busy: boolean
   /** With the id of the shared project to link to, or "" for a new one. */
   readonly onShare: (teamId: string, sharedId: string) => Promise<void>
 }
 
-const ShareForm = ({ name, teams, busy, onShare }: ShareFormProps) => {
-  const [picked, setPicked] = useState('')
-  const [sharedId, setSharedId] = useState('')
+const ShareForm = ({ project: { name, formerShare }, teams, busy, onShare }: ShareFormProps) => {
+  const [picked, setPicked] = useState(formerShare?.teamId)
+  const [pickedId, setPickedId] = useState<string>()
   const teamId = (teams.find(({ id }) => id === picked) ?? teams[0])?.id ?? ''
-  const shared = useAnswer(api.teamProjects, teamId).value ?? []
+  const shared = useAnswer(api.teamProjects, teamId).value
+  // A new one would leave the teammates behind on the copy that this project had.
+  const isThere = formerShare?.teamId === teamId && (shared ?? [{ id: formerShare.remoteId }])
+  const former = isThere && isThere.some(({ id }) => id === formerShare.remoteId) ? formerShare.remoteId : ''
+  const sharedId = pickedId ?? former
   return (
     <>
       <Select
@@ -80,24 +86,32 @@ const ShareForm = ({ name, teams, busy, onShare }: ShareFormProps) => {
         options={teams.map(team => ({ value: team.id, label: team.name }))}
         onChange={id => {
           setPicked(id)
-          setSharedId('')
+          setPickedId(undefined)
         }}
       />
       <Select
         label="Shared project"
         value={sharedId}
         options={[
+          ...(former ? [{ value: former, label: `Link to “${name}” again, as before` }] : []),
           { value: '', label: `New shared project “${name}”` },
-          ...shared.map(project => ({
-            value: project.id,
-            label: `Link to “${project.name}” (a teammate shared it)`,
-          })),
+          ...(shared ?? [])
+            .filter(({ id }) => id !== former)
+            .map(project => ({ value: project.id, label: linkWords(project, shared ?? []) })),
         ]}
-        onChange={setSharedId}
+        onChange={setPickedId}
       />
       <ActButton busy={busy} disabled={!teamId} doing="Sharing…" onAct={() => onShare(teamId, sharedId)}>
         Share
       </ActButton>
     </>
   )
+}
+
+/** Of several with one name, each also says who shared it, and when. */
+const linkWords = (project: SharedProject, all: readonly SharedProject[]): string => {
+  const { name, sharedAt, sharedBy } = project
+  const isOnlyOne = all.filter(other => sameName(other.name, name)).length === 1
+  const who = sharedBy === undefined ? 'you' : isOnlyOne ? 'a teammate' : sharedBy
+  return `Link to “${name}” (${who} shared it${isOnlyOne ? '' : `, ${clock(sharedAt)}`})`
 }

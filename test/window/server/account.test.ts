@@ -43,6 +43,9 @@ it.runIf(hasKeyring)(
     await type('Email', email)
     await type('Password', 'password')
     await press('Create an account instead')
+    // Nobody can name themselves later.
+    const mayCreate = () => halvo.page.$eval('.account-ways button', ({ disabled }) => !disabled)
+    expect(await mayCreate()).toBe(false)
     await type('Your name', 'Ana')
     await press('Create account')
     await sees(`We sent a link to ${email}.`)
@@ -135,6 +138,12 @@ it.runIf(hasKeyring)(
     await second.press('Stop sharing')
     await second.sees('New shared project “Project”')
     expect(await shareOf(ben)).toBeUndefined()
+    // The team's copy is what he comes back to, unless he says otherwise.
+    await second.press('Share')
+    await second.sees('Shared with Harbour Bakery.')
+    expect(await shareOf(ben)).toEqual(await shareOf(ana))
+    await second.press('Stop sharing')
+    await second.sees('New shared project “Project”')
 
     await ben.app.page.keyboard.press('Escape')
     const account = await openAccount(ben.app.page)

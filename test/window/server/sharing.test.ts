@@ -56,7 +56,7 @@ it.runIf(hasKeyring)('two people share a board, its notes and its sprints', asyn
   expect((await projectOf(ana))?.backup).toBeUndefined()
 
   const [found] = await ben.app.page.evaluate(team => app.teamProjects(team), team)
-  expect(found).toEqual({ id: remoteId, name: 'Project' })
+  expect(found).toMatchObject({ id: remoteId, name: 'Project', sharedBy: 'Ana' })
   await ben.act({ type: 'card_save', card: { title: 'His own' } })
   await ben.app.page.evaluate((team, id) => app.shareProject('project', team, id), team, remoteId)
   await agree(ana, ben)
