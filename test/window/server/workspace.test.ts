@@ -25,23 +25,26 @@ const stateAs = (role: string): TeamState => ({
 /** The workspace section of the settings, on a server that keeps one team's rules. */
 const openWorkspace = async (role: string, start: Partial<WorkspaceRules> = {}) => {
   const server = { rules: { ...OPEN, ...start }, problem: '', changes: [] as RuleChange[] }
+  const answer = <Value>(value: Value): Value => {
+    if (server.problem) throw new Error(server.problem)
+    return value
+  }
   const { page } = await openWindow(
     {},
     {
       answers: {
         'team:state': () => stateAs(role),
         'library:list': () => [],
-        'rules:get': () => server.rules,
+        'rules:get': () => answer(server.rules),
         'rules:history': () => server.changes,
         'rules:set': rules => {
-          if (server.problem) throw new Error(server.problem)
-          server.rules = rules
+          server.rules = answer(rules)
           server.changes = [
             { id: '1', at: Date.now(), byName: 'Lena', before: {}, after: { deny_rules: rules.denyRules } },
           ]
         },
         'rules:project': () => server.rules,
-        'usage:get': (_team, days) => (days === 7 ? [] : TURNS),
+        'usage:get': (_team, days) => answer(days === 7 ? [] : TURNS),
       },
     },
   )
@@ -110,8 +113,12 @@ test('an admin changes the rules, and keeps what another admin changed meanwhile
 })
 
 test('a member reads the rules, and what the team used', async () => {
-  const { page, pick, sees } = await openWorkspace('member', { denyRules: ['Bash(rm *)'] })
+  const { page, server, pick, press, sees } = await openWorkspace('member', { denyRules: ['Bash(rm *)'] })
+  server.problem = "Can't reach the team server."
   await pick('Rules')
+  await sees("Can't reach the team server.")
+  server.problem = ''
+  await press('Retry')
   await sees("Set by your team's admins.")
   expect(
     await page.$$eval('.workspace-rules :is(input, textarea)', all => all.map(it => it.matches(':disabled'))),

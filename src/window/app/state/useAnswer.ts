@@ -13,7 +13,11 @@ export const useAnswer = <Value>(
   request: (projectId: string) => Promise<Value>,
   projectId: string | undefined,
   renewal?: string,
-): Answer<Value> => {
+): Answer<Value> & {
+  /** Asks again when there was no answer. */
+  readonly retry: () => void
+} => {
+  const [tries, setTries] = useState(0)
   const [latest, setLatest] = useState<
     Answer<Value> & { readonly projectId: string; readonly request: typeof request }
   >()
@@ -28,8 +32,13 @@ export const useAnswer = <Value>(
       isWanted = false
     }
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same question, whose answer may have changed
-  }, [request, projectId, renewal])
-  return latest && latest.projectId === projectId && latest.request === request ? latest : {}
+  }, [request, projectId, renewal, tries])
+  const retry = (): void => {
+    setLatest(undefined)
+    setTries(tries + 1)
+  }
+  const isKnown = latest && latest.projectId === projectId && latest.request === request
+  return { ...(isKnown && latest), retry }
 }
 
 /** What the engine answers about the app itself, asked once. */

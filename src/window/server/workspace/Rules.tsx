@@ -27,9 +27,9 @@ type RulesProps = {
 
 /** What every project of a team keeps to, and what it was before. */
 export const Rules = ({ teamId, admin }: RulesProps) => {
-  const { value: rules, error } = useAnswer(api.workspaceRules, teamId)
+  const { value: rules, error, retry } = useAnswer(api.workspaceRules, teamId)
   const [saves, setSaves] = useState(0)
-  if (!rules) return <Awaited error={error} />
+  if (!rules) return <Awaited error={error} onRetry={retry} />
   return (
     <>
       <RulesForm rules={rules} admin={admin} onSaved={() => setSaves(saves + 1)} />

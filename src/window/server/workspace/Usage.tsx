@@ -39,8 +39,8 @@ export const Usage = ({ teamId }: { readonly teamId: string }) => {
 
 const Spent = ({ teamId, days }: { readonly teamId: string; readonly days: number }) => {
   const ask = useCallback((team: string) => api.usage(team, days), [days])
-  const { value: turns, error } = useAnswer(ask, teamId)
-  if (!turns) return <Awaited error={error} />
+  const { value: turns, error, retry } = useAnswer(ask, teamId)
+  if (!turns) return <Awaited error={error} onRetry={retry} />
   if (!turns.length) return <p className="muted">No agent turns in shared projects yet.</p>
   const total = turns.reduce((sum, { costUsd }) => sum + costUsd, 0)
   return (
