@@ -44,6 +44,7 @@ export const teamApi = {
   chatSend: request('chat:send'),
   chatWatch: request('chat:watch'),
   chatViewing: request('chat:viewing'),
+  chatUnseen: request('chat:unseen'),
   onChatOpen: event('chat:open'),
   chatUnwatch: request('chat:unwatch'),
   onChatMessage: event('chat:message'),

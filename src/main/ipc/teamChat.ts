@@ -1,7 +1,7 @@
 /** The channels of a team's chat. */
 import { send } from '../app/send'
-import { viewingChannels } from '../app/state'
 import { channelMessages, channels, messagesMentioning, openDm, postMessage } from '../server/chat'
+import { unseenMessages, viewChannel } from '../server/chatInbox'
 import { unwatchChannel, watchChannel } from '../server/chatWatch'
 import { handle } from './channels'
 
@@ -22,8 +22,6 @@ export const registerTeamChat = (): void => {
     }),
   )
   handle('chat:unwatch', unwatchChannel)
-  handle('chat:viewing', channelId => {
-    viewingChannels.clear()
-    if (channelId) viewingChannels.add(channelId)
-  })
+  handle('chat:viewing', viewChannel)
+  handle('chat:unseen', unseenMessages)
 }

@@ -1,6 +1,8 @@
 /** New messages of a team's chat, as they come. */
+import type { Timestamp } from '../../shared/basics/timestamp'
 import type { Channel, InboxMessage, TeamMessage } from '../../shared/server/teamServer'
 import { type Members, type MessageRow, mentions, otherOf, spokenName, toMessage } from './chat'
+import { hearTo, seenBy } from './chatSeen'
 import { clientId, db, fail, myId } from './client'
 import { watchNewRows } from './live'
 import { knowNames, nameOf } from './names'
@@ -11,47 +13,81 @@ type Place = Pick<InboxMessage, 'teamId' | 'channelKind' | 'channelName'>
 /** What is known of channels, by their ids. It is read once for each. */
 const places = new Map<string, Place>()
 
-/** The messages that the inbox has told of, and when the newest was written, as the server puts it. */
+/** The messages that the inbox has told of, and when the newest was written. */
 const told = new Set<string>()
-let newest: string | undefined
+let newest: Timestamp = 0
+/** Nothing is missing before the newest. */
+let isWhole = false
+/** What came before the app started is told too, as far as the person hasn't seen it. */
+let hasBegun = false
 
 const MOST_MISSED = 200
 
-/** Hears of new messages in every channel that the person can see, and of those written while the line was down. */
-export const watchInbox = (onMessage: (message: InboxMessage) => void): (() => void) => {
-  const tell = async (row: MessageRow): Promise<void> => {
-    if (told.has(row.id)) return
-    told.add(row.id)
-    newest = row.created_at
-    const message = await inboxMessage(row)
-    if (message) onMessage(message)
+/** With messages that came together, oldest first. The person has been told before of those up to `heardTo`. */
+type InboxListener = (messages: readonly InboxMessage[], heardTo: Timestamp) => void
+
+/**
+ * Hears of new messages in every channel that the person can see, and of those written while the line was down or the
+ * app was closed. To somebody who is new on this computer, what was written before is no news.
+ */
+export const watchInbox = (onMessages: InboxListener): (() => void) => {
+  const tell = async (me: string, rows: readonly MessageRow[], heardTo = 0): Promise<void> => {
+    const news = rows.filter(({ id }) => !told.has(id))
+    for (const { id } of news) told.add(id)
+    try {
+      const messages: InboxMessage[] = []
+      for (const row of news) {
+        const message = await inboxMessage(row, me)
+        if (message) messages.push(message)
+      }
+      if (messages.length) onMessages(messages, heardTo)
+    } catch (error) {
+      // The next time that the line is back, they come again.
+      for (const { id } of news) told.delete(id)
+      isWhole = false
+      throw error
+    }
+    newest = Math.max(newest, ...news.map(writtenAt))
+    if (isWhole) hearTo(me, newest)
+  }
+  const hear = async (row: MessageRow): Promise<void> => {
+    const me = await myId()
+    if (me) await tell(me, [row])
   }
   const catchUp = async (): Promise<void> => {
-    const messages = (await db()).from('messages')
-    const latest = messages.select().order('created_at', { ascending: false })
-    const { data, error } = await (newest
-      ? latest.gte('created_at', newest).limit(MOST_MISSED)
-      : latest.limit(1))
+    isWhole = false
+    const me = await myId()
+    if (!me) return
+    const seen = seenBy(me)
+    const unseen = hasBegun ? {} : (seen?.unseen ?? {})
+    const from = seen && Math.min(seen.heardTo, ...Object.values(unseen))
+    const latest = (await db()).from('messages').select().order('created_at', { ascending: false })
+    const { data, error } = await (from === undefined
+      ? latest.limit(1)
+      : latest.gte('created_at', new Date(from).toISOString()).limit(MOST_MISSED))
     fail(error)
     const rows: readonly MessageRow[] = data ?? []
-    if (newest) for (const row of rows.toReversed()) await tell(row)
-    else newest = rows[0]?.created_at ?? LONG_AGO
+    const isNews = (row: MessageRow): boolean =>
+      seen !== undefined && writtenAt(row) > Math.min(seen.heardTo, (unseen[row.channel_id] ?? Infinity) - 1)
+    await tell(me, rows.filter(isNews).toReversed(), seen?.heardTo)
+    isWhole = true
+    hasBegun = true
+    hearTo(me, Math.max(newest, ...rows.map(writtenAt)))
   }
   return watchNewRows<MessageRow>({
     name: `inbox:${clientId()}`,
     table: 'messages',
-    onRow: row => void tell(row).catch(logMissed),
+    onRow: row => void hear(row).catch(logMissed),
     onLive: () => void catchUp().catch(logMissed),
   })
 }
 
-const LONG_AGO = new Date(0).toISOString()
+const writtenAt = ({ created_at: at }: MessageRow): Timestamp => Date.parse(at)
 
 const logMissed = (error: unknown): void => console.error('Missed a message of the team chat', error)
 
-const inboxMessage = async (row: MessageRow): Promise<InboxMessage | undefined> => {
-  const me = await myId()
-  if (!me) return undefined
+/** Nothing for one in a channel that is gone. */
+const inboxMessage = async (row: MessageRow, me: string): Promise<InboxMessage | undefined> => {
   await nameAuthor(row)
   const place = places.get(row.channel_id) ?? (await readPlace(row.channel_id, me))
   if (!place) return undefined
@@ -117,5 +153,7 @@ export const forgetChat = (): void => {
   for (const channelId of watches.keys()) unwatchChannel(channelId)
   places.clear()
   told.clear()
-  newest = undefined
+  newest = 0
+  isWhole = false
+  hasBegun = false
 }

@@ -2,7 +2,7 @@
 import type { TeamState } from '../../shared/server/teamServer'
 import { send } from '../app/send'
 import { app } from '../app/state'
-import { startInbox } from './chatInbox'
+import { forgetInbox, startInbox } from './chatInbox'
 import { forgetChat } from './chatWatch'
 import { isSignInKept } from './client'
 import { startCodrive, stopCodrive } from './codrive'
@@ -52,6 +52,7 @@ const forgetPerson = (): void => {
   endNoteRooms()
   forgetNames()
   forgetChat()
+  forgetInbox()
 }
 
 export const startTeamWork = ({ userId }: TeamState): void => {

@@ -68,6 +68,8 @@ export type TeamRequests = {
   'chat:unwatch': (channelId: string) => void
   /** The channel on screen, whose messages don't notify. */
   'chat:viewing': (channelId: string | null) => void
+  /** What others wrote that the person hasn't seen on this computer, oldest first. */
+  'chat:unseen': () => readonly InboxMessage[]
 
   /** Answers with the version of Claude Code found there. */
   'ssh:test': (runner: Runner) => string

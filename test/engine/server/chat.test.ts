@@ -26,13 +26,16 @@ beforeEach(async () => {
 })
 
 /** The app's side of the chat, signed in as Ana. */
-const chatOfAna = async () => {
+const chatOfAna = async (known?: string) => {
   setEnvironment({ ...(await teamServer()).env, TEAM_SERVER_URL: wire.url, ...keyring })
-  await takeOwnComputer(ana)
+  const folder = await takeOwnComputer(ana, known)
   return {
+    folder,
     ...(await import('../../../src/main/server/chat')),
     ...(await import('../../../src/main/server/chatWatch')),
     ...(await import('../../../src/main/server/chatInbox')),
+    ...(await import('../../../src/main/server/chatSeen')),
+    ...(await import('../../../src/main/files/store')),
     ...(await import('../../../src/main/app/state')),
     ...(await import('../../../src/main/app/settings')),
   }
@@ -121,7 +124,7 @@ it.runIf(hasKeyring)(
     const heard: InboxMessage[] = []
     const onChannel = vi.fn<(message: TeamMessage) => void>()
     const onLive = vi.fn<() => void>()
-    const stop = chat.watchInbox(message => heard.push(message))
+    const stop = chat.watchInbox(messages => heard.push(...messages))
     chat.watchChannel(dm, { onMessage: onChannel, onLive })
     chat.watchChannel(dm, { onMessage: onChannel, onLive })
     await expect.poll(() => onLive.mock.calls.length).toBe(1)
@@ -174,4 +177,45 @@ it.runIf(hasKeyring)('notifies of what the person cares for', async () => {
   await write(all, `[@Ana](mention:user:${ana.id})`)
   await expect.poll(() => told().slice(1)).toEqual(['Ben in #everyone: @Ana'])
   app.stopInbox?.()
+})
+
+it.runIf(hasKeyring)('tells at a start what was written while the app was closed', async () => {
+  const dm = String(done(await ben.db.rpc('open_dm', { team, other: ana.id })))
+  await write(dm, 'Before she had the app')
+  /** Starts the app, and gives what it told of by the time that all is read. */
+  const start = async (folder: string | undefined, count: number) => {
+    const chat = await chatOfAna(folder)
+    const told = { messages: [] as string[], notices: [] as string[] }
+    const win = unopenedWindow()
+    vi.spyOn(win, 'notify').mockImplementation(({ body }) => void told.notices.push(body))
+    vi.spyOn(win, 'send').mockImplementation((_, message) => {
+      told.messages.push((message as TeamMessage).body)
+    })
+    chat.app.win = win
+    chat.startInbox(ana.id)
+    await expect.poll(() => chat.seenBy(ana.id)).toBeDefined()
+    await expect.poll(() => told.messages.length).toBe(count)
+    expect(chat.unseenMessages().map(({ body }) => body)).toEqual(told.messages)
+    const quit = (): void => {
+      chat.app.stopInbox?.()
+      chat.flushSaves()
+    }
+    return { ...chat, told, quit }
+  }
+  const first = await start(undefined, 0)
+  first.quit()
+  const mention = `[@Ana](mention:user:${ana.id})`
+  for (const wish of ['can you review?', 'and this?']) await write(dm, `${mention}, ${wish}`)
+
+  const morning = await start(first.folder, 2)
+  expect(morning.told.notices).toEqual(['@Ana, and this?'])
+  morning.quit()
+  // She hasn't looked yet, and is told of it no second time.
+  const again = await start(first.folder, 2)
+  expect(again.told.notices).toEqual([])
+  again.viewChannel(dm)
+  again.quit()
+  await write(dm, 'Thanks')
+  const last = await start(first.folder, 1)
+  expect(last.told.messages).toEqual(['Thanks'])
 })

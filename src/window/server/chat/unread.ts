@@ -1,4 +1,4 @@
-/** How many messages of the teams' chats the person hasn't seen. It begins with nothing whenever the window opens. */
+/** How many messages of the teams' chats the person hasn't seen. A window that opens learns of them from the engine. */
 import type { InboxMessage, TeamMessage } from '../../../shared/server/teamServer'
 import { api } from '../../app/state/api'
 import { windowValue } from '../../app/state/windowMap'
@@ -17,7 +17,7 @@ let onScreen: string | undefined
 /** The messages that were counted: one may come from its channel and from the inbox. */
 const counted = new Set<string>()
 
-/** Counts what others write from now on; gives what ends it. */
+/** Counts what others wrote that the person hasn't seen; gives what ends it. */
 export const trackUnread = (userId: () => string | undefined): (() => void) => {
   let person = userId()
   const ends = [
@@ -28,6 +28,11 @@ export const trackUnread = (userId: () => string | undefined): (() => void) => {
       person = signedIn ?? person
     }),
   ]
+  // One that can't be read now comes as an event.
+  void api.chatUnseen().then(
+    messages => messages.forEach(count),
+    () => undefined,
+  )
   return () => ends.forEach(end => end())
 }
 
