@@ -5,7 +5,7 @@ import { LspPool } from '../code/servers/lspPool'
 import { ANY_TEXT, textInFolderSoon } from '../files/inFolder'
 import { pathWithin } from '../files/isWithin'
 import { folderOf } from '../app/projects/projects'
-import { offices } from '../app/state'
+import { officeOf, offices } from '../app/state'
 import { enterNoteRoom, leaveNoteRoom, sayInNoteRoom } from '../server/noteRooms'
 import { handle } from './channels'
 
@@ -42,7 +42,7 @@ export const registerEditor = (): void => {
   })
 
   handle('notes:read', (projectId, noteId) => {
-    const note = offices.get(projectId)?.notes.find(({ id }) => id === noteId)
+    const note = officeOf(projectId).notes.find(({ id }) => id === noteId)
     return note ? { title: note.title, body: note.body } : null
   })
   handle('notes:collab-join', async (id, noteId) => (await enterNoteRoom(id, noteId)) ?? null)

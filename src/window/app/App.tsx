@@ -29,7 +29,16 @@ export const App = () => {
 
   const files = useFileLinks(frame)
   const open = useMemo(
-    () => (project ? { projectId: project.id, folder: project.folder, office, act: here } : {}),
+    () =>
+      project
+        ? {
+            projectId: project.id,
+            folder: project.folder,
+            teamName: project.share?.teamName,
+            office,
+            act: here,
+          }
+        : {},
     [project, office, here],
   )
   if (!ready) return <div className="boot" />

@@ -7,6 +7,8 @@ type OpenOffice = {
   readonly projectId?: string
   /** The project's folder, as an absolute path. */
   readonly folder?: string
+  /** The team that it is shared with. */
+  readonly teamName?: string | undefined
   readonly office?: OfficeState
   /** Asks the engine to change this project's office. */
   readonly act?: (action: OfficeAction) => void

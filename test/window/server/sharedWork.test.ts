@@ -9,7 +9,7 @@ import { ON_BRANCHES } from '../../kit/branches'
 import { hasKeyring } from '../../kit/keyring'
 import { type ModelRequest, tool } from '../../kit/model'
 import { caretAfter, noteBody } from '../../kit/note'
-import { answerFileDialog } from '../../kit/question'
+import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { TEAM_FILES, TURNS } from '../../kit/team'
 import { WALK_MS } from '../../kit/teamApp'
@@ -147,15 +147,23 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
   await openNote(ben)
   await agree('Stew. With leeks. Hot. Daily. Bread. With butter. Salted. Warm.')
 
-  // It goes while he writes in it.
-  await Promise.all([
-    typeAfter(ben, 'Warm.', ' Toasted and more'),
-    ana.act({ type: 'note_delete', id: 'menu' }),
-  ])
+  // She keeps it to herself while he writes in it. Both have their words.
+  const hers = screenOf(ana.app.page)
+  await typeAfter(ben, 'Warm.', ' Toasted')
+  await hers.sees('Toasted')
+  // Where the note is narrow, this is in a menu.
+  await ana.app.page.setViewport({ width: 1900, height: 900 })
+  await hers.press('Make individual')
+  const writes = ben.app.page.keyboard.type(' and more', { delay: 30 })
+  expect(await answerQuestion(ana.app.page, 'Make individual')).toContain('Harbour Bakery loses it')
+  await writes
+  await ben.app.page.locator('::-p-text(Somebody deleted “Menu” while you had it open)').wait()
+  expect((await ben.textsOf('.toast')).join()).toContain('Toasted and more')
   await ben.app.page.locator('::-p-text(No scratchpads yet)').wait()
+  expect(words(await noteBody(ana.project.folder, 'menu'))).toContain('Salted. Warm. Toasted')
   await ben.act({ type: 'note_save', note: { title: 'Later', body: '' } })
   const titles = async () => (await ana.office()).notes.map(({ title }) => title)
-  await expect.poll(titles).toEqual(['Later'])
+  await expect.poll(titles).toEqual(['Later', 'Menu'])
 })
 
 // It ends with Ben out of the project, so it comes last.

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { ComponentType, ReactNode } from 'react'
 import { useContext, useEffect, useRef, useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
@@ -28,10 +28,17 @@ type NoteEditorProps = {
   readonly onOpenCard: (cardId: string) => void
   /** More controls for the top row. */
   readonly actions?: ReactNode
+  /** Shares the note, or ends that. */
+  readonly Share?: ComponentType<ShareProps>
   /** A document: in the Focused view it opens as a page to read. */
   readonly readFirst?: boolean
   /** The person has just made it, and names it first. */
   readonly isNew?: boolean
+}
+
+export type ShareProps = Pick<NoteEditorProps, 'note' | 'act'> & {
+  /** Saves all that shows, before the note is the person's alone. */
+  readonly onTakeOver: () => void
 }
 
 const RichText = atFirstUse(async () => (await import('../editor/RichText')).RichText)
@@ -43,6 +50,7 @@ export const NoteEditor = ({
   act,
   onOpenCard,
   actions,
+  Share,
   readFirst = false,
   isNew = false,
 }: NoteEditorProps) => {
@@ -102,6 +110,7 @@ export const NoteEditor = ({
               {editing ? 'Done' : 'Edit'}
             </Button>
           )}
+          {Share && <Share {...{ note, act }} onTakeOver={() => draft.takeOver()} />}
           {actions}
           {isPage ? (
             <DocMore onDelete={() => void remove()} />

@@ -16,11 +16,12 @@ import { Dot } from '../../ui/signs/Dot'
 import { Empty } from '../../ui/Empty'
 import { timeAgo } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
+import { askFirst } from '../../ui/overlays/askFirst'
 import { SearchField } from '../../ui/fields/TextField'
 import { MenuItem } from '../../ui/overlays/Menu'
 import { useNow } from '../../ui/useNow'
 import { DocRow } from '../DocRow'
-import { NoteEditor } from './NoteEditor'
+import { NoteEditor, type ShareProps } from './NoteEditor'
 import { useSeenNotes } from './seenNotes'
 
 type NotesViewProps = {
@@ -122,7 +123,7 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
             note={open}
             isNew={open.id === newId}
             {...{ office, act, onOpenCard }}
-            actions={<ShareButton note={open} act={act} />}
+            Share={ShareButton}
           />
         ) : (
           <Empty title="Select or create a scratchpad." />
@@ -172,15 +173,21 @@ const NoteRow = memo(({ note, agent, now, isOpen, isUnread, onOpen }: NoteRowPro
 /** So much of a body is looked through for the first words in it. */
 const LONGEST_START = 2000
 
-const ShareButton = ({
-  note: { id, individual },
-  act,
-}: Pick<NotesViewProps, 'act'> & { readonly note: Note }) => {
+const ShareButton = ({ note: { id, title, individual }, act, onTakeOver }: ShareProps) => {
+  const { teamName } = useContext(OfficeContext)
   const words = individual ? 'Share' : 'Make individual'
   const tip = individual
     ? "Let this project's agents and teammates read and edit it"
     : "Only you: agents won't read it and teammates won't get it"
-  const share = (): void => act({ type: 'note_save', note: { id, individual: !individual } })
+  const change = async (): Promise<void> => {
+    if (!individual) {
+      const isSure = !teamName || (await mayTake(title, teamName))
+      if (!isSure) return
+      onTakeOver()
+    }
+    act({ type: 'note_save', note: { id, individual: !individual } })
+  }
+  const share = (): void => void change()
   const button = (
     <Button kind="quiet" tip={tip} onClick={share}>
       {words}
@@ -193,3 +200,11 @@ const ShareButton = ({
   )
   return <ToolRow more="More for this note" tools={[{ key: 'share', button, entry }]} />
 }
+
+const mayTake = (title: string, teamName: string): Promise<boolean> =>
+  askFirst({
+    question: `Make “${title || 'Untitled'}” individual?`,
+    text: `Everyone else in ${teamName} loses it, also whoever is writing in it now. You keep all that it says.`,
+    deed: 'Make individual',
+    danger: true,
+  })

@@ -39,6 +39,7 @@ let people: Person[]
 class Engine {
   text = server.text
   isOnline = true
+  isGone = false
   onChange = (): void => undefined
   private agreed = server
   /** What was written in a room that its window has left. */
@@ -82,6 +83,8 @@ class Person {
   readonly draft: NoteDraft
   /** What the window shows. */
   text = this.engine.text
+  /** What the window gave back of a note that somebody took away. */
+  lost: string | undefined
   note: LiveNote
   /** In milliseconds, until the editor of a room is there. */
   slowness = 5
@@ -99,9 +102,10 @@ class Person {
       save: ({ body = '' }, before = '', isHeard) => engine.save(body, before, isHeard),
       read: async () => {
         await pause(2)
-        return { title: '', body: engine.text }
+        return engine.isGone ? null : { title: '', body: engine.text }
       },
       show: ({ body }) => (this.text = body),
+      tellLost: (_, written) => (this.lost = written),
       move: joined => {
         this.joined = joined
         void pause(this.slowness).then(() => this.joined === joined && this.turnTo(joined))
@@ -304,6 +308,21 @@ it('has the words of one who types and closes the note once, while others write 
   await pass(10_000)
   const text = 'soup thick hot leek\n\nbread\n\ntea'
   expect([ana.engine.text, ben.engine.text, ben.text]).toEqual([text, text, text])
+})
+
+it('leaves nobody without the last words when one takes the note for herself', async () => {
+  const [ana, ben] = [open(), open()]
+  await pass(5000)
+  ben.type('leek', 'soup')
+  await pass(10)
+  expect([ana.text, ana.engine.text]).toEqual(['soup leek\n\nbread\n\ntea', 'soup\n\nbread\n\ntea'])
+  ana.draft.takeOver()
+  ana.setOnline(false)
+  ben.engine.isGone = true
+  ben.draft.end()
+  await pass(10_000)
+  expect([ana.text, ana.engine.text]).toEqual([ana.text, 'soup leek\n\nbread\n\ntea'])
+  expect([ana.text, ben.lost]).toEqual(['soup leek\n\nbread\n\ntea', 'soup leek'])
 })
 
 it('has them once when another program writes on in what was saved', async () => {

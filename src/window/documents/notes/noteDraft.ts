@@ -19,6 +19,8 @@ type Options = {
   readonly show: (texts: NoteTexts) => void
   /** Has the body be written in a room, or here alone. */
   readonly move: (joined: Joined | undefined) => void
+  /** Somebody else took the note away while it was open. What was written since then is kept nowhere. */
+  readonly tellLost: (title: string, written: string) => void
 }
 
 /** In milliseconds after the last change. */
@@ -101,6 +103,17 @@ export class NoteDraft {
     this.leave()
     this.save()
     this.drop()
+    void this.tellIfLost()
+  }
+
+  /** Saves all that shows, also what others are just writing in the room: from now on, it isn't theirs to save. */
+  takeOver(): void {
+    const { room, page } = this
+    if (this.isIn && room && page) {
+      this.put({ body: page.text() })
+      room.collab.tookIn(this.texts.body)
+    }
+    this.save()
   }
 
   /** Forgets what isn't saved yet: the note is about to go. */
@@ -108,6 +121,13 @@ export class NoteDraft {
     this.hasEnded = true
     clearTimeout(this.pause)
     this.endTurn()
+  }
+
+  private async tellIfLost(): Promise<void> {
+    const { options, texts } = this
+    // A project that was closed too can't say.
+    const isThere = await options.read().then(Boolean, () => true)
+    if (!isThere) options.tellLost(texts.title, newLines(options.texts.body, texts.body))
   }
 
   private put(patch: Partial<NoteTexts>): void {
@@ -307,6 +327,14 @@ export class NoteDraft {
     this.joined = undefined
     void this.settle()
   }
+}
+
+const newLines = (before: string, now: string): string => {
+  const known = new Set(before.split('\n'))
+  return now
+    .split('\n')
+    .filter(line => line.trim() && !known.has(line))
+    .join('\n')
 }
 
 /** A note that is read from its file has one more line end. */

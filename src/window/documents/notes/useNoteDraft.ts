@@ -3,6 +3,7 @@ import type { NoteTexts } from '../../../shared/channels/editor'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
 import { useStable } from '../../app/state/stable'
+import { raise } from '../../app/appEvents'
 import { api } from '../../app/state/api'
 import { type Joined, NoteDraft } from './noteDraft'
 
@@ -35,6 +36,7 @@ export const useNoteDraft = (
         read: async () => (projectId ? api.readNote(projectId, id) : null),
         show,
         move,
+        tellLost,
       }),
   )
   // The text is still there to be read then, and the room to be left.
@@ -48,4 +50,13 @@ export const useNoteDraft = (
   }, [draft])
   useEffect(() => draft.hear({ title, body }), [draft, title, body])
   return { ...texts, draft, joined }
+}
+
+const tellLost = (title: string, written: string): void => {
+  const words = written && ` What was written last: ${written}`
+  const name = title || 'Untitled'
+  raise(
+    'app:refused',
+    `Somebody deleted “${name}” while you had it open, or keeps it to themselves now.${words}`,
+  )
 }
