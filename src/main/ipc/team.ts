@@ -4,7 +4,7 @@ import { app } from '../app/state'
 import { stopCodrive } from '../server/codrive'
 import { teamProjects } from '../server/sharedProjects'
 import { signIn, signInProviders, signInWithGoogle, signOut, signUp } from '../server/signIn'
-import { followTeam } from '../server/teamChanges'
+import { followTeam, startTeamWork } from '../server/teamChanges'
 import { acceptInvite, createInvite, createTeam, teamMembers } from '../server/teams'
 import { teamStateSoon } from '../server/teamState'
 import { followMembers, shareProject, unshareProject } from '../server/teamSync'
@@ -34,6 +34,7 @@ export const registerTeam = (): void => {
   handle('team:accept', async code => {
     const state = await acceptInvite(text(code))
     followMembers()
+    startTeamWork(state)
     return state
   })
   handle('team:members', teamId => teamMembers(text(teamId)))

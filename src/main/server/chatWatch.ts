@@ -31,14 +31,21 @@ type InboxListener = (messages: readonly InboxMessage[], heardTo: Timestamp) => 
  * app was closed. To somebody who is new on this computer, what was written before is no news.
  */
 export const watchInbox = (onMessages: InboxListener): (() => void) => {
-  const tell = async (me: string, rows: readonly MessageRow[], heardTo = 0): Promise<void> => {
+  // What came since the watch before this one is missing.
+  isWhole = false
+  const tell = async (
+    me: string,
+    rows: readonly MessageRow[],
+    heardTo = 0,
+    joined: ReadonlyMap<string, Timestamp> = new Map(),
+  ): Promise<void> => {
     const news = rows.filter(({ id }) => !told.has(id))
     for (const { id } of news) told.add(id)
     try {
       const messages: InboxMessage[] = []
       for (const row of news) {
         const message = await inboxMessage(row, me)
-        if (message) messages.push(message)
+        if (message && isMeant(message, joined)) messages.push(message)
       }
       if (messages.length) onMessages(messages, heardTo)
     } catch (error) {
@@ -69,7 +76,8 @@ export const watchInbox = (onMessages: InboxListener): (() => void) => {
     const rows: readonly MessageRow[] = data ?? []
     const isNews = (row: MessageRow): boolean =>
       seen !== undefined && writtenAt(row) > Math.min(seen.heardTo, (unseen[row.channel_id] ?? Infinity) - 1)
-    await tell(me, rows.filter(isNews).toReversed(), seen?.heardTo)
+    const news = rows.filter(isNews).toReversed()
+    await tell(me, news, seen?.heardTo, news.length ? await joinedAt(me) : undefined)
     isWhole = true
     hasBegun = true
     hearTo(me, Math.max(newest, ...rows.map(writtenAt)))
@@ -80,6 +88,23 @@ export const watchInbox = (onMessages: InboxListener): (() => void) => {
     onRow: row => void hear(row).catch(logMissed),
     onLive: () => void catchUp().catch(logMissed),
   })
+}
+
+/** What a team said before the person was in it is news only if it was said to them. */
+const isMeant = (
+  { mentionsMe, channelKind, teamId, at }: InboxMessage,
+  joined: ReadonlyMap<string, Timestamp>,
+): boolean => mentionsMe || channelKind === 'dm' || at >= (joined.get(teamId) ?? 0)
+
+/** When the person joined each of their teams. */
+const joinedAt = async (me: string): Promise<ReadonlyMap<string, Timestamp>> => {
+  const members = (await db()).from('team_members')
+  const { data, error } = await members
+    .select('team_id, joined_at')
+    .eq('user_id', me)
+    .overrideTypes<{ readonly team_id: string; readonly joined_at: string }[], { merge: false }>()
+  fail(error)
+  return new Map((data ?? []).map(({ team_id: team, joined_at: at }) => [team, Date.parse(at)]))
 }
 
 const writtenAt = ({ created_at: at }: MessageRow): Timestamp => Date.parse(at)

@@ -18,6 +18,8 @@ export const followTeam = (): void => {
   onTeammatesChange(state => {
     send('team:changed', state)
     followMembers()
+    // Whoever is back in a team has heard of nothing that was said there meanwhile.
+    startTeamWork(state)
   })
 }
 

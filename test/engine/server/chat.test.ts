@@ -216,6 +216,12 @@ it.runIf(hasKeyring)('tells at a start what was written while the app was closed
   again.viewChannel(dm)
   again.quit()
   await write(dm, 'Thanks')
+  // A team that she joins only now has talked before.
+  const other = await newTeam(ben)
+  const choir = { team_id: other, kind: 'team', name: 'everyone' }
+  await write(done(await ben.db.from('channels').insert(choir).select('id').single()).id, 'To nobody')
+  const invite = done(await ben.db.from('team_invites').insert({ team_id: other }).select().single())
+  done(await ana.db.rpc('accept_invite', { invite_token: invite.token }))
   const last = await start(first.folder, 1)
   expect(last.told.messages).toEqual(['Thanks'])
 })
