@@ -16,10 +16,10 @@ import { readIfThere } from '../files/readFile'
 import { patiently, placeOf } from '../files/replaceFile'
 import { replaceWhole } from '../files/replaceWhole'
 import { timeInName } from '../files/timeInName'
-import { BACKUPS, keepOwnListsOut, OWN_LISTS } from './excludeList'
+import { BACKUPS, keepOwnListsOut } from './excludeList'
 import { git, gitEntries } from './git'
 import { literal } from './names'
-import { joinedList } from './ownLists'
+import { joinedList, OWN_LIST_PATHS } from './ownLists'
 
 /** What git calls files that it would have to overwrite and doesn't know. */
 export const NEW_FILES = 'untracked working tree files'
@@ -81,7 +81,7 @@ const resetLists = async (folder: string, ref: string): Promise<Settle | undefin
       '--relative',
       ...commits,
       '--',
-      ...OWN_LISTS.map(name => literal(`${DATA_FOLDER}/${name}`)),
+      ...OWN_LIST_PATHS,
     ])
   // Before the first commit there is none to compare with.
   const changed = await differing('HEAD').catch(() => [])

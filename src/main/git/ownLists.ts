@@ -2,6 +2,7 @@
 import { writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
+import type { Timestamp } from '../../shared/basics/timestamp'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
 import { replaceWhole } from '../files/replaceWhole'
@@ -29,6 +30,21 @@ export const joinedList = (path: string, sides: Sides): string | Uint8Array | un
     case undefined:
       return undefined
   }
+}
+
+/** The lists of the project in a folder, as git is asked for them there. */
+export const OWN_LIST_PATHS = OWN_LISTS.map(name => literal(`${DATA_FOLDER}/${name}`))
+
+/** Whether a repository has any of them. Where git can't tell, it may. */
+export const tracksOwnLists = async (folder: string): Promise<boolean> => {
+  const found = gitEntries(folder, ['ls-files', '-z', '--', ...OWN_LIST_PATHS])
+  return (await found.catch(() => OWN_LIST_PATHS)).length > 0
+}
+
+/** When the newest stash was made that set any of them back; 0 when there is none. */
+export const lastStashOfLists = async (folder: string): Promise<Timestamp> => {
+  const newest = ['log', '--walk-reflogs', '--first-parent', '-m', '--format=%ct', '--max-count=1']
+  return Number(await tryGit(folder, [...newest, 'refs/stash', '--', ...OWN_LIST_PATHS])) * 1000
 }
 
 /** Git may have given one side other line ends. */

@@ -64,7 +64,7 @@ export type TimerName =
   | 'team push'
   | 'team pump'
   | 'notes'
-  | 'stash'
+  | 'git'
 
 /** What an office is opened with. */
 export type OfficeOptions = {

@@ -121,3 +121,43 @@ test.each([
     expect(again.agents.has('kim')).toBe(true)
   },
 )
+
+test('a tracked board keeps neither stashes from coming back nor a rebase from going on while cards change', async () => {
+  const project = await temporaryProject({
+    files: { 'menu.txt': 'Soup\n', [BOARD]: JSON.stringify({ cards: [card('busy')] }) },
+  })
+  const { commit, git, read, write } = project
+  await git('switch', '--quiet', '--create', 'theirs')
+  await commit('Their menu', { 'menu.txt': 'Leek soup\n' })
+  await git('switch', '--quiet', 'main')
+
+  const { office } = await openOffice(project)
+  let edits = 0
+  const agents = setInterval(() => office.saveCard({ id: 'busy', title: `Edit ${(edits += 1)}` }), 33)
+  atEnd(() => clearInterval(agents))
+  /** Long enough for some edits to be saved. */
+  const goOn = (): Promise<void> => pause(800)
+
+  await goOn()
+  await write({ 'menu.txt': 'Onion soup\n' })
+  await git('stash')
+  await goOn()
+  await write({ 'bread.txt': 'Rye\n' })
+  await git('add', 'bread.txt')
+  await git('stash')
+  for (const file of ['bread.txt', 'menu.txt']) {
+    await goOn()
+    await git('stash', 'pop')
+    await git('commit', '--quiet', '--all', '--message', file)
+  }
+
+  await goOn()
+  await expect(git('rebase', '--autostash', 'theirs')).rejects.toThrow('menu.txt')
+  await goOn()
+  await write({ 'menu.txt': 'Leek and onion soup\n' })
+  await git('add', 'menu.txt')
+  await git('-c', 'core.editor=true', 'rebase', '--continue')
+  expect(await read('bread.txt')).toBe('Rye\n')
+  clearInterval(agents)
+  await vi.waitFor(async () => expect(await read(BOARD)).toContain(`Edit ${edits}`))
+})

@@ -67,7 +67,7 @@ export const boardMethods = {
   },
 
   writeBoardSoon(this: Office): void {
-    if (this.awaitsStash) return this.keepGoodBoard()
+    if (this.leavesLists()) return this.keepGoodBoard()
     const write = (): Uint8Array => {
       if (!existsSync(this.folder)) throw new Error("the project's folder is gone")
       if (!boardFile.isHalfWritten(this.folder)) this.takeInBoard()
@@ -75,7 +75,7 @@ export const boardMethods = {
     }
     // Writing takes a moment, in which a pull may bring cards.
     const isUntouched = (): boolean => {
-      const changed = boardFile.isHalfWritten(this.folder) || this.takeInBoard() || this.awaitsStash
+      const changed = boardFile.isHalfWritten(this.folder) || this.takeInBoard() || this.leavesLists()
       if (changed) this.writeBoardSoon()
       return !changed
     }
@@ -101,7 +101,7 @@ export const boardMethods = {
     const isFree = (file: typeof boardFile | typeof sprintList): boolean => {
       if (file.isHalfWritten(this.folder)) return false
       this.takeInBoard() // A stash may have set it back just now.
-      return !this.awaitsStash
+      return !this.leavesLists()
     }
     for (const file of [boardFile, sprintList]) {
       if (this.disposed || isFree(file)) save(file.path(this.folder))
@@ -124,7 +124,7 @@ export const boardMethods = {
       return false
     }
     const isBack = this.board.size > 0 && boardFile.wasEmpty(this.folder)
-    if (!this.noticeStash() && this.guardBoard()) return true
+    if (!this.leavesLists() && this.guardBoard()) return true
     const before = this.board.list
     const hasConflict = boardFile.hasConflict(this.folder)
     const onDisk = isBack ? boardFile.read(this.folder) : boardFile.merge(this.folder, before)

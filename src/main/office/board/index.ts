@@ -3,10 +3,10 @@ import type { Note } from '../../../shared/documents/notes'
 import type { Room } from '../methods'
 import { boardMethods } from './board'
 import { cardMethods } from './cardChanges'
+import { heldByGitMethods } from './heldByGit'
 import { notesMethods } from './notes'
 import { sharingMethods } from './sharing'
 import { sprintSavingMethods } from './sprintSaving'
-import { stashedMethods } from './stashed'
 import { tidyNotesMethods } from './tidyNotes'
 
 class BoardFields {
@@ -18,8 +18,10 @@ class BoardFields {
   readonly notesDue = new Map<string, Note | undefined>()
   /** The person knows that notes can't be written. */
   toldOfNotes = false
-  /** A stash has the lists' files. */
-  awaitsStash = false
+  /** What git was seen to hold in the project's folder. */
+  heldByGit: string | undefined
+  /** When the lists may be written again that git holds. */
+  listsFreeFrom = 0
   /** The notes whose window has left a live room, as it saved them then: teammates may have some of that already. */
   readonly notesHeard = new Map<string, string>()
   /** Aborted once the project has joined the team server, or nobody is signed in there. */
@@ -33,10 +35,10 @@ export const boardRoom = {
   methods: [
     boardMethods,
     cardMethods,
+    heldByGitMethods,
     notesMethods,
     sharingMethods,
     sprintSavingMethods,
-    stashedMethods,
     tidyNotesMethods,
   ],
   fields: () => new BoardFields(),

@@ -61,7 +61,7 @@ export const sprintSavingMethods = {
     const { folder, disposed } = this
     if (disposed) return
     const mustWait =
-      this.awaitsStash ||
+      this.leavesLists() ||
       saving(sprintList.path(folder)) ||
       !existsSync(folder) ||
       sprintList.isHalfWritten(folder)
@@ -77,7 +77,7 @@ export const sprintSavingMethods = {
 
   writeSprintsSoon(this: Office): void {
     const { folder } = this
-    if (this.awaitsStash) return
+    if (this.leavesLists()) return
     const write = (): Uint8Array => {
       if (!existsSync(folder)) throw new Error("the project's folder is gone")
       if (sprintList.changedOutside(folder) && !sprintList.isHalfWritten(folder)) {
@@ -87,7 +87,7 @@ export const sprintSavingMethods = {
       return sprintList.content(folder, this.sprints)
     }
     const isUntouched = (): boolean => {
-      const changed = sprintList.changedOutside(folder)
+      const changed = sprintList.changedOutside(folder) || this.leavesLists()
       if (changed) this.writeSprintsSoon()
       return !changed
     }

@@ -36,7 +36,7 @@ export const claimsMethods = {
         return [id, { title, agent, files: unique([...files, ...ofRiders]), since }]
       })
     const text = `${JSON.stringify(Object.fromEntries(claims), undefined, 2)}\n`
-    if (text === this.claimsWritten || this.awaitsStash || !existsSync(this.folder)) return
+    if (text === this.claimsWritten || this.leavesLists() || !existsSync(this.folder)) return
     this.claimsWritten = text
     // Files are held whether or not the agents can read about it.
     await writeInFolderSoon(this.folder, CLAIMS_FILE, text).catch(() => undefined)

@@ -1,0 +1,51 @@
+/**
+ * Where a repository tracks the lists, a "git stash" sets them back, and gives them back only while nobody has touched
+ * their files; a rebase goes on only then, too. So they are left alone until it has, and the copies outside the folder
+ * have what changes meanwhile.
+ */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileMark } from '../../files/replaceFile'
+import { lastStashOfLists, tracksOwnLists } from '../../git/ownLists'
+import type { Office } from '../office'
+
+const LOOK_AGAIN_MS = 1000
+/** Enough for a run of all tests. Some stashes are never taken back. */
+const MOST_WAIT_MS = 15 * 60_000
+
+export const heldByGitMethods = {
+  /** Whether the lists are to stay as git has them for now. Until git has said what it holds, they are. */
+  leavesLists(this: Office): boolean {
+    const held = heldIn(this.folder)
+    if (held !== this.heldByGit) {
+      this.heldByGit = held
+      this.listsFreeFrom = held === undefined ? 0 : Infinity
+      if (held !== undefined) void this.askForLists(held)
+    }
+    return Date.now() < this.listsFreeFrom
+  },
+
+  async askForLists(this: Office, held: string): Promise<void> {
+    const look = (): void => {
+      if (this.leavesLists()) return this.setTimer('git', LOOK_AGAIN_MS, look)
+      this.writeBoardSoon()
+      if (this.sprints.length) this.writeSprintsSoon()
+      void this.writeClaims()
+    }
+    // The person may take hours over a rebase's conflict, and until its end nobody can commit the lists anywhere else.
+    const isMoving = isRebasing(this.folder) && (await tracksOwnLists(this.folder))
+    const freeFrom = isMoving ? Infinity : (await lastStashOfLists(this.folder)) + MOST_WAIT_MS
+    if (this.disposed || held !== this.heldByGit) return
+    this.listsFreeFrom = freeFrom
+    look()
+  },
+}
+
+/** Tells one state of what git may hold from every other; nothing when there is neither a stash nor a rebase. */
+const heldIn = (folder: string): string | undefined => {
+  const stash = fileMark(join(folder, '.git', 'refs', 'stash'))
+  return isRebasing(folder) ? `rebase ${stash}` : stash
+}
+
+const isRebasing = (folder: string): boolean =>
+  ['rebase-merge', 'rebase-apply'].some(name => existsSync(join(folder, '.git', name)))
