@@ -1,5 +1,5 @@
 /** Two running cards in one folder never write the same file, and never wait on each other. */
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hold, scriptedModel, tool } from '../../kit/model'
@@ -68,6 +68,12 @@ test('a write is held only for another agent’s card, in the folder that they s
       next: expect.anything(),
       b: { title: 'b', agent: 'ben', files: ['a.md', 'package.json', 'rider.md'] },
     })
+
+  // A merge's marks mean nothing to the agents.
+  writeFileSync(join(office.dataDir, 'claims.json'), '<<<<<<< mine\n{}\n=======\n{\n>>>>>>> theirs\n')
+  office.saveCard({ id: 'a', title: 'Renamed' })
+  office.saveCard({ id: 'a', title: 'a' })
+  await expect.poll(() => Object.keys(listed(team) as object)).toEqual(['a', 'next', 'b'])
 
   // Whatever else changes there meanwhile keeps git from giving a whole stash back.
   expect(office.briefFor(team.cardOf('a'), []).forAgent).toContain('git stash push -- <files>')

@@ -20,7 +20,7 @@ export const sprintSavingMethods = {
       return
     }
     this.sprints = this.withClosed(broughtBy(found, this.sprints, isBack || this.isShared()))
-    if (isBack) this.writeSprintsSoon()
+    if (isBack || sprintList.hasConflict(this.folder)) this.writeSprintsSoon()
     this.emit({ type: 'sprints', sprints: this.sprints })
   },
 
@@ -77,7 +77,8 @@ export const sprintSavingMethods = {
 
   writeSprintsSoon(this: Office): void {
     const { folder } = this
-    if (this.leavesLists()) return
+    const mustLeave = (): boolean => this.leavesLists() && !sprintList.hasConflict(folder)
+    if (mustLeave()) return
     const write = (): Uint8Array => {
       if (!existsSync(folder)) throw new Error("the project's folder is gone")
       if (sprintList.changedOutside(folder) && !sprintList.isHalfWritten(folder)) {
@@ -87,7 +88,7 @@ export const sprintSavingMethods = {
       return sprintList.content(folder, this.sprints)
     }
     const isUntouched = (): boolean => {
-      const changed = sprintList.changedOutside(folder) || this.leavesLists()
+      const changed = sprintList.changedOutside(folder) || mustLeave()
       if (changed) this.writeSprintsSoon()
       return !changed
     }

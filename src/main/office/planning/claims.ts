@@ -7,8 +7,11 @@ import { isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { holderOf } from '../../../shared/board/touches'
 import { isActiveTask } from '../../../shared/tasks/tasks'
+import { hasConflictMarks } from '../../files/conflictMarks'
 import { writeInFolderSoon } from '../../files/inFolder'
 import { isWithin } from '../../files/isWithin'
+import { readIfThere } from '../../files/readFile'
+import { fileMark } from '../../files/replaceFile'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -36,10 +39,15 @@ export const claimsMethods = {
         return [id, { title, agent, files: unique([...files, ...ofRiders]), since }]
       })
     const text = `${JSON.stringify(Object.fromEntries(claims), undefined, 2)}\n`
-    if (text === this.claimsWritten || this.leavesLists() || !existsSync(this.folder)) return
+    const file = join(this.folder, CLAIMS_FILE)
+    // Git may have set it back, or left a conflict in it.
+    const isThere = text === this.claimsWritten && fileMark(file) === this.claimsMark
+    const mustLeave = (): boolean => this.leavesLists() && !hasConflictMarks(readIfThere(file) ?? '')
+    if (isThere || !existsSync(this.folder) || mustLeave()) return
     this.claimsWritten = text
     // Files are held whether or not the agents can read about it.
     await writeInFolderSoon(this.folder, CLAIMS_FILE, text).catch(() => undefined)
+    this.claimsMark = fileMark(file)
   },
 
   /** Where a card's agent finds that file. A checkout has no current one of its own. */

@@ -31,6 +31,8 @@ class PlanningFields {
   readonly editsInCheck = new Map<string, CardTexts>()
   /** The text that the agents' list of claims was last given. */
   claimsWritten = ''
+  /** What that file looked like right afterwards. */
+  claimsMark: string | undefined
 }
 
 export const planningRoom = {
