@@ -324,6 +324,7 @@ test.each([
 test.each([
   ['gone', undefined],
   ['damaged', '{"sprints": [{,}]}'],
+  ['in a merge conflict', '<<<<<<< mine\n{"sprints": []}\n=======\n{"sprints": [ ]}\n>>>>>>> theirs\n'],
 ])('sprints outlast a file that is %s', async (_case, content) => {
   vi.spyOn(console, 'error').mockReturnValue()
   planSprint('s', { a: {} }, { budgetUsd: 1 })
