@@ -35,6 +35,13 @@ test.each([
     'Do you want:',
     '- more walk-ins, or\n- more regulars?',
   ],
+  [`Which matters most?\n\nHere are the options:\n\n${LIST}`, 'Which matters most?', LIST],
+  [`I could do this:\n${LIST}\n\nEach takes a week.\n\nWhich comes first?`, 'Which comes first?', LIST],
+  [
+    'Which matters most?\n\n**A.** Sales\n**B.** Catering',
+    'Which matters most?',
+    '- A. Sales\n- B. Catering',
+  ],
   ['Two things:\n1. Who buys?\n2. And when?', 'Two things:', '1. Who buys?\n2. And when?'],
   ['Nice to meet you.\n1. Who buys?\n2. And when?', 'Who buys? And when?', undefined],
   ['Thanks.\n\n2. Who buys most?', 'Who buys most?', undefined],

@@ -7,12 +7,16 @@ export type Heading = {
 }
 
 export const splitQuestion = (reply: string): Heading => {
-  const plain = reply.replaceAll(/\*\*|__/g, '').replaceAll(/^(\s*)[•–](?=\s)/gm, '$1-')
+  const plain = reply
+    .replaceAll(/\*\*|__/g, '')
+    .replaceAll(/^(\s*)[•–](?=\s)/gm, '$1-')
+    .replaceAll(LETTERED, '$1- $2')
   const parts = partsOf(plain.trim())
   const at = Math.max(parts.findLastIndex(asks), 0)
-  const [before, part = '', after] = [parts[at - 1], parts[at], parts[at + 1]]
+  const [before, part = ''] = [parts[at - 1], parts[at]]
   if (!isList(part)) {
-    const list = [after, before].find(other => other && isList(other))
+    // A line such as "Pick one:" may stand between the two.
+    const list = parts.slice(at + 1).find(isList) ?? parts.slice(0, at).findLast(isList)
     return { ...headingOf(part), ...(list && { list }) }
   }
   // Its items go on with the words before them, or say all there is to ask.
@@ -27,6 +31,9 @@ const headingOf = (paragraph: string): Heading => {
   const hint = sentences.slice(last + 1).join(' ')
   return { title: sentences.slice(first, last + 1).join(' '), ...(hint && { hint }) }
 }
+
+/** Markdown knows no lists by letters. The letter stays, as it may be the answer. */
+const LETTERED = /^(\s*)(\(?[a-h][.)]\s)(?=.*\S)/gim
 
 const MARKS = /^\s*(?:[-*+]|\d{1,2}[.)])\s+/gm
 
