@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { reviewMark } from '../board/reviewMarks'
 import type { ChatMessage } from '../chat/chat'
 import { plainTurnError } from '../chat/turnErrors'
+import { capQuestion } from '../planning/run/blockers'
 import {
   dayLabel,
   looksLikeWorkingNotes,
@@ -54,6 +55,22 @@ test('notes about branches and earlier runs are technical', () => {
   expect(plainParkText('Wanted to use Bash, and nobody answered for 10 minutes. Go on?')).toBe(
     'Stopped waiting for an answer: nobody answered for 10 minutes. Go on?',
   )
+})
+
+test.each([
+  [
+    'planning failed at “Planning”: The planner finished without a plan.',
+    "The plan couldn't start. Press Go",
+  ],
+  ['planning failed: The app was closed while it planned.', "The plan couldn't start: The app was closed"],
+  [
+    `paused: ${capQuestion(10)} Turns under way finish. Raise the cap.`,
+    'The team reached your spending limit',
+  ],
+])('an owner never reads of a run: "Autopilot %s"', (text, plain) => {
+  const said = plainProblem(`Autopilot ${text}`)
+  expect(said).toContain(plain)
+  expect(said).not.toMatch(/autopilot|planner|cap\b/i)
 })
 
 test('a reply that speaks to nobody reads as working notes', () => {

@@ -18,10 +18,28 @@ export const technicalNote = ({ text, technical, tone, needs }: Omit<NoteMessage
 
 /** What went wrong, in an owner's words. Titles stay as they are. */
 export const plainProblem = (text: string): string =>
-  text
+  RUN_PROBLEMS.reduce((said, [shape, plain]) => said.replace(shape, plain), text)
     .split(/(“[^“”]*”)/)
     .map((part, at) => (at % 2 ? part : plainWords(part)))
     .join('')
+
+/** What holds up the plan that Go started. */
+const RUN_PROBLEMS: readonly (readonly [RegExp, string])[] = [
+  [
+    /^Autopilot planning failed[^:]*: The planner finished without a plan\.$/,
+    "The plan couldn't start. Press Go to try again.",
+  ],
+  [/^Autopilot planning failed(?: at “[^”]*”)?: /, "The plan couldn't start: "],
+  [
+    /^Autopilot update failed[^:]*: The planner finished without placing the new cards\.$/,
+    "The new jobs couldn't be added to the plan.",
+  ],
+  [/^Autopilot update failed(?: at “[^”]*”)?: /, "The new jobs couldn't be added to the plan: "],
+  [
+    /^Autopilot (?:paused: [^]* cap is used|is at its cap)\.[^]*$/,
+    'The team reached your spending limit and stopped. Raise the limit under Needs you to go on.',
+  ],
+]
 
 /** A note about a step that nobody allowed, without the tool's name. */
 export const plainParkText = (text: string): string =>
