@@ -62,7 +62,7 @@ export const gettingStartedMethods = {
     try {
       const pack = this.saveNote({ title: name + PACK, body, kind: 'document', ownerId, source }, this.leadId)
       if (start?.preparing) this.setStart(hire, { ...start, packId: pack.id })
-      const text = `${this.managerName()} wrote “${pack.title}” for you. It's in Documents.`
+      const text = `${this.managerName()} wrote “${pack.title}” for you. It's in Finished work.`
       this.addMessage(ownerId, { kind: 'note', tone: 'info', text })
       return pack
     } catch (error) {
