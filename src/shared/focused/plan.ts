@@ -60,7 +60,7 @@ export const planSteps = (office: PlanSource): Plan => {
 
 const planOrigin = (office: PlanSource): PlanOrigin => {
   const { board, tasks, sprints, autopilot } = office
-  if (autopilot.status === 'awaiting') {
+  if (autopilot.status === 'awaiting' && !isAboutToRun(autopilot)) {
     const steps = autopilot.plan.flatMap(({ cardId, agentId, excluded, unchecked, mergedInto }) => {
       const card = cardsById(board).get(cardId)
       const isOpen = card !== undefined && card.column !== 'done'
@@ -91,6 +91,10 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   return { source: 'none', steps: [] }
 }
 
+/** Whether Go was said to the plan already: it is being made, or made and about to start. */
+export const isAboutToRun = ({ status, runWhenPlanned }: AutopilotRun): boolean =>
+  runWhenPlanned === true && (status === 'planning' || status === 'awaiting')
+
 /**
  * Whether a started goal has no run: that couldn't be planned, say, or has ended. Its sprint may start what is left. In a
  * shared business, the computer that started it knows.
@@ -106,7 +110,7 @@ const isUpToSprint = (
 /** Whether jobs that Go was said to start by themselves yet, so that the owner may want to stop the rest. */
 export const planGoesOn = (office: PlanSource): boolean => {
   const { autopilot: run, board, sprints } = office
-  if (run.status === 'planning') return run.runWhenPlanned === true
+  if (isAboutToRun(run)) return true
   if (runLive(run)) {
     const isAhead = ({ cardId, skipped }: PlanEntry): boolean =>
       !skipped && cardsById(board).get(cardId)?.column === 'todo'

@@ -14,7 +14,7 @@ import type { AutopilotRun } from '../../planning/autopilot'
 import { pausedByHand } from '../../planning/run/runRules'
 import { findTask } from '../../tasks/taskStates'
 import { somethingRunning, startProgress, tasksUnderWay } from '../jobs/atWork'
-import { type Plan, planSteps, type PlanSource, suggestedSpecialists } from '../plan'
+import { isAboutToRun, type Plan, planSteps, type PlanSource, suggestedSpecialists } from '../plan'
 import { nameIn, plainWords } from '../plainWords'
 import { addTitle, forJob, line, type NeedButton, type NeedsYouItem } from './items'
 
@@ -113,7 +113,7 @@ export const replanNeed = (proposal: Proposal, board: readonly BoardCard[]): Ite
  */
 export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office)): readonly BoardCard[] => {
   const { agents, board, tasks, sprints, autopilot, myReviews } = office
-  if (autopilot.status === 'planning' || autopilot.updating) return []
+  if (autopilot.status === 'planning' || autopilot.updating || isAboutToRun(autopilot)) return []
   const asking = new Set(agents.flatMap(({ id, status }) => (status === 'needs_you' ? id : [])))
   const atWork = tasksUnderWay(tasks).filter(({ agentId }) => !asking.has(agentId))
   if (somethingRunning({ agents, tasks: atWork })) return []

@@ -323,6 +323,17 @@ test.each<[string, number, Partial<NeedsSource>, Partial<Sprint>?]>([
   ['was stopped', 1, { autoStart: true, autopilot: { status: 'finished', plan: [], heldBack: ['left'] } }],
   ['has used its budget', 1, { autoStart: true }, { paused: true }],
   ['is under way', 0, { autopilot: { status: 'running', plan: [] } }],
+  [
+    'is planned and about to start',
+    0,
+    {
+      autopilot: {
+        status: 'awaiting',
+        plan: [{ cardId: 'left', sprintId: 's', tag: 'auto' }],
+        runWhenPlanned: true,
+      },
+    },
+  ],
   ['may run on the computer of a teammate', 0, { myReviews: { userId: 'me', people: [] } }],
   [
     'is to run on this computer of a team',

@@ -142,6 +142,11 @@ test('a planner that was stopped has no say in the next planning', async () => {
   team = await restart(team)
   expect([team.status(), run().planning?.failed]).toEqual(['idle', true])
   expect(lastNote()).toBe('Autopilot planning failed at “Planning”: The app was closed while it planned.')
+
+  // Killed between the plan and its start, it waits for another Go.
+  team.office.saveRun({ status: 'awaiting', runWhenPlanned: true })
+  team = await restart(team)
+  expect([team.status(), run().runWhenPlanned]).toEqual(['awaiting', undefined])
 })
 
 test('a lead on another program plans in a turn, and fails the planning when that ends without a plan', async () => {

@@ -292,7 +292,9 @@ export const planningMethods = {
 
   /** At opening: no planner outlasts the app. */
   failCutOffPlanning(this: Office): void {
-    const { status, updating } = this.state.autopilot
+    const { status, updating, runWhenPlanned } = this.state.autopilot
+    // It was about to start. Now it waits for another Go.
+    if (status === 'awaiting' && runWhenPlanned) this.saveRun({ runWhenPlanned: undefined })
     if (status !== 'planning' && !updating) return
     this.failPlanning(updating ? 'update' : 'plan', 'The app was closed while it planned.')
   },
