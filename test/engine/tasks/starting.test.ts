@@ -34,6 +34,9 @@ test('a card handed to an agent starts once, with all that is known of it', asyn
   const brief = taskOf()?.brief ?? ''
   // The person reads the brief too, and none of what is for agents only.
   expect(brief).toBe('The menu\n\n## Done when\n\nIt is up\n\n## Note: Prices\n\nSoup: 5')
+  // Nobody is asked for their Go once more.
+  const seen = opened.events.flatMap(event => (event.type === 'task' ? event.task.status : []))
+  expect(seen).not.toContain('proposed')
   await vi.waitFor(() => expect(queued()).toEqual([expect.stringContaining(brief)]))
   expect(queued()[0]).toMatch(/Other cards may run beside this one.*\n- Asked: Fish\?/s)
 

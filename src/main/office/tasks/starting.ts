@@ -167,8 +167,8 @@ export const startingMethods = {
       ...(after.length && { after }),
       ...(before?.added && { added: before.added }),
     }
+    // The window hears of it once it runs or waits: a draft would ask the person for their Go meanwhile.
     this.state.tasks.put(task)
-    this.emit({ type: 'task', task })
     this.saveCard({
       id: cardId,
       assignee: agentId,
