@@ -169,7 +169,9 @@ test('a card starts only by its Start, which covers nothing, and says what becam
     {
       answers: {
         'card:start': (_, id) =>
-          new Promise(resolve => drafts.set(id, () => resolve({ needsReview: true, draft: {} }))),
+          id === 'who'
+            ? { error: 'Ada is away' }
+            : new Promise(resolve => drafts.set(id, () => resolve({ needsReview: true, draft: {} }))),
       },
     },
   )
@@ -208,6 +210,13 @@ test('a card starts only by its Start, which covers nothing, and says what becam
   }
   await board.closed()
   await board.sees('Its drafted brief waits for you', face('nap'))
+
+  // Why a start failed is over once the card has started in another way.
+  await page.click(`${face('who')} .start-button`)
+  await board.sees('Ada is away', face('who'))
+  send({ type: 'cards', cards: [card('who', { assignee: 'ada', column: 'doing' })] })
+  await page.waitForSelector(`[data-column="doing"] ${face('who')}`)
+  expect(await page.$eval(face('who'), ({ textContent }) => textContent)).not.toContain('Ada is away')
 })
 
 test('what is typed while a model writes is neither lost nor added twice', async () => {

@@ -1,5 +1,6 @@
 import { isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
+import { isUnstartedColumn } from '../../../shared/board/board'
 import { openBlockers } from '../../../shared/board/waitStatus'
 import { canStart } from '../../../shared/tasks/startable'
 import type { Tasks } from '../../../shared/tasks/taskStates'
@@ -55,9 +56,9 @@ export const StartButton = (props: StartButtonProps) => {
 
 const BUSY_WORDS = { drafting: 'Fleshing out…', starting: 'Starting…' } as const
 
-/** How a card's last start failed, also when the lead found nobody for it. */
+/** How a card's last start failed, also when the lead found nobody for it. It is over once the card has started. */
 export const StartError = ({ card, starter }: Pick<StartButtonProps, 'card' | 'starter'>) => {
-  const error = starter.errors[card.id] ?? card.unassigned
+  const error = (isUnstartedColumn(card.column) && starter.errors[card.id]) || card.unassigned
   return (
     error && (
       <CardLine announced="alert" tone="danger" wraps>
