@@ -87,7 +87,11 @@ const IssueList = ({ projectId, source, known, picked, onPick }: IssueListProps)
   const offered = value?.filter(({ url }) => !known.includes(url))
   return (
     <div className="issues-list">
-      {error !== undefined && <p className="issues-error">{error}</p>}
+      {error !== undefined && (
+        <p className="issues-error">
+          {error.split('`').map((text, at) => (at % 2 ? <code key={text}>{text}</code> : text))}
+        </p>
+      )}
       {error === undefined && !offered && <p>Loading…</p>}
       {offered?.length === 0 && <p>No open issues that aren't on the board already.</p>}
       {offered?.map(issue => (

@@ -119,6 +119,7 @@ const sharedOptions = (...models: readonly editor.ITextModel[]) => ({
   lineNumbersMinChars: String(Math.max(10, ...models.map(model => model.getLineCount()))).length + 1,
   padding: { top: 6 },
   renderLineHighlight: 'none' as const,
+  hideCursorInOverviewRuler: true,
 })
 
 const makeDiff = (
