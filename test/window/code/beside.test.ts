@@ -16,8 +16,8 @@ test('tasks stand in groups that stay folded, and their cards are stepped throug
   const finished = Array.from({ length: 12 }, (_, at) =>
     task(`Done ${at}`, 'done', { updatedAt: now - at, costUsd: 12.5, result: '**Baked.** And sold.' }),
   )
-  const { page, actions } = await openWindow({
-    agents: [lead, ada],
+  const { page, actions, send } = await openWindow({
+    agents: [lead, ada, agent({ id: 'ben', name: 'Ben', role: 'Cook', status: 'needs_you' })],
     tasks: [
       task('Draft', 'proposed', { suggest: 'todo' }),
       task('Soup', 'carded', { updatedAt: now }),
@@ -68,6 +68,9 @@ test('tasks stand in groups that stay folded, and their cards are stepped throug
       { type: 'task_card', taskId: 'Draft', column: 'backlog' },
       { type: 'task_decision', taskId: 'Draft', approve: false },
     ])
+  // Its agent asks in its chat, and the work stands still.
+  send({ type: 'task', task: task('Fish', 'running', { agentId: 'ben' }) })
+  await page.waitForSelector('.task-line [aria-label="Waiting on you"]')
   expect(await problemsOf(page)).toEqual([])
   await page.reload()
   await expect

@@ -5,6 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { outcomeLine } from '../../../shared/tasks/reports'
 import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
+import { asksPerson } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import { DraftActions } from '../../board/DraftActions'
 import { money } from '../../board/sprintFormats'
@@ -30,6 +31,7 @@ type TaskRowProps = {
 /** A task in one line. A draft also has its choices, and what is over a second line with how it went. */
 export const TaskRow = memo(({ task, agent, card, selected, now, onOpen, act }: TaskRowProps) => {
   const { id: taskId, status, suggest, updatedAt } = task
+  const standing = agent && asksPerson(task, [agent]) ? 'input' : status
   const title = visibleText(task.title)
   const isOver = status === 'done' || status === 'failed'
   const outcome = isOver && visibleText(outcomeLine(task.result))
@@ -43,7 +45,7 @@ export const TaskRow = memo(({ task, agent, card, selected, now, onOpen, act }: 
           aria-current={selected || undefined}
           onClick={() => card && onOpen(card.id)}
         >
-          <Dot tone={TONES[status]} label={STATUS_LABEL[status]} />
+          <Dot tone={TONES[standing]} label={STATUS_LABEL[standing]} />
           <span className="clip" data-tip={title}>
             {title}
           </span>
