@@ -10,7 +10,7 @@ import type { OfficeAction } from '../channels/actions'
 import type { Snapshot } from '../channels/officeEvents'
 import type { AutopilotRun, CheckpointMode, PlanEntry } from '../planning/autopilot'
 import { planEstimate } from '../planning/estimates'
-import { runLive } from '../planning/run/runRules'
+import { goesOnByItself, runLive } from '../planning/run/runRules'
 import { stillToRun } from '../planning/run/selection'
 import { type Sprint, sprintAutoRuns } from '../planning/sprints'
 import { plainWords } from './plainWords'
@@ -114,8 +114,7 @@ export const planGoesOn = (office: PlanSource): boolean => {
   if (runLive(run)) {
     const isAhead = ({ cardId, skipped }: PlanEntry): boolean =>
       !skipped && cardsById(board).get(cardId)?.column === 'todo'
-    const isGoing = run.status === 'running' || run.status === 'waiting'
-    return isGoing && (run.updating === true || run.plan.some(isAhead))
+    return goesOnByItself(run) && (run.updating === true || run.plan.some(isAhead))
   }
   const going = new Set<string | undefined>(
     sprints.flatMap(sprint =>

@@ -280,6 +280,15 @@ test('the owner stops the rest of a plan, in a run or without one, and has it go
   expect(team.working()).toEqual(['c', 'd'])
 })
 
+test('a second goal can be stopped too, whatever has become of the jobs that were stopped with the first', async () => {
+  planSprint('s', { a: {}, b: {} })
+  await team.act(START, { type: 'plan_stop' }, { type: 'card_delete', id: 'b' })
+  planSprint('other', { c: { assignee: 'ben' }, d: { assignee: 'ben' } })
+  await team.act({ type: 'sprint_start', id: 'other' }, { type: 'plan_stop' })
+  await team.end('c')
+  expect([planGoesOn(team.office.snapshot()), team.working()]).toEqual([false, ['a']])
+})
+
 test('a sprint that has ended stays so when a teammate changed it before they heard of that', async () => {
   vi.spyOn(team.office, 'isShared').mockReturnValue(true)
   planSprint('s', { a: {}, b: {} })

@@ -15,6 +15,10 @@ export const runLive = ({ status }: Pick<AutopilotRun, 'status'>): boolean =>
 export const pausedByHand = ({ status, account, pausedAtCap }: AutopilotRun): boolean =>
   status === 'paused' && !account && !pausedAtCap
 
+/** Whether a run starts cards without another word of the person, now or once its account can be used again. */
+export const goesOnByItself = ({ status, account, pausedAtCap }: AutopilotRun): boolean =>
+  status === 'running' || status === 'waiting' || (status === 'paused' && !!account && !pausedAtCap)
+
 /** A plan's entries by their cards' ids. */
 export const entriesOf = (plan: readonly PlanEntry[]): ReadonlyMap<string, PlanEntry> => {
   const entries = indexed.get(plan) ?? new Map(plan.map(entry => [entry.cardId, entry]))

@@ -1,8 +1,10 @@
 /** Checkpoints, Undo and the spending cap. */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../../src/main/accounts/devFlags'
+import { HOUR } from '../../../../src/shared/basics/durations'
+import { planGoesOn } from '../../../../src/shared/focused/plan'
 import { type HeldTeam, openHeldTeam } from '../../../kit/heldTurns'
 
 let team: HeldTeam
@@ -150,3 +152,26 @@ test('Continue leaves a run paused whose account can’t be used', async () => {
   await team.act({ type: 'autopilot_fix', blockerId: 'account', fix: 'sign-in' })
   expect(team.working()).toEqual(['b'])
 })
+
+test.each(['before', 'after'])(
+  'a run that the person paused %s its account was held goes on by their word alone',
+  async when => {
+    await team.run([{ a: {}, b: {} }])
+    if (when === 'before') await team.act({ type: 'plan_stop' })
+    team.office.hitUsageLimit(Date.now() + HOUR)
+    await team.settle()
+    if (when === 'after') {
+      expect(planGoesOn(team.office.snapshot())).toBe(true)
+      await team.act({ type: 'plan_stop' })
+    }
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * HOUR })
+    team.office.limitReset()
+    team.office.pauseForAccount('Not logged in')
+    team.office.signedInAgain()
+    await team.settle()
+    await team.end('a')
+    expect([team.status(), team.working()]).toEqual(['paused', []])
+    await team.act({ type: 'autopilot_resume' })
+    expect(team.working()).toEqual(['b'])
+  },
+)

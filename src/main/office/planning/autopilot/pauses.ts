@@ -5,7 +5,13 @@ import type { Timestamp } from '../../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../../shared/board/board'
 import { spentOn } from '../../../../shared/board/cardLookup'
 import { capQuestion, isCapPark } from '../../../../shared/planning/run/blockers'
-import { entryCost, runCost, runLive } from '../../../../shared/planning/run/runRules'
+import {
+  entryCost,
+  goesOnByItself,
+  pausedByHand,
+  runCost,
+  runLive,
+} from '../../../../shared/planning/run/runRules'
 import { connectionProblem } from '../../../accounts/claudeProgram'
 import { unlimitedUsage } from '../../../accounts/devFlags'
 import type { Park } from '../../agents/liveAgent'
@@ -18,8 +24,9 @@ export const pausesMethods = {
   pauseAutopilot(this: Office, paused: boolean): void {
     const { status, account } = this.state.autopilot
     if (paused) {
-      if (status !== 'running' && status !== 'waiting') return
-      this.saveRun({ status: 'paused' })
+      if (!goesOnByItself(this.state.autopilot)) return
+      // From here on it is the person who holds the run, not its account.
+      this.saveRun({ status: 'paused', account: undefined })
       return this.tellTechnical('Autopilot paused. Cards already running finish; nothing new starts.')
     }
     if (status !== 'paused') return
@@ -100,10 +107,13 @@ export const pausesMethods = {
 
   // The account
 
-  /** Holds the run, once, until the person has signed in, or with `resumeAt` until a usage limit resets. */
+  /**
+   * Holds the run, once, until the person has signed in, or with `resumeAt` until a usage limit resets. One that they paused
+   * themselves goes on by neither.
+   */
   pauseForAccount(this: Office, reason: string, resumeAt?: Timestamp): void {
     const { autopilot: run } = this.state
-    if (!runLive(run)) return
+    if (!runLive(run) || pausedByHand(run)) return
     if (run.account) {
       if (resumeAt && resumeAt !== run.account.resumeAt)
         this.saveRun({ account: { ...run.account, resumeAt } })

@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { newId } from '../../../../shared/basics/newId'
 import type { AutopilotRun } from '../../../../shared/planning/autopilot'
-import { runLive } from '../../../../shared/planning/run/runRules'
+import { goesOnByItself, runLive } from '../../../../shared/planning/run/runRules'
 import {
   summarize,
   type SummaryContext,
@@ -91,13 +91,14 @@ export const runEndMethods = {
   stopPlan(this: Office): boolean {
     const { status } = this.state.autopilot
     if (status === 'planning') this.stopAutopilot()
-    else if (status === 'running' || status === 'waiting') this.pauseAutopilot(true)
+    else if (goesOnByItself(this.state.autopilot)) this.pauseAutopilot(true)
     else if (!runLive({ status })) {
       const active = this.sprints.filter(sprint => this.worksSprint(sprint))
       const heldBack = this.withHeldBack(
         active.flatMap(({ id }) => this.board.inSprint(id).map(card => card.id)),
       )
-      if (heldBack.length === (this.state.autopilot.heldBack?.length ?? 0)) return false
+      // Of those that were held before, some may be done or gone.
+      if (heldBack.length === this.withHeldBack([]).length) return false
       this.saveRun({ heldBack })
     } else return false
     return true
