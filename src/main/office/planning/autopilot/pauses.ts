@@ -34,7 +34,7 @@ export const pausesMethods = {
       return this.tellTechnical('Autopilot is at its cap. Raise the cap first, then resume.', 'error')
     this.saveRun({ status: 'running', pausedAtCap: false, account: undefined })
     this.tellTechnical('Autopilot resumed.')
-    if (account?.resumeAt) this.tryLimitsNow()
+    if (account?.resumeAt ?? (this.allPlansOut() || this.unreached.size)) this.tryLimitsNow()
     // The sprints stood still too.
     this.pumpSprints()
   },
