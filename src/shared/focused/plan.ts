@@ -13,6 +13,7 @@ import { planEstimate } from '../planning/estimates'
 import { goesOnByItself, runLive } from '../planning/run/runRules'
 import { stillToRun } from '../planning/run/selection'
 import { type Sprint, sprintAutoRuns } from '../planning/sprints'
+import type { Task } from '../tasks/tasks'
 import { plainWords } from './plainWords'
 
 type PlanStep = {
@@ -109,8 +110,8 @@ const isUpToSprint = (
 
 /** Whether jobs that Go was said to start by themselves yet, so that the owner may want to stop the rest. */
 export const planGoesOn = (office: PlanSource): boolean => {
-  const { autopilot: run, board, sprints } = office
-  if (isAboutToRun(run)) return true
+  const { autopilot: run, board, sprints, tasks } = office
+  if (tasks.some(isAheadInWeek) || isAboutToRun(run)) return true
   if (runLive(run)) {
     const isAhead = ({ cardId, skipped }: PlanEntry): boolean =>
       !skipped && cardsById(board).get(cardId)?.column === 'todo'
@@ -125,6 +126,10 @@ export const planGoesOn = (office: PlanSource): boolean => {
     going.size > 0 && board.some(card => going.has(card.sprintId) && isLeft(card) && !isHeldBack(card, run))
   )
 }
+
+/** Whether a job of the week's plan has its Start, and only waits for its turn. */
+export const isAheadInWeek = ({ status, startedBy, turnsUsed, paused }: Task): boolean =>
+  status === 'queued' && startedBy === 'plan' && turnsUsed === undefined && !paused
 
 const startsByItself = ({ paused }: Sprint, office: PlanSource): boolean => !paused && sprintAutoRuns(office)
 

@@ -289,6 +289,28 @@ test('a second goal can be stopped too, whatever has become of the jobs that wer
   expect([planGoesOn(team.office.snapshot()), team.working()]).toEqual([false, ['a']])
 })
 
+test('the owner stops the jobs of the week’s plan that have yet to begin, and starts them with Go', async () => {
+  const rows = ['menu', 'flyer', 'letter'].map(id => ({
+    id,
+    hireId: 'ada',
+    title: id,
+    brief: `Write the ${id}.`,
+  }))
+  planSprint('s', { a: { assignee: 'ben' } })
+  team.office.state.week = { id: 'week', rows, choices: [], createdAt: 1, status: 'open' }
+  await team.act(START, { type: 'week_start', planId: 'week', rows: rows.map(({ id }) => id), choices: {} })
+  const titles = () => team.working().map(id => team.cardOf(id).title)
+  await team.act({ type: 'plan_stop' })
+  await team.end(team.working().find(id => id !== 'a') ?? '')
+  team = await restart(team)
+  team.office.pumpSprints()
+  await team.settle()
+  const { steps } = planSteps(team.office.snapshot())
+  expect([titles(), steps.map(({ title }) => title)]).toEqual([['a'], ['flyer', 'letter']])
+  await team.act(...goActions(team.office.snapshot()))
+  expect([titles().toSorted(), team.office.board.list.length]).toEqual([['a', 'flyer'], 4])
+})
+
 test('a sprint that has ended stays so when a teammate changed it before they heard of that', async () => {
   vi.spyOn(team.office, 'isShared').mockReturnValue(true)
   planSprint('s', { a: {}, b: {} })

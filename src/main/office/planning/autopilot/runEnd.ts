@@ -1,6 +1,7 @@
 /** Where a run stands still: it waits for the person and says for what, or it ends. */
 import { isDeepStrictEqual } from 'node:util'
 import { newId } from '../../../../shared/basics/newId'
+import { isAheadInWeek } from '../../../../shared/focused/plan'
 import type { AutopilotRun } from '../../../../shared/planning/autopilot'
 import { goesOnByItself, runLive } from '../../../../shared/planning/run/runRules'
 import {
@@ -85,10 +86,11 @@ export const runEndMethods = {
   },
 
   /**
-   * The owner stops what Go began, while jobs at work go on. A run can be taken up again; what has none, or is still being
-   * planned, waits for another Go. Gives whether there was anything to stop.
+   * The owner stops what Go or the week's Start began, while jobs at work go on. A run can be taken up again; what has none,
+   * or is still being planned, waits for another Go. Gives whether there was anything to stop.
    */
   stopPlan(this: Office): boolean {
+    const jobs = this.takeBackJobs()
     const { status } = this.state.autopilot
     if (status === 'planning') this.stopAutopilot()
     else if (goesOnByItself(this.state.autopilot)) this.pauseAutopilot(true)
@@ -98,10 +100,25 @@ export const runEndMethods = {
         active.flatMap(({ id }) => this.board.inSprint(id).map(card => card.id)),
       )
       // Of those that were held before, some may be done or gone.
-      if (heldBack.length === this.withHeldBack([]).length) return false
+      if (heldBack.length === this.withHeldBack([]).length) return jobs > 0
       this.saveRun({ heldBack })
-    } else return false
+    } else return jobs > 0
     return true
+  },
+
+  /** The week's jobs that are yet to begin are drafts again, which wait for the owner's Go. Gives how many there were. */
+  takeBackJobs(this: Office): number {
+    const jobs = this.state.tasks.list.filter(isAheadInWeek)
+    for (const task of jobs) {
+      this.dropTurns(task)
+      this.updateTask(task, { status: 'proposed', queuePos: undefined })
+      const card = this.cardForTask(task.id)
+      if (!card) continue
+      this.moveCard(card.id, 'todo')
+      // Nor does a sprint start it that it has joined.
+      this.saveRun({ heldBack: this.withHeldBack([card.id]) })
+    }
+    return jobs.length
   },
 
   /** What is left of a run, or of what was being planned for it, is the person's to start. */
