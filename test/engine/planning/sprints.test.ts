@@ -300,7 +300,11 @@ test('the owner stops the jobs of the week’s plan that have yet to begin, and 
   team.office.state.week = { id: 'week', rows, choices: [], createdAt: 1, status: 'open' }
   await team.act(START, { type: 'week_start', planId: 'week', rows: rows.map(({ id }) => id), choices: {} })
   const titles = () => team.working().map(id => team.cardOf(id).title)
-  await team.act({ type: 'plan_stop' })
+  team.office.act({ type: 'plan_stop' })
+  // A kill leaves no draft in Doing.
+  expect(
+    readFileSync(join(team.office.dataDir, 'board.json'), 'utf8').match(/"column":\s*"todo"/g),
+  ).toHaveLength(2)
   await team.end(team.working().find(id => id !== 'a') ?? '')
   team = await restart(team)
   team.office.pumpSprints()

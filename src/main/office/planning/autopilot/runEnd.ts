@@ -109,15 +109,17 @@ export const runEndMethods = {
   /** The week's jobs that are yet to begin are drafts again, which wait for the owner's Go. Gives how many there were. */
   takeBackJobs(this: Office): number {
     const jobs = this.state.tasks.list.filter(isAheadInWeek)
+    const cardIds = jobs.flatMap(({ id }) => this.cardForTask(id)?.id ?? [])
+    if (!jobs.length) return 0
+    for (const id of cardIds) this.moveCard(id, 'todo')
+    // After a kill, a draft would show as work under way.
+    this.flushBoard()
     for (const task of jobs) {
       this.dropTurns(task)
       this.updateTask(task, { status: 'proposed', queuePos: undefined })
-      const card = this.cardForTask(task.id)
-      if (!card) continue
-      this.moveCard(card.id, 'todo')
-      // Nor does a sprint start it that it has joined.
-      this.saveRun({ heldBack: this.withHeldBack([card.id]) })
     }
+    // Nor does a sprint start those that have joined it.
+    this.saveRun({ heldBack: this.withHeldBack(cardIds) })
     return jobs.length
   },
 
