@@ -15,7 +15,16 @@ export const editorBlock = (block: RootContent, text: string): EditorNode => {
     case 'blockquote':
       return { type: 'blockquote', content: inside(block.children) }
     case 'list': {
-      const content = block.children.map(item => listItem(item, inside(item.children)))
+      const content = block.children.map(item => {
+        const [first, ...others] = item.children
+        const box = first && emptyBox(first, text)
+        return box
+          ? listItem({ ...item, checked: box !== '[ ]' }, [
+              EMPTY,
+              ...others.map(other => editorBlock(other, text)),
+            ])
+          : listItem(item, inside(item.children))
+      })
       const loose = block.spread === true
       return block.ordered
         ? { type: 'orderedList', attrs: { start: block.start ?? 1, loose }, content }
@@ -52,6 +61,12 @@ const listItem = ({ checked, spread }: ListItem, content: readonly EditorNode[])
   attrs: { checked: checked ?? null, loose: spread === true },
   content,
 })
+
+/** Readers take a box for one only where words follow. In a list that is being written, they are still to come. */
+const emptyBox = (block: RootContent, text: string): string | undefined => {
+  const isText = block.type === 'paragraph' && block.children.every(({ type }) => type === 'text')
+  return isText ? /^\[[ x]\]$/i.exec(sourceOf(block, text))?.[0] : undefined
+}
 
 /** Every row gets as many cells as the longest has. */
 const table = ({ align, children }: Table, text: string): EditorNode => {

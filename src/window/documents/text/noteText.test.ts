@@ -182,6 +182,13 @@ test.each([
   expect(write(withWords(doc, 'now', 'today'))).toBe(`See ${link} today.`)
 })
 
+test('an item keeps its box while it has no words', () => {
+  const list = '- [ ] milk\n- [ ]\n- [x]\n  - [ ]\n- \\[ ]\n-'
+  const { doc } = read(list)
+  expect(doc.textContent).toBe('milk[ ]')
+  expect(read('').write(doc)).toBe(list)
+})
+
 test('blocks that would run into each other are kept apart', () => {
   const { doc, write } = read('- a\n\ntext\n\n- b\n\n# H\ntext\n\n    code')
   const [first, , second, heading, words, code] = doc.children

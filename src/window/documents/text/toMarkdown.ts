@@ -214,12 +214,21 @@ const blockNodes = (content: readonly EditorNode[]): (RootContent & BlockContent
 const isEmptyParagraph = ({ type, content = [] }: EditorNode): boolean =>
   type === 'paragraph' && content.every(({ text }) => text !== undefined && /^[ \t\n]*$/.test(text))
 
-const itemNode = ({ attrs = {}, content = [] }: EditorNode): ListItem => ({
-  type: 'listItem',
-  checked: typeof attrs.checked === 'boolean' ? attrs.checked : null,
-  spread: attrs.loose === true,
-  children: blockNodes(content),
-})
+const itemNode = ({ attrs = {}, content = [] }: EditorNode): ListItem => {
+  const checked = typeof attrs.checked === 'boolean' ? attrs.checked : null
+  const [first] = content
+  // A box without words would be left out.
+  const box: BlockContent[] =
+    checked !== null && first && isEmptyParagraph(first)
+      ? [{ type: 'paragraph', children: [{ type: 'source', value: checked ? '[x]' : '[ ]' }] }]
+      : []
+  return {
+    type: 'listItem',
+    checked: box.length ? null : checked,
+    spread: attrs.loose === true,
+    children: [...box, ...blockNodes(content)],
+  }
+}
 
 const depthOf = (level: unknown): 1 | 2 | 3 | 4 | 5 | 6 =>
   ([1, 2, 3, 4, 5, 6] as const).find(depth => depth === level) ?? 1
