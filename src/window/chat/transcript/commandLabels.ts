@@ -104,7 +104,7 @@ const onlyLooks = ({ program, plain, options, writes }: ShellCommand): boolean =
 /** What else a line does, when one sentence is true of all of it. */
 const actLabel = (acts: readonly ShellCommand[], view: View): StepLabel | undefined => {
   const [first] = acts
-  if (first && acts.every(({ program }) => program === 'git')) return gitLabel(first, view)
+  if (first && acts.every(({ program, writes }) => program === 'git' && !writes)) return gitLabel(first, view)
   const [file, ...others] = acts.map(writtenBy)
   return file && !others.includes(undefined)
     ? pair(`Writing ${base(file)}`, `Wrote ${base(file)}`)
@@ -113,7 +113,7 @@ const actLabel = (acts: readonly ShellCommand[], view: View): StepLabel | undefi
 
 const writtenBy = ({ program, plain, writes }: ShellCommand): string | undefined => {
   if (program === 'tee') return plain[0]
-  return LOOKERS.has(program) ? writes : undefined
+  return LOOKERS.has(program) || (program === 'git' && LOOKS_OF_GIT.has(plain[0] ?? '')) ? writes : undefined
 }
 
 const lookLabel = (commands: readonly ShellCommand[], view: View): StepLabel | undefined => {
@@ -154,14 +154,16 @@ const PLAIN_GIT: ReadonlyMap<string, Wording> = new Map([
   ['switch', READY],
 ])
 
-const gitLabel = ({ plain: [subcommand, ...named] }: ShellCommand, view: View): StepLabel | undefined => {
+const gitLabel = ({ plain, options }: ShellCommand, view: View): StepLabel | undefined => {
+  const [subcommand, ...named] = plain
   if (!subcommand) return undefined
   if (view === 'simple') {
     return pair(...(PLAIN_GIT.get(subcommand) ?? ['Looking over the work', 'Looked over the work']))
   }
-  // With a name, it makes or deletes that branch.
-  const known = subcommand === 'branch' && named.length ? undefined : GIT.get(subcommand)
-  return pair(...(known ?? ['Running git', `Ran git ${subcommand}`]))
+  // With a name, the one makes or deletes that branch. With files, the other takes back what changed in them.
+  const isOther =
+    (subcommand === 'branch' && named.length > 0) || (subcommand === 'checkout' && options.includes('--'))
+  return pair(...((isOther ? undefined : GIT.get(subcommand)) ?? ['Running git', `Ran git ${subcommand}`]))
 }
 
 const readingLabel = ({ program, plain, options }: ShellCommand): StepLabel | undefined => {

@@ -80,6 +80,8 @@ test.each<[command: string, done: string, view?: View]>([
   [`cat > hello.txt <<'EOF'\nnpm test\nEOF`, 'Wrote hello.txt'],
   ['mkdir -p src && echo "a > b" >> src/a.txt', 'Wrote a.txt'],
   ['cat a.txt | tee b.txt', 'Wrote b.txt'],
+  ['git diff > changes.patch', 'Wrote changes.patch'],
+  ['git checkout -- a.txt', 'Ran git checkout'],
   ['find . -iname "*.log"', 'Looked through files'],
   ['find . -name "*.log" -delete', 'Ran a command'],
   ['sed -i s/a/b/ a.txt', 'Ran a command'],
