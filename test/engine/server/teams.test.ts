@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { beforeAll, expect, it } from 'vitest'
 import { signIn, signOut } from '../../../src/main/server/signIn'
 import { acceptInvite, createInvite, createTeam, teamMembers } from '../../../src/main/server/teams'
@@ -70,4 +71,10 @@ it('ends the invites that somebody could read who manages the team no longer', a
   await leave(ben)
   const { error } = await ben.db.rpc('accept_invite', { invite_token: kept })
   expect(error?.message).toBe('There is no invite with that code.')
+
+  // From before that was so.
+  const [good, old] = [await invite(), await invite()]
+  await sql('update team_invites set created_by = $1 where token = $2', ben.id, old)
+  await sql(readFileSync('supabase/migrations/20260101000017_invites_of_former_managers.sql', 'utf8'))
+  expect([await isGood(good), await isGood(old)]).toEqual([true, false])
 })
