@@ -197,4 +197,7 @@ export const spokenName = (
   direct: string,
 ): string => (kind === 'team' ? 'everyone' : kind === 'dm' ? direct : (name ?? ''))
 
-export const mentions = (body: string, userId: string): boolean => body.includes(`mention:user:${userId}`)
+export const mentions = (body: string, userId: string): boolean => body.includes(mentionOf(userId))
+
+/** Where the link of a mention leads. */
+export const mentionOf = (userId: string): string => `mention:user:${userId}`

@@ -26,7 +26,9 @@ export const startInbox = (me: string | undefined): void => {
   app.stopInbox = watchInbox((messages, heardTo) => {
     const others = messages.filter(({ authorId }) => authorId !== me)
     const missed = others.filter(({ channelId }) => !viewingChannels.has(channelId))
-    unseen = [...unseen, ...missed].slice(-MOST_UNSEEN)
+    unseen = [...unseen, ...missed].filter(
+      (message, at, all) => isToMe(message) || at >= all.length - MOST_UNSEEN,
+    )
     for (const { channelId, at } of missed) if (me) leaveUnseen(me, channelId, at)
     for (const message of messages) send('chat:message', message)
     // However much came at once, each conversation gives one notice.
@@ -50,11 +52,13 @@ export const viewChannel = (channelId: string | null): void => {
   if (person) seeChannel(person, channelId)
 }
 
-const wanted = ({ channelId, channelKind, mentionsMe }: InboxMessage): boolean => {
+const isToMe = ({ channelKind, mentionsMe }: InboxMessage): boolean => mentionsMe || channelKind === 'dm'
+
+const wanted = (message: InboxMessage): boolean => {
   const { teamChat, status } = getSettings()
   if (status === 'dnd' || hiddenWindow) return false
-  if (app.win?.focused && viewingChannels.has(channelId)) return false
-  return teamChat === 'all' || (teamChat === 'mentions' && (mentionsMe || channelKind === 'dm'))
+  if (app.win?.focused && viewingChannels.has(message.channelId)) return false
+  return teamChat === 'all' || (teamChat === 'mentions' && isToMe(message))
 }
 
 const notify = ({ id, teamId, channelId, channelKind, channelName, authorName, body }: InboxMessage): void =>

@@ -1,7 +1,7 @@
 /** New messages of a team's chat, as they come. */
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { Channel, InboxMessage, TeamMessage } from '../../shared/server/teamServer'
-import { type Members, type MessageRow, mentions, otherOf, spokenName, toMessage } from './chat'
+import { type Members, type MessageRow, mentionOf, mentions, otherOf, spokenName, toMessage } from './chat'
 import { hearTo, seenBy } from './chatSeen'
 import { clientId, db, fail, myId } from './client'
 import { watchNewRows } from './live'
@@ -68,12 +68,7 @@ export const watchInbox = (onMessages: InboxListener): (() => void) => {
     const seen = seenBy(me)
     const unseen = hasBegun ? {} : (seen?.unseen ?? {})
     const from = seen && Math.min(seen.heardTo, ...Object.values(unseen))
-    const latest = (await db()).from('messages').select().order('created_at', { ascending: false })
-    const { data, error } = await (from === undefined
-      ? latest.limit(1)
-      : latest.gte('created_at', new Date(from).toISOString()).limit(MOST_MISSED))
-    fail(error)
-    const rows: readonly MessageRow[] = data ?? []
+    const rows = await missed(me, from)
     const isNews = (row: MessageRow): boolean =>
       seen !== undefined && writtenAt(row) > Math.min(seen.heardTo, (unseen[row.channel_id] ?? Infinity) - 1)
     const news = rows.filter(isNews).toReversed()
@@ -88,6 +83,30 @@ export const watchInbox = (onMessages: InboxListener): (() => void) => {
     onRow: row => void hear(row).catch(logMissed),
     onLive: () => void catchUp().catch(logMissed),
   })
+}
+
+/** The latest messages, newest first. What was written to the person is among them, however much others talked since. */
+const missed = async (me: string, from: Timestamp | undefined): Promise<readonly MessageRow[]> => {
+  const client = await db()
+  const latest = () =>
+    client
+      .from('messages')
+      .select('*, channels!inner(kind)')
+      .order('created_at', { ascending: false })
+      .gte('created_at', new Date(from ?? 0).toISOString())
+      .limit(from === undefined ? 1 : MOST_MISSED)
+  const { data, error } = await latest()
+  fail(error)
+  const rows: readonly MessageRow[] = data ?? []
+  if (rows.length < MOST_MISSED) return rows
+  const toThem = await Promise.all([
+    latest().like('body', `%${mentionOf(me)}%`),
+    latest().eq('channels.kind', 'dm'),
+  ])
+  for (const { error: reason } of toThem) fail(reason)
+  const found: readonly MessageRow[] = toThem.flatMap(answer => answer.data ?? [])
+  const all = new Map([...rows, ...found].map(row => [row.id, row]))
+  return [...all.values()].toSorted((a, b) => writtenAt(b) - writtenAt(a))
 }
 
 /** What a team said before the person was in it is news only if it was said to them. */

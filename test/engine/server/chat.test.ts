@@ -216,12 +216,18 @@ it.runIf(hasKeyring)('tells at a start what was written while the app was closed
   again.viewChannel(dm)
   again.quit()
   await write(dm, 'Thanks')
+  // However much the others talk, she hears of what was written to her.
+  const everyone = { team_id: team, kind: 'team', name: 'everyone' }
+  const { id: all } = done(await ben.db.from('channels').insert(everyone).select('id').single())
+  await write(all, `${mention}, lunch?`)
+  const talk = Array.from({ length: 200 }, () => ({ channel_id: all, body: 'Talk' }))
+  done(await ben.db.from('messages').insert(talk).select('id'))
   // A team that she joins only now has talked before.
   const other = await newTeam(ben)
   const choir = { team_id: other, kind: 'team', name: 'everyone' }
   await write(done(await ben.db.from('channels').insert(choir).select('id').single()).id, 'To nobody')
   const invite = done(await ben.db.from('team_invites').insert({ team_id: other }).select().single())
   done(await ana.db.rpc('accept_invite', { invite_token: invite.token }))
-  const last = await start(first.folder, 1)
-  expect(last.told.messages).toEqual(['Thanks'])
+  const last = await start(first.folder, 201)
+  expect(last.told.messages.slice(0, 3)).toEqual(['Thanks', `${mention}, lunch?`, 'Talk'])
 })
