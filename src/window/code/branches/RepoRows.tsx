@@ -5,12 +5,12 @@ import { api } from '../../app/state/api'
 import { atFirstUse } from '../../app/atFirstUse'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
-import { errorText } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
 import { RowToCome } from '../panes/Row'
 import { repoChanged, useRepoState } from '../useRepoState'
 import { DETACHED, syncText } from './branchWords'
 import { LeftEdits } from './LeftEdits'
+import { RepoDeed } from './RepoDeed'
 import './RepoRows.css'
 
 const BranchSwitcher = atFirstUse(async () => (await import('./BranchSwitcher')).BranchSwitcher)
@@ -40,33 +40,15 @@ export const RepoRows = ({ projectId }: { readonly projectId: string }) => {
   )
 }
 
-const NoRepository = ({ projectId }: { readonly projectId: string }) => {
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
-  const turnOn = async (): Promise<void> => {
-    setBusy(true)
-    setError(undefined)
-    await api.turnOnGit(projectId).catch((failure: unknown) => setError(errorText(failure)))
-    setBusy(false)
-    repoChanged()
-  }
-  return (
-    <>
-      <div className="pane-row">
-        <Icon name="branch" />
-        <span>Not a git repo</span>
-        <Button kind="link" busy={busy} onClick={() => void turnOn()}>
-          {busy ? 'Turning on…' : 'Turn on version control'}
-        </Button>
-      </div>
-      {error !== undefined && (
-        <p className="repo-error" role="alert">
-          {error}
-        </p>
-      )}
-    </>
-  )
-}
+const NoRepository = ({ projectId }: { readonly projectId: string }) => (
+  <RepoDeed
+    icon="branch"
+    words="Not a git repo"
+    deed="Turn on version control"
+    doing="Turning on…"
+    onDo={() => api.turnOnGit(projectId)}
+  />
+)
 
 const Repository = ({ projectId, repo }: { readonly projectId: string; readonly repo: RepoState }) => {
   const view = useView()
