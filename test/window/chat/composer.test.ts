@@ -171,6 +171,13 @@ test('a chat is deleted only after a question that names what goes, and never by
   const task = { id: 't', agentId: 'lead', brief: '', createdAt: 1, updatedAt: 1 }
   send({ type: 'task', task: { ...task, title: 'Menu', status: 'running' } })
   send({ type: 'task', task: { ...task, id: 'u', title: 'Prices', status: 'queued' } })
+  // What comes after them shows that they have arrived.
+  send({
+    type: 'message',
+    agentId: 'lead',
+    message: message({ kind: 'note', tone: 'info', text: 'Both begun.' }),
+  })
+  await page.locator('::-p-text(Both begun.)').wait()
   await page.keyboard.type('cl')
   await page.keyboard.press('Enter')
   expect(await answerQuestion(page, 'Cancel')).toBe(

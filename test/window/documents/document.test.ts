@@ -302,7 +302,7 @@ test.runIf(hasPrograms('soffice', 'pdftotext'))(
       },
     })
     await window.evaluate(async folder => app.createProject({ name: 'Other', folder }), other.folder)
-    const { press, sees } = screenOf(window)
+    const { press, sees, named } = screenOf(window)
     const at = (name: string): string => (name.startsWith('/') ? name : join(project.folder, name))
     const save = async (button: string, name: string): Promise<void> => {
       await press(button)
@@ -345,7 +345,8 @@ test.runIf(hasPrograms('soffice', 'pdftotext'))(
 
     await window.locator('.sidebar ::-p-text(Board)').click()
     for (const costs of [false, true]) {
-      await press('Export')
+      await press('More')
+      await named('Export', 'menuitem').click()
       if (costs) await window.locator('::-p-text(Include costs)').click()
       await press('Save…')
       await answerFileDialog(window, at(`board-${costs}.html`))
