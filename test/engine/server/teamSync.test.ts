@@ -210,7 +210,9 @@ test('git sets nothing back that a team shares, and a computer whose clock is ah
   const file = `.halvo/notes/${note.id}.md`
   await project.write({ [file]: (await project.read(file)).replace('Mine', 'By hand') })
   office.readChangedFiles(new Set(['notes']))
-  expect(sent).toMatchObject([{ note: { id: note.id, body: expect.stringContaining('By hand') } }])
+  await expect
+    .poll(() => sent)
+    .toMatchObject([{ note: { id: note.id, body: expect.stringContaining('By hand') } }])
 })
 
 test('a card that the team has deleted doesn’t come back from an older branch, also at a start', async () => {

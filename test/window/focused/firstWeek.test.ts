@@ -97,7 +97,8 @@ test('an owner gets from the first start to a second business', { timeout: 500_0
   await expect.poll(() => readFile(file, 'latin1')).toMatch(/^PK/)
   await home()
   await answer('Thanks', 'Approve')
-  await expect.poll(() => textsOf('.business header p')).toEqual(['Nothing running'])
+  // The other one waits for what she needs to get started.
+  await expect.poll(() => textsOf('.business header p')).toEqual(['Nothing running · Stop the plan'])
 
   // A colleague's questions, a step that she may not take, and a job that goes back once.
   await answer('Iris needs 1 thing to get started', 'Open')
