@@ -77,40 +77,47 @@ test('of two cards that change one file, the second goes back, is resolved and l
   expect(await shop.leftovers()).toEqual([])
 })
 
-test('what a card changed can be looked at from another branch, while it works and once it has landed', async () => {
-  const shop = await openShop({ files: { 'soup.md': 'Soup\n', 'plan.md': 'Plan\n' } })
-  const { office, folder } = shop
-  await shop.begin('menu', { 'soup.md': 'Soup\nFish\n', 'menu.md': 'Menu\n', '.env': 'KEY=1\n' })
-  const { branch, base } = shop.checkoutOf('menu')
-  const added = { path: 'menu.md', status: 'A', insertions: 1, deletions: 0 }
-  const changed = { path: 'soup.md', status: 'M', insertions: 1, deletions: 0 }
-  expect(await branchDiff(folder, base, branch)).toMatchObject({ files: [added, changed], commits: [] })
-  expect(await gitFileVersions(folder, 'soup.md', { kind: 'branch', base, head: branch })).toMatchObject({
-    original: 'Soup\n',
-    modified: 'Soup\nFish\n',
-  })
+// With the same time, the landing makes the very commit that the card's branch has.
+const SAME_TIME = { GIT_AUTHOR_DATE: '2026-01-01T08:00:00Z', GIT_COMMITTER_DATE: '2026-01-01T08:00:00Z' }
 
-  await shop.end('menu')
-  expect(shop.queueOf('lead')).toEqual([expect.stringContaining('Card: Merging into dev.')])
-  const { column, landedAs = '' } = shop.cardOf('menu')
-  expect([column, landedAs]).toEqual(['done', await shop.git('rev-parse', 'dev')])
-  expect(await branchDiff(folder, `${landedAs}^`, landedAs)).toMatchObject({
-    files: [added, changed],
-    commits: [{ subject: 'menu' }],
-  })
-  expect(await office.filesExist(['soup.md', 'menu.md', 'fish.md'])).toEqual([true, true, false])
-  const onDev = { branch: 'dev', base: 'HEAD' }
-  expect(
-    await Promise.all(['soup.md', 'menu.md', 'plan.md'].map(file => office.fileElsewhere(file))),
-  ).toEqual([
-    { path: 'soup.md', isNew: false, ...onDev },
-    { path: 'menu.md', isNew: true, ...onDev },
-    undefined,
-  ])
+test.each([{}, SAME_TIME])(
+  'what a card changed can be looked at from another branch, while it works and once it has landed: %o',
+  async dates => {
+    setEnvironment(dates)
+    const shop = await openShop({ files: { 'soup.md': 'Soup\n', 'plan.md': 'Plan\n' } })
+    const { office, folder } = shop
+    await shop.begin('menu', { 'soup.md': 'Soup\nFish\n', 'menu.md': 'Menu\n', '.env': 'KEY=1\n' })
+    const { branch, base } = shop.checkoutOf('menu')
+    const added = { path: 'menu.md', status: 'A', insertions: 1, deletions: 0 }
+    const changed = { path: 'soup.md', status: 'M', insertions: 1, deletions: 0 }
+    expect(await branchDiff(folder, base, branch)).toMatchObject({ files: [added, changed], commits: [] })
+    expect(await gitFileVersions(folder, 'soup.md', { kind: 'branch', base, head: branch })).toMatchObject({
+      original: 'Soup\n',
+      modified: 'Soup\nFish\n',
+    })
 
-  await shop.finish('lookup')
-  expect(shop.cardOf('lookup')).toMatchObject({ column: 'done', doneNote: 'Done · changed no files' })
-})
+    await shop.end('menu')
+    expect(shop.queueOf('lead')).toEqual([expect.stringContaining('Card: Merging into dev.')])
+    const { column, landedAs = '' } = shop.cardOf('menu')
+    expect([column, landedAs]).toEqual(['done', await shop.git('rev-parse', 'dev')])
+    expect(await branchDiff(folder, `${landedAs}^`, landedAs)).toMatchObject({
+      files: [added, changed],
+      commits: [{ subject: 'menu' }],
+    })
+    expect(await office.filesExist(['soup.md', 'menu.md', 'fish.md'])).toEqual([true, true, false])
+    const onDev = { branch: 'dev', base: 'HEAD' }
+    expect(
+      await Promise.all(['soup.md', 'menu.md', 'plan.md'].map(file => office.fileElsewhere(file))),
+    ).toEqual([
+      { path: 'soup.md', isNew: false, ...onDev },
+      { path: 'menu.md', isNew: true, ...onDev },
+      undefined,
+    ])
+
+    await shop.finish('lookup')
+    expect(shop.cardOf('lookup')).toMatchObject({ column: 'done', doneNote: 'Done · changed no files' })
+  },
+)
 
 test.for(['my notes.txt', 'Übersicht.md'])(
   "the person's edit of %s holds a card back until it is saved",

@@ -13,8 +13,13 @@ export type BranchWork = {
   readonly tip: string
   /** and one of the files that it changed; none when there was nothing to land. */
   readonly file?: string | undefined
-  /** All of it is in the base without a landing: somebody has merged the branch by hand. */
+  /**
+   * The branch's own commits are in the base: somebody has merged it by hand, or the landing made the very commit that the
+   * branch has, with the same text in the same second.
+   */
   readonly isInHistory: boolean
+  /** Then, and when there is just one, it is that. */
+  readonly only?: string | undefined
 }
 
 export const branchWork = async (folder: string, record: Branch): Promise<BranchWork | undefined> => {
@@ -22,20 +27,18 @@ export const branchWork = async (folder: string, record: Branch): Promise<Branch
   const tip = await commitOf(folder, ref)
   if (!tip) return undefined
   const [file] = await branchPaths(folder, record)
-  const isInHistory =
-    file === undefined &&
-    (await isAncestor(folder, ref, localRef(record.base))) &&
-    (await hadCommits(folder, ref))
-  return { tip, file, isInHistory }
+  const isInBase = file === undefined && (await isAncestor(folder, ref, localRef(record.base)))
+  const commits = isInBase ? await commitsMade(folder, ref) : 0
+  return { tip, file, isInHistory: commits > 0, only: commits === 1 ? tip : undefined }
 }
 
 /** The commit that brought a branch's work to its base, if it is there and was made for that. */
 export const landingCommit = async (
   folder: string,
   base: string,
-  { tip, file }: BranchWork,
+  { tip, file, only }: BranchWork,
 ): Promise<string | undefined> => {
-  if (file === undefined) return undefined
+  if (file === undefined) return only
   const since = ['log', '--no-show-signature', '--format=%H', `${tip}..${localRef(base)}`]
   // Others may have changed the file since.
   return (
@@ -43,6 +46,8 @@ export const landingCommit = async (
   )
 }
 
-/** Whether anybody ever committed on a branch; otherwise it was only cut, and rebased. */
-const hadCommits = async (folder: string, ref: string): Promise<boolean> =>
-  /^(?:commit|cherry-pick|revert|am)\b/m.test(await tryGit(folder, ['log', '-g', '--format=%gs', ref, '--']))
+/** How often anybody committed on a branch, which may also have been only cut, and rebased. */
+const commitsMade = async (folder: string, ref: string): Promise<number> =>
+  (await tryGit(folder, ['log', '-g', '--format=%gs', ref, '--'])).match(
+    /^(?:commit|cherry-pick|revert|am)\b/gm,
+  )?.length ?? 0
