@@ -50,7 +50,7 @@ test('a reviewer decides on their own computer, and the one that did the work fo
   const shop = await openShop()
   for (const id of ['menu', 'sign']) await shop.finish(id, { [`${id}.md`]: 'Soup\n' }, BY_ROBIN)
 
-  const { office: robins } = await openOffice(await temporaryProject())
+  const { office: robins } = await openOffice(await temporaryProject(), { isShared: () => true })
   robins.setSettings({ ...robins.settings, people: [{ name: 'Robin', userId: 'robin' }] })
   robins.setSync({
     userId: 'robin',
