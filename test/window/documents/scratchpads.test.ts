@@ -155,7 +155,8 @@ test(
     const to = (end: 'Beginning' | 'End'): Promise<void> =>
       keyboard.press(end === 'End' ? 'End' : 'Home', { commands: [`MoveTo${end}OfDocument`] })
 
-    // The caret passes over the boxes.
+    // The caret passes over the boxes. The list beside the note shows its words too.
+    await page.waitForSelector('.prose ::-p-text(two)')
     await caretAfter(page, 'two')
     await keyboard.type('!')
     await expect.poll(body).toBe('- [x] one\n- [ ] two!\n')
