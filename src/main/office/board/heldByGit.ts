@@ -14,7 +14,7 @@ const LOOK_AGAIN_MS = 1000
 const MOST_WAIT_MS = 15 * 60_000
 
 export const heldByGitMethods = {
-  /** Whether the lists are to stay as git has them for now. Until git has said what it holds, they are. */
+  /** Whether git holds the lists, so that they must stay as it has them; also while it is still being asked. */
   leavesLists(this: Office): boolean {
     const held = heldIn(this.folder)
     if (held !== this.heldByGit) {

@@ -16,6 +16,15 @@ test.each([
 const hire = (name: string, role = '') => ({ name, role, instructions: '' })
 const entry = (tag: PlanEntry['tag']): PlanEntry => ({ cardId: tag, tag, sprintId: '', after: [] })
 
+const PROPOSAL = {
+  id: 'p',
+  status: 'proposed',
+  createdAt: 0,
+  fromId: 'lead',
+  agent: hire('Ada'),
+  members: [],
+} as const
+
 test.each<[Pick<Proposal, 'kind'> & Partial<Proposal>, string]>([
   [
     { kind: 'specialist', agent: hire('Ada', 'Copywriter') },
@@ -45,15 +54,7 @@ test.each<[Pick<Proposal, 'kind'> & Partial<Proposal>, string]>([
     '1 card on the board is waiting to be worked on. Autopilot works through it in order, for about $4.50.',
   ],
 ])('%j is summed up as: %s', (fields, lines) => {
-  const proposal = {
-    id: 'p',
-    status: 'proposed',
-    createdAt: 0,
-    fromId: 'lead',
-    agent: hire('Ada'),
-    members: [],
-    ...fields,
-  } as const
+  const proposal = { ...PROPOSAL, ...fields } as const
   expect(Object.values(proposalTldr(proposal, id => id)).join(' ')).toBe(lines)
 })
 
@@ -73,15 +74,7 @@ test.each([
 })
 
 test('a reason of one sentence stands in the line about the problem alone', () => {
-  const roster = {
-    id: 'p',
-    status: 'proposed',
-    createdAt: 0,
-    fromId: 'lead',
-    agent: hire('Ada'),
-    members: [],
-  } as const
-  const further = (reasoning: string) => furtherReason({ ...roster, kind: 'roster', reasoning })
+  const further = (reasoning: string) => furtherReason({ ...PROPOSAL, kind: 'roster', reasoning })
   expect(further('Nobody writes  **tests**.')).toBeUndefined()
   expect(further('Nobody writes tests. Bugs get out.')).toBe('Nobody writes tests. Bugs get out.')
 })
