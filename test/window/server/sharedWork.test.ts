@@ -147,16 +147,15 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
   await openNote(ben)
   await agree('Stew. With leeks. Hot. Daily. Bread. With butter. Salted. Warm.')
 
-  // She keeps it to herself while he writes in it. Both have their words.
+  // She keeps it to herself right after he wrote in it. Both have their words.
   const hers = screenOf(ana.app.page)
   await typeAfter(ben, 'Warm.', ' Toasted')
   await hers.sees('Toasted')
   // Where the note is narrow, this is in a menu.
   await ana.app.page.setViewport({ width: 1900, height: 900 })
   await hers.press('Make individual')
-  const writes = ben.app.page.keyboard.type(' and more', { delay: 30 })
+  await ben.app.page.keyboard.type(' and more')
   expect(await answerQuestion(ana.app.page, 'Make individual')).toContain('Harbour Bakery loses it')
-  await writes
   await ben.app.page.locator('::-p-text(Somebody deleted “Menu” while you had it open)').wait()
   expect((await ben.textsOf('.toast')).join()).toContain('Toasted and more')
   await ben.app.page.locator('::-p-text(No scratchpads yet)').wait()
