@@ -3,7 +3,7 @@ import { db } from './client'
 
 type Profile = { readonly id: string; readonly display_name: string | null }
 
-/** No two members of a team have one name. A server whose SQL is older gives none. */
+/** No two people who are or were in a team have one name there. A server whose SQL is older gives none. */
 type MemberName = { readonly team_id: string; readonly user_id: string; readonly name?: string | null }
 
 let names: ReadonlyMap<string, string> = new Map()
@@ -15,16 +15,18 @@ const teamOf = new Map<string, string>()
 /** Reads all of them again. Where that fails, the old ones stay. */
 export const loadNames = async (): Promise<void> => {
   const client = await db()
-  const [{ data: found }, { data: rows }] = await Promise.all([
+  const [{ data: found }, { data: rows }, { data: left }] = await Promise.all([
     client.from('profiles').select('id, display_name'),
     client.from('team_members').select(),
+    client.from('former_members').select(),
   ])
   const profiles: readonly Profile[] | null = found
   const members: readonly MemberName[] | null = rows
+  const former: readonly MemberName[] | null = left
   if (!profiles || !members) return
   const shown = new Map(profiles.map(({ id, display_name: name }) => [id, name ?? '']))
   const called = new Map<string, Map<string, string>>()
-  for (const { team_id: team, user_id: id, name } of members) {
+  for (const { team_id: team, user_id: id, name } of [...members, ...(former ?? [])]) {
     if (!name) continue
     called.set(team, (called.get(team) ?? new Map<string, string>()).set(id, name))
     // Where a team tells two apart, everything does.

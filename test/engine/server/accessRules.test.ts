@@ -165,6 +165,12 @@ const rows: readonly (readonly [what: string, who: string, attempt: Try])[] = [
     TEAM,
     db => db.from('team_members').select('role, teams(id, name, plan)').eq('team_id', ids.team),
   ],
+  ['sees who was in it', TEAM, db => db.from('former_members').select().eq('team_id', ids.team)],
+  [
+    'takes a former member’s name',
+    NOBODY,
+    insert('former_members', me => ({ team_id: ids.team, user_id: me, name: 'Ben' })),
+  ],
   ['makes a team', SIGNED_IN, db => db.rpc('create_team', { team_name: 'Mine' })],
   ['makes a team without a name', NOBODY, db => db.rpc('create_team', { team_name: ' ' })],
   ['makes a team past the function', NOBODY, insert('teams', () => ({ name: 'Mine' }))],
@@ -523,6 +529,8 @@ beforeAll(async () => {
   ids.otherTeam = await newTeam(await newPerson('Somebody'))
   await server.sql("update team_members set role = 'admin' where user_id = $1", admin.id)
   await server.sql('insert into accounts (user_id) values ($1)', owner.id)
+  const left = "insert into former_members (team_id, user_id, name) values ($1, gen_random_uuid(), 'Cleo')"
+  await server.sql(left, ids.team)
   ids.project = (await made('projects', { name: 'Shared', team_id: ids.team })).id
   ids.backup = (await made('projects', { name: 'Own' })).id
   ids.everyone = (await made('channels', { team_id: ids.team, kind: 'team', name: 'Everyone' })).id

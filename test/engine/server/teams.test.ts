@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { beforeAll, expect, it } from 'vitest'
+import { loadNames, nameInTeam } from '../../../src/main/server/names'
 import { signIn, signOut } from '../../../src/main/server/signIn'
 import { acceptInvite, createInvite, createTeam, teamMembers } from '../../../src/main/server/teams'
 import { setUserDataFolder } from '../../../src/shell/folders'
@@ -45,6 +46,22 @@ it.runIf(hasKeyring)('calls no two members alike, whoever has no name "Teammate"
   await as(ana)
   const names = ['Sam', 'Teammate', `sam (${sam.email})`]
   expect((await teamMembers(team)).map(({ name }) => name)).toEqual(names)
+})
+
+it.runIf(hasKeyring)('gives nobody the name of one who has left, and so their cards', async () => {
+  const [ana, ben, other] = [await newPerson('Ana'), await newPerson('Ben'), await newPerson('Ben')]
+  const team = await newTeam(ana, ben)
+  const { sql } = await teamServer()
+  const join = ({ id }: Person) =>
+    sql('insert into team_members (team_id, user_id) values ($1, $2)', team, id)
+  await sql('delete from team_members where team_id = $1 and user_id = $2', team, ben.id)
+  await join(other)
+  await as(ana)
+  await loadNames()
+  expect([ben, other].map(({ id }) => nameInTeam(team, id))).toEqual(['Ben', `Ben (${other.email})`])
+  await join(ben)
+  expect((await teamMembers(team)).map(({ name }) => name)).toEqual(['Ana', `Ben (${other.email})`, 'Ben'])
+  expect(await sql('delete from teams where id = $1 returning name', team)).toHaveLength(1)
 })
 
 it('ends the invites that somebody could read who manages the team no longer', async () => {
