@@ -395,6 +395,16 @@ describe('in a repository that tracks the lists', () => {
     expect(await onDisk()).toEqual(CARDS)
   })
 
+  test('what changed just as a stash was taken back is written', async () => {
+    const { office } = await goneOn()
+    await project.write({ 'README.md': 'Half a thought' })
+    await project.git('stash', 'push', '--quiet', 'README.md')
+    office.saveCard({ id: 'c0', title: 'Last words' })
+    await rm(join(project.folder, '.git', 'refs', 'stash'))
+    office.saveSprints()
+    await vi.waitFor(async () => expect(await onDisk()).toContain('c0: Last words'))
+  })
+
   test('a switch in a terminal to a branch that still tracks them takes none, and neither does the way back', async () => {
     const opened = await goneOn()
     await project.git('branch', 'old')

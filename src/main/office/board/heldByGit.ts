@@ -35,8 +35,9 @@ export const heldByGitMethods = {
     // The person may take hours over a rebase's conflict, and until its end nobody can commit the lists anywhere else.
     const isMoving = isRebasing(this.folder) && (await tracksOwnLists(this.folder))
     const freeFrom = isMoving ? Infinity : (await lastStashOfLists(this.folder)) + MOST_WAIT_MS
-    if (this.disposed || held !== this.heldByGit) return
-    this.listsFreeFrom = freeFrom
+    if (this.disposed) return
+    // It may have given them back meanwhile, and what changed until then is yet to be written.
+    if (held === this.heldByGit) this.listsFreeFrom = freeFrom
     look()
   },
 }
