@@ -24,7 +24,8 @@ export const registerAgentFiles = (): void => {
     const isAdvanced = ADVANCED_KEYS.some(key => Object.hasOwn(patch, key))
     if (isAdvanced && appView() === 'simple') throw new Error(ADVANCED_ONLY_NOTICE)
     updateAgentFile(agentFile(projectId, agentId).path, patch)
-    if (patch.permissionMode) rememberMode(folderOf(projectId), agentId, patch.permissionMode)
+    if (patch.permissionMode !== undefined)
+      rememberMode(folderOf(projectId), agentId, patch.permissionMode || undefined)
     offices.get(projectId)?.takeInChoice([agentId])
   })
 

@@ -3,7 +3,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
-import { agentsWithoutUntrusted } from '../../../src/main/files/project/folderTrust'
+import { agentsWithoutUntrusted, rememberMode } from '../../../src/main/files/project/folderTrust'
 import { MessageLog } from '../../../src/main/files/project/messageLog'
 import { writeBoard } from '../../../src/main/files/project/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
@@ -250,6 +250,11 @@ test('the commands and permissions that a folder brings count once the person tr
     undefined,
     'auto',
   ])
+  // Once they have taken that back, only the folder says so.
+  rememberMode(project.folder, 'bo', 'plan')
+  expect(
+    agentsWithoutUntrusted(project.folder, team).map(({ permissionMode }) => permissionMode),
+  ).not.toContain('auto')
   office.act({ type: 'trust_folder', trusted: false })
   const declined = (await opened.reopen()).office
   expect(declined.settings).toMatchObject({ worktreeSetup: '', allowRules: ['Read'] })

@@ -115,11 +115,13 @@ export const agentsWithoutUntrusted = (
 const isFromElsewhere = ({ id, permissionMode }: AgentConfig, known: Known | undefined): boolean =>
   isLoose(permissionMode) && new Map(Object.entries(known?.modes ?? {})).get(id) !== permissionMode
 
-/** The mode that the person has chosen for an agent counts, also in a folder that isn't trusted. */
+/** The mode that the person has chosen last for an agent counts, also in a folder that isn't trusted. */
 export const rememberMode = (folder: string, agentId: string, mode: PermissionMode | undefined): void => {
   const known = knownOf(folder)
-  if (isLoose(mode) && !known?.trusted)
-    remember(folder, { ...known, modes: { ...known?.modes, ...(mode && { [agentId]: mode }) } })
+  const { modes = {}, trusted } = known ?? {}
+  if (trusted || (!isLoose(mode) && !Object.hasOwn(modes, agentId))) return
+  const { [agentId]: _, ...others } = modes
+  remember(folder, { ...known, modes: mode ? { ...others, [agentId]: mode } : others })
 }
 
 /**
