@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { card } from '../../../test/kit/card'
 import type { BoardCard } from '../board/board'
-import { withOwnChanges } from './teamCards'
+import { cardFromTeam, withOwnChanges } from './teamCards'
 
 test('a run that was finished meanwhile can’t be stopped any more, but finished work can be undone', () => {
   const mine = card('a', { taskId: 't', stoppedRun: 't', updatedAt: 3 })
@@ -9,4 +9,10 @@ test('a run that was finished meanwhile can’t be stopped any more, but finishe
   const columnAfter = (before: Partial<BoardCard>): string =>
     withOwnChanges(card('a', { taskId: 't', ...before }), mine, theirs).column
   expect([columnAfter({ column: 'doing' }), columnAfter({ column: 'review' })]).toEqual(['done', 'todo'])
+})
+
+test('a card says no longer that nobody was assigned once a teammate has put somebody on it', () => {
+  const mine = card('a', { unassigned: 'Nobody was assigned.' })
+  expect(cardFromTeam(mine, card('a')).unassigned).toBe('Nobody was assigned.')
+  expect(cardFromTeam(mine, card('a', { assignee: 'maya' })).unassigned).toBeUndefined()
 })

@@ -122,7 +122,11 @@ export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: Board
 export const cardFromTeam = (local: BoardCard | undefined, remote: BoardCard): BoardCard => {
   if (!local) return sectionsFollowDescription(remote)
   const travelled = Object.fromEntries([...COLUMNS, ...CARD_EXTRAS].map(field => [field, remote[field]]))
-  const card: BoardCard = { ...inColumn(local, remote.column), ...travelled }
+  const card: BoardCard = {
+    ...inColumn(local, remote.column),
+    ...(remote.assignee && { unassigned: undefined }),
+    ...travelled,
+  }
   const written =
     card.description === local.description
       ? card
