@@ -241,7 +241,10 @@ export const leaveToGit = async <Result>(folder: string, step: () => Promise<Res
   }
 }
 
-/** The branch or commit that git has checked out, as its own file names it; nothing where the folder isn't a repository's top. */
+/**
+ * The branch or commit that git has checked out, as its own file names it; nothing where the folder isn't a repository's
+ * top.
+ */
 const headIn = (folder: string): string | undefined => readIfThere(join(folder, '.git', 'HEAD'))
 
 /** Whether a record still says all that the entry said which it was made from. */

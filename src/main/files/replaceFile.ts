@@ -34,6 +34,7 @@ export const replaceFile = (
   const number = nextNumber()
   const { path, mode: present } = placeOf(file)
   const temporary = `${path}.tmp`
+  needProject(file)
   try {
     patiently(() => {
       needProject(file)

@@ -51,8 +51,8 @@ export const readChangedSettings = (folder: string): ProjectSettings | undefined
 }
 
 /**
- * Saves what the person changed, or fails while the folder is away. All else stays as the file has it: what a pull brought, what doesn't count yet, and
- * what only a newer version knows.
+ * Saves what the person changed, or fails while the folder is away. All else stays as the file has it: what a pull
+ * brought, what doesn't count yet, and what only a newer version knows.
  */
 export const saveChangedSettings = (
   folder: string,

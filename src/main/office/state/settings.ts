@@ -23,13 +23,13 @@ import {
   saveChangedSettings,
   settingsFile,
 } from '../../files/project/projectSettings'
+import { MODE_RANK, withoutLooser } from '../../files/project/stricterSettings'
 import { fileMark } from '../../files/replaceFile'
 import { reasonOf } from '../../files/store'
 import { closeToGit } from '../../git/git'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import type { Ask } from '../turns/oneShotCalls'
-import { MODE_RANK, withoutLooser } from '../../files/project/stricterSettings'
 
 export const settingsMethods = {
   /** The settings with what follows from the project's team, and from where it lies. */

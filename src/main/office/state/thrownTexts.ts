@@ -33,7 +33,7 @@ export const thrownTextsMethods = {
     const [copied, back] = [thrown.filter(isChoice), thrown.filter(file => !isChoice(file))]
     const text = [
       back.length &&
-        `Git took ${namesOf(back)}, which it has nowhere else. I had kept ${itThem(back)} and wrote ${itThem(back)} back.`,
+        `What you had in ${namesOf(back)} was gone, and git has it nowhere else. I had kept it and wrote it back.`,
       copied.length &&
         `Git set ${namesOf(copied)} back to an older state. What you had changed since is saved in ${backup}.`,
     ]
@@ -67,8 +67,6 @@ const patientlyWritten = async (writes: readonly (() => void)[], tries = 5): Pro
 
 /** Whoever edits these by hand also has git take an edit back, and means it. */
 const CHOICES = /\/(?:agents\/[^/]+|settings\.json)$/
-
-const itThem = ({ length }: readonly unknown[]): string => (length > 1 ? 'them' : 'it')
 
 const namesOf = (files: readonly Replaced[]): string => {
   const named = files.slice(0, NAMED_FILES).map(({ path }) => path)
