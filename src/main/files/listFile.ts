@@ -9,6 +9,7 @@ import { DATA_FOLDER } from '../../shared/app/brand'
 import { isRecord } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { conflictSides, hasConflictMarks } from './conflictMarks'
+import { mayBeTracked } from './gitIndex'
 import { PartlyDamaged, readIfThere, readParsed, readRegular } from './readFile'
 import { listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
@@ -122,7 +123,7 @@ export class ListFile<T extends Entry> {
     const isSameHead = this.latest(file)?.head === headIn(folder)
     const theirs = this.read(folder, before)
     if (!theirs) return undefined
-    const hasDeleted = isSameHead && wentOn(theirs, held)
+    const isOther = isSameHead ? this.isSetBack(folder, theirs, held) : this.mayBeGits(folder)
     const changedHere = new Map(
       mine.filter(record => before.get(record.id) !== record).map(record => [record.id, record]),
     )
@@ -134,7 +135,16 @@ export class ListFile<T extends Entry> {
       return own && base && base !== record ? withChanges(base, own, record) : (own ?? record)
     })
     const there = new Set(theirs.map(({ id }) => id))
-    return [...merged, ...mine.filter(({ id }) => !there.has(id) && (changedHere.has(id) || !hasDeleted))]
+    return [...merged, ...mine.filter(({ id }) => !there.has(id) && (changedHere.has(id) || isOther))]
+  }
+
+  /** Whether git has put an earlier list or another branch's in the file. What that lacks wasn't deleted. */
+  isSetBack(folder: string, found: readonly T[], before: readonly T[]): boolean {
+    return !wentOn(found, before) && this.mayBeGits(folder)
+  }
+
+  private mayBeGits(folder: string): boolean {
+    return mayBeTracked(this.path(folder)) || this.hasConflict(folder)
   }
 
   /** What to put into the file now, in the place of what it holds. */

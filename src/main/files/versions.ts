@@ -29,8 +29,8 @@ export const timeAfter = (before: { readonly updatedAt?: Timestamp } | undefined
 type Stamped = { readonly id: string; readonly updatedAt?: Timestamp }
 
 /**
- * What a changed file brings to the list that is here. Git may have set the file back to an older state, which takes
- * nothing away: of two versions the newer counts, and what the file never had stays. With `keepAll` so does all else.
+ * What a changed file brings to the list that is here. Of two versions the newer counts. With `keepAll` what the file
+ * lacks stays.
  */
 export const broughtBy = <Version extends Stamped>(
   found: readonly Version[],
@@ -43,7 +43,7 @@ export const broughtBy = <Version extends Stamped>(
     known.delete(entry.id)
     return mine && isOlder(entry, mine) ? mine : entry
   })
-  return keepAll || !wentOn(found, here) ? [...newest, ...known.values()] : newest
+  return keepAll ? [...newest, ...known.values()] : newest
 }
 
 export const isOlder = (entry: Stamped, other: Stamped): boolean =>

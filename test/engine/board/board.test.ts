@@ -344,6 +344,19 @@ test('a card that wasn’t written yet when the project closed is there when it 
   expect((await opened.reopen()).office.board.list.map(({ title }) => title)).toEqual(['Last words'])
 })
 
+test('a card that was deleted on another computer right after it was made goes here too, and stays away', async () => {
+  const cards = [1, 2, 3].map(at => card(`c${at}`, { order: at, updatedAt: at }))
+  const opened = await openWith(...cards)
+  const left = cards.slice(0, 2)
+  await project.write({ [BOARD]: boardOf(...left) })
+  const ids = ({ office }: OpenedOffice) => office.board.list.map(({ id }) => id)
+  await vi.waitFor(() => expect(ids(opened)).toEqual(['c1', 'c2']))
+  flushSaves()
+  opened.office.dispose()
+  await project.write({ [BOARD]: boardOf(...left.slice(0, 1)) })
+  expect(ids(await opened.reopen())).toEqual(['c1'])
+})
+
 describe('in a repository that tracks the lists', () => {
   /** A project of seven cards that was committed whole, and has gone on since. */
   const goneOn = async (): Promise<OpenedOffice> => {

@@ -166,7 +166,8 @@ export const boardMethods = {
     if (onDisk && contentOf(copy)?.equals(onDisk)) return this.undoLostStarts()
     const before = boardFile.listIn(copy) ?? []
     if (this.guardBoard(before)) return
-    const found = broughtBy(this.board.list, before, this.isShared())
+    const isSetBack = boardFile.isSetBack(this.folder, this.board.list, before)
+    const found = broughtBy(this.board.list, before, isSetBack || this.isShared())
     const brought = this.withRunsHere(this.withoutDeleted(found, before), before)
     const isOlder =
       brought.length !== this.board.size || brought.some((card, at) => card !== this.board.list[at])

@@ -28,7 +28,9 @@ export const sprintSavingMethods = {
   openSprints(this: Office): readonly Sprint[] {
     const copy = sprintList.listIn(this.sprintsCopy()) ?? []
     const found = sprintList.read(this.folder)
-    return this.withClosed(found ? broughtBy(found, copy, this.isShared()) : copy)
+    if (!found) return this.withClosed(copy)
+    const isSetBack = sprintList.isSetBack(this.folder, found, copy)
+    return this.withClosed(broughtBy(found, copy, isSetBack || this.isShared()))
   },
 
   sprintsCopy(this: Office): string {
