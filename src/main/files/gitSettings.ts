@@ -32,11 +32,13 @@ const settingsIn = (place: string): string =>
 
 /**
  * The folders among a checkout's own files whose hooks git runs, at its top. Husky's is one of them before it is set up,
- * too: an install does that.
+ * too: an install does that. `own` are git's folders, to which no clone brings any.
  */
 export const broughtHooks = (
   folder: string,
-): { readonly top: string; readonly folders: readonly string[] } | undefined => {
+):
+  | { readonly top: string; readonly folders: readonly string[]; readonly own: readonly string[] }
+  | undefined => {
   const repository = existsSync(folder) ? repositoryOf(folder) : undefined
   if (!repository) return undefined
   const { top, places } = repository
@@ -45,7 +47,11 @@ export const broughtHooks = (
     // Husky's own folder only leads on to the project's.
     .map(path => resolve(top, path.replace(/[\\/]_$/, '')))
     .filter(path => isWithin(top, path) && !isWithin(join(top, '.git'), path))
-  return { top, folders: [...new Set([join(top, '.husky'), ...set])] }
+  return {
+    top,
+    folders: [...new Set([join(top, '.husky'), ...set])],
+    own: places.map(place => join(place, 'hooks')),
+  }
 }
 
 /** Any of these may stand behind another one on its line. */

@@ -55,6 +55,10 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
       return editedInPlace(args, 'e:f:l:i::', ['e', 'f', 'expression', 'file'])
     case 'perl':
       return editedInPlace(args, 'e:E:I:i::M::m::0::F::', ['e', 'E'])
+    case 'yq':
+      return args.some(arg => /^-[a-zA-Z]*i|^--inplace/.test(arg)) ? written(plainOf(args).slice(-1)) : []
+    case 'sponge':
+      return written(plainOf(args))
     case 'dd':
       return written(args.flatMap(arg => (arg.startsWith('of=') ? arg.slice('of='.length) : [])))
     case 'sort':

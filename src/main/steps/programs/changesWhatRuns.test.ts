@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { temporaryProject } from '../../../../test/kit/project'
 import { sceneIn, shop } from '../../../../test/kit/stepScene'
 import { changesWhatRuns } from './changesWhatRuns'
 
@@ -8,6 +9,12 @@ test.each([
   ['site/.git/hooks/pre-commit', true],
   ['.husky/pre-push', true],
   ['.VSCode/tasks.json', true],
+  ['.cursor/mcp.json', true],
+  ['shop.code-workspace', true],
+  ['lefthook.yml', true],
+  ['.lefthook/pre-commit/check.sh', true],
+  ['.pre-commit-config.yaml', true],
+  ['.simple-git-hooks.json', true],
   ['.halvo/settings.json', true],
   ['.halvo/board.json', true],
   ['.halvo/sprints.json', true],
@@ -58,10 +65,32 @@ test.each([
   ['echo x > .mc?.json', true],
   ['git add .mcp.json && git checkout -b next . && jq . .mcp.json && rm .env*', false],
   ['python3 .claude/skills/pdf/fill.py form.json', false],
+  ['git rm -r --cached .idea', false],
+  ["yq -i '.a = 1' lefthook.yml", true],
+  ["yq '.a' lefthook.yml", false],
+  ['npm pkg set simple-git-hooks.pre-commit=a', true],
+  ['npm pkg set scripts.test=a devDependencies.husky=9', false],
   ['git config core.hooksPath hooks', true],
   ['git config user.name Ann && git config core.editor', false],
 ])('whether %s changes what runs', (command, changes) => {
   expect(changesWhatRuns('Bash', { command }, shop())).toBe(changes)
+})
+
+test("of a package's file, only the hooks that it lists count", async () => {
+  const { folder } = await temporaryProject({
+    files: {
+      'package.json': '{ "version": "1", "simple-git-hooks": { "pre-commit": "npx eslint ." } }',
+    },
+  })
+  const changes = (tool: string, input: object) =>
+    changesWhatRuns(tool, { file_path: 'package.json', ...input }, sceneIn([folder]))
+  expect(changes('Edit', { old_string: 'npx eslint .', new_string: 'npm test' })).toBe(true)
+  expect(changes('Edit', { old_string: '"1"', new_string: '"2"' })).toBe(false)
+  expect(changes('MultiEdit', { edits: [{ old_string: 'pre-commit', new_string: 'pre-push' }] })).toBe(true)
+  expect(changes('Write', { content: '{ "simple-git-hooks": { "pre-commit": "npx eslint ." } }' })).toBe(
+    false,
+  )
+  expect(changes('Write', { content: '{ "version": "2" }' })).toBe(true)
 })
 
 test('a working folder may lie in the data folder', () => {

@@ -5,6 +5,7 @@
  */
 import { dirname } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
+import { isRecord, isText } from '../../../shared/basics/shapes'
 import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { changedPaths, copied } from '../places/changedPaths'
 import { hasCommand } from '../commandLine/commandText'
@@ -16,6 +17,7 @@ import { mayBe } from '../commandLine/reach'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { commandsOf, whereItRuns } from '../commandsOf'
 import { writesFiles } from './contentRisks'
+import { changesHooks, HOOK_LISTS, NAMES_HOOKS } from './hookLists'
 import { wholePath } from '../places/places'
 import { plainOf } from './programArguments'
 import { readProgram } from './readProgram'
@@ -26,7 +28,10 @@ import { stepRisk, writtenFile } from '../stepRisk'
 /** Whether a step changes such a file, by a file tool, a command or a program, or is too much to rule that out. */
 export const changesWhatRuns = (tool: string, input: StepInput, scene: StepScene): boolean =>
   scene.allowance.within(() => {
-    if (WRITE_TOOLS.has(tool)) return decidesWhatRuns(wholePath(writtenFile(input), scene), scene)
+    if (WRITE_TOOLS.has(tool)) {
+      const file = wholePath(writtenFile(input), scene)
+      return decidesWhatRuns(file, scene) || editsHooks(file, input, scene)
+    }
     if (!hasCommand(input)) return false
     if (lineChanges(input, scene)) return true
     stepRisk('Bash', input, scene) // That reads the programs which the line starts.
@@ -60,8 +65,44 @@ const lineChanges = (input: StepInput, ground: Ground): boolean => {
       ...handedOver(command, here),
       ...patched(command, here),
     ]
-    return setsGitProgram(command) || paths.some(decides)
+    return setsGitProgram(command) || writesHooks(command, paths, here) || paths.some(decides)
   })
+}
+
+/** Whether an edit of a package's file changes the hooks that it lists. All else in it is everyday work. */
+const editsHooks = (file: string, input: StepInput, ground: Ground): boolean => {
+  if (!IS_PACKAGE.test(file)) return false
+  const before = textOf(file, ground)
+  const { content, edits = [input] } = input
+  const after = isText(content) ? content : edited(before, Array.isArray(edits) ? edits : [])
+  return changesHooks(before, after, ground.allowance)
+}
+
+const edited = (text: string, edits: readonly unknown[]) =>
+  edits.filter(isRecord).reduce((from, { old_string: old, new_string: next, replace_all: isAll }) => {
+    if (!isText(old) || !isText(next)) return from
+    return isAll === true ? from.replaceAll(old, () => next) : from.replace(old, () => next)
+  }, text)
+
+/** The same for a command. Its own words show what it puts there, or else the name of such a list. */
+const writesHooks = (
+  { words, heredoc }: SimpleCommand,
+  paths: readonly string[],
+  ground: Ground,
+): boolean => {
+  const [first, ...args] = commandWords(words)
+  const sets = /^p?npm$/.test(programName(first)) && args[0] === 'pkg' && args[1] === 'set'
+  const file = sets ? wholePath('package.json', ground) : paths.find(path => IS_PACKAGE.test(path))
+  if (file === undefined) return false
+  if (heredoc !== undefined) return editsHooks(file, { content: heredoc }, ground)
+  return args.some(arg => arg.length <= LONGEST_PATH && NAMES_HOOKS.test(`.${arg}`))
+}
+
+const IS_PACKAGE = /\/package\.json$/i
+
+const textOf = (path: string, ground: Ground) => {
+  const found = readProgram(path, ground)
+  return found && 'text' in found ? found.text : ''
 }
 
 const linksMadeBy = ({ words }: SimpleCommand, ground: Ground) => {
@@ -87,7 +128,9 @@ const handedOver = ({ words }: SimpleCommand, ground: Ground): readonly string[]
   const program = programName(first)
   if (program === 'git') {
     const at = gitSubcommand(args)
-    const replaces = /^(?:mv|rm|checkout|restore)$/.test(args[at] ?? '') && !args.includes('--staged')
+    const replaces =
+      /^(?:mv|rm|checkout|restore)$/.test(args[at] ?? '') &&
+      !args.some(arg => /^--(?:staged|cached)$/.test(arg))
     return replaces ? plainOf(args.slice(at + 1)).map(path => wholePath(path, ground)) : []
   }
   if (LOOK.has(program) || LEAVES_ALONE.test(program)) return []
@@ -104,10 +147,7 @@ const patched = ({ words, heredoc = '', inputs = [] }: SimpleCommand, ground: Gr
   const isPatch =
     program === 'patch' || (program === 'git' && /^(?:apply|am)$/.test(args[gitSubcommand(args)] ?? ''))
   if (!isPatch) return []
-  const texts = [...plainOf(args), ...inputs].map(path => {
-    const found = readProgram(wholePath(path, ground), ground)
-    return found && 'text' in found ? found.text : ''
-  })
+  const texts = [...plainOf(args), ...inputs].map(path => textOf(wholePath(path, ground), ground))
   return [heredoc, ...texts].flatMap(text =>
     [...text.matchAll(/^(?:\+\+\+|rename to|copy to) (?:b\/)?([^\t\n]+)/gm)].map(([, path = '']) =>
       wholePath(path, ground),
@@ -121,6 +161,12 @@ const LEAVES_ALONE = /^(?:cp|rsync|install|sed|g?awk|tar|zip)$/
 /** The project's own files in its data folder that decide such things. */
 const OWN_LISTS = ['settings.json', 'board.json', 'sprints.json']
 const LISTS = `(?:${OWN_LISTS.join('|').replaceAll('.', '\\.')})`
+
+/**
+ * The folders in which git's hooks, editors and other agents keep what they run, whatever it is called there. Some
+ * start it as soon as the project is opened.
+ */
+const TOOLS = 'claude|codex|gemini|opencode|cursor|windsurf|husky|lefthook|vscode|zed|idea|devcontainer'
 
 const SETTINGS = new RegExp(
   `/(?:\\.mcp\\.json|opencode\\.jsonc?|\\.claude/settings[.\\w]*|\\${DATA_FOLDER}/(?:${LISTS}|agents/[^/]+))$`,
@@ -140,8 +186,10 @@ const THEN = /(?:[\\/]|["'`]\)?\s{0,9}[,/+]\s{0,9}["'`]\/?)/.source
 const NAMED_IN_PROGRAM = new RegExp(
   [
     /["'`\\/>](?:\.mcp|opencode)\.json/.source,
-    /["'`\\/>]\.(?:claude|codex|gemini|opencode|husky|vscode)[\\/](?!worktrees)\w/.source,
-    `["'\`\\\\/>]\\.(?:claude|codex|gemini|opencode|husky|vscode|git)${THEN}(?:settings|tasks|agents|hooks|config|pre-)`,
+    `["'\`\\\\/>](?:${HOOK_LISTS})`,
+    `["'\`\\\\/>]\\.(?:${TOOLS})[\\\\/](?!worktrees)\\w`,
+    `["'\`\\\\/>]\\.(?:${TOOLS}|git)${THEN}(?:settings|tasks|agents|hooks|config|pre-)`,
+    /["'`.](?:simple-git-hooks|gitHooks)\b/.source,
     `\\${DATA_FOLDER}${THEN}(?:${LISTS}|agents)`,
   ].join('|'),
   'i',
@@ -173,18 +221,14 @@ const IN_DATA_FOLDER = new RegExp(`(?<=/\\${DATA_FOLDER}/)[^/]+$`, 'i')
 
 const HIDDEN = [
   '.mcp.json',
-  '.claude',
-  '.codex',
-  '.gemini',
-  '.opencode',
+  '.pre-commit-config.yaml',
   '.git',
-  '.husky',
-  '.vscode',
+  ...TOOLS.split('|').map(name => `.${name}`),
   DATA_FOLDER,
 ]
 
 const DECIDING = new RegExp(
-  `/(?:\\.mcp\\.json$|opencode\\.jsonc?$|\\.(?:claude|codex|gemini|opencode|git|husky|vscode)(?:/|$)|\\${DATA_FOLDER}(?:$|/(?:${LISTS}$|agents(?:/|$))))`,
+  `/(?:(?:\\.mcp\\.json|opencode\\.jsonc?|[^/]+\\.code-workspace|${HOOK_LISTS})$|\\.(?:${TOOLS}|git)(?:/|$)|\\${DATA_FOLDER}(?:$|/(?:${LISTS}$|agents(?:/|$))))`,
   // On some systems, names in capitals are the same files.
   'i',
 )

@@ -3,6 +3,7 @@ import { broughtHooks } from '../../files/gitSettings'
 import { gitFolder, gitSubcommand } from '../commandLine/gitSubcommand'
 import { resolvePath } from '../commandLine/paths'
 import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
+import { listedHooks } from './hookLists'
 import { langOfFile } from './languages'
 import type { ProgramRef } from './programsOf'
 
@@ -12,8 +13,17 @@ export const gitHooks = (args: readonly string[], files: StepFiles): readonly Pr
   const names = HOOKS.find(([actions]) => actions.test(args[at] ?? ''))?.[1].split(' ')
   if (!names) return []
   files.allowance.spend('question', CALLS_TO_FIND)
-  const { top: folder = '', folders = [] } = broughtHooks(gitFolder(args.slice(0, at), files.folder)) ?? {}
-  return folders.flatMap(place =>
+  const brought = broughtHooks(gitFolder(args.slice(0, at), files.folder))
+  if (!brought) return []
+  const { top: folder, folders } = brought
+  // What lists hooks has put a program of its own in their place.
+  const set = names.filter(name => brought.own.some(place => files.isFile(resolvePath(place, name))))
+  const listed = set.flatMap(name =>
+    listedHooks(name, folder, files).map(
+      code => ({ label: `the “${name}” hook`, folder, isUnnamed: true, lang: 'sh', code }) as const,
+    ),
+  )
+  const own = folders.flatMap(place =>
     names.flatMap((name): readonly ProgramRef[] => {
       const found = files.textOf(resolvePath(place, name))
       // What a pull may bring can't be told, and a step that writes a hook itself is asked about for that.
@@ -23,6 +33,7 @@ export const gitHooks = (args: readonly string[], files: StepFiles): readonly Pr
       return [{ ...ref, lang: langOfFile(name, found.text), code: found.text.replace(STARTS_HUSKY, '') }]
     }),
   )
+  return [...own, ...listed]
 }
 
 const CALLS_TO_FIND = 8

@@ -103,9 +103,14 @@ const OWN_COMMANDS = new Set(
 
 /** A part of a package's file, such as its scripts or dependencies. */
 export const partOfPackage = (text: string, part: string): Readonly<Record<string, unknown>> => {
+  const { [part]: found } = readPackage(text)
+  return isRecord(found) ? found : {}
+}
+
+export const readPackage = (text: string): Readonly<Record<string, unknown>> => {
   try {
     const content: unknown = JSON.parse(text)
-    return isRecord(content) && isRecord(content[part]) ? content[part] : {}
+    return isRecord(content) ? content : {}
   } catch {
     return {} // The package manager can't read it either.
   }
