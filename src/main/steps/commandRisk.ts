@@ -5,13 +5,16 @@ import { isAdministration } from './commandLine/administration'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
+import { sshCall } from './commandLine/sshCall'
+import { feedsContents } from './insertedContents'
 import { staysInside, wholePath } from './places/places'
 import { IS_AGENT, startedAgent } from './programs/agentPrograms'
 import { installedBefore } from './programs/installedBefore'
-import { fetchedPackage } from './programs/launchers'
+import { fetchedPackage, launched } from './programs/launchers'
 import { plainOf, programArguments } from './programs/programArguments'
+import { serviceActionRisk } from './programs/serviceActions'
 import type { RiskFinding, StepScene } from './scene'
-import { requestRisk, WEB_CLIENTS } from './webRequest'
+import { isLocal, requestRisk, WEB_CLIENTS } from './webRequest'
 
 /** The finding for a command that runs in the scene's folder; nothing when it is ordinary. */
 export const commandRisk = (
@@ -24,12 +27,19 @@ export const commandRisk = (
   const program = programName(first)
   if (isAdministration(words))
     return finding(program === 'softwareupdate' ? 'install' : 'admin', words.join(' '))
-  const agent = startedAgent(command.words)
+  const agent = startedAgent(command.words, scene.allowance)
   if (agent) return { ...finding('unchecked', IS_AGENT), program: agent }
   const call: Call = { program, args, plain: plainOf(args), command, scene }
   const fetched = fetchedPackage(words, scene)
   if (fetched && !installedBefore(fetched, earlier(), scene)) return finding('install', fetched)
-  return installs(call) ?? signsIn(call) ?? sends(call) ?? changesOutside(command, scene) ?? deletesMuch(call)
+  return (
+    installs(call) ??
+    signsIn(call) ??
+    sends(call) ??
+    usesService(words) ??
+    changesOutside(command, scene) ??
+    deletesMuch(call)
+  )
 }
 
 type Call = {
@@ -99,6 +109,16 @@ const signsIn = ({ program, plain }: Call): RiskFinding | undefined => {
   return signs ? finding('signin', program) : undefined
 }
 
+const usesService = (words: readonly string[]) => {
+  const [first, ...args] = launched(words)
+  const program = programName(first)
+  const at = program === 'git' ? gitSubcommand(args) : -1
+  // "git credential fill" is a program of that name.
+  return at >= 0 && args[at]?.startsWith('credential')
+    ? serviceActionRisk(`git-${args[at]}`, [], plainOf(args.slice(at + 1)))
+    : serviceActionRisk(program, args, plainOf(args))
+}
+
 const HAS_LOGIN = /^(?:gh|npm|docker|firebase|vercel|wrangler|heroku|netlify|az|fly|flyctl|supabase)$/
 
 /** Programs that open addresses or ask where a host is, and an address or host with a command's output in it. */
@@ -119,10 +139,24 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
     case 'ssmtp':
     case 'nc':
     case 'ncat':
+    case 'netcat':
     case 'telnet':
     case 'ftp':
     case 'sftp':
       return finding('send', plain.find(word => word.includes('@')) ?? plain[0])
+    case 'ssh': {
+      const { host = '', line = '', opensThis } = sshCall([program, ...args]) ?? {}
+      const isKnown = isLocal(host) || scene.trusts(host)
+      return !isKnown && (opensThis || feedsContents(line, command)) ? finding('send', host) : undefined
+    }
+    case 'socat':
+    case 'openssl': {
+      const address = args.find(arg =>
+        /^(?:(?:tcp|udp|openssl|ssl)\d?(?:-connect)?:)?[^:/]+:\d+\b/i.test(arg),
+      )
+      const host = address?.split(':').at(-2) ?? ''
+      return address && !isLocal(host) && feedsContents('', command) ? finding('send', host) : undefined
+    }
     case 'osascript':
       return /\b(?:Mail|Messages|send|outgoing message)\b/.test(args.join(' ')) ? finding('send') : undefined
     case 'git': {
@@ -131,6 +165,9 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
       const [action, ...others] = isSubtree
         ? programArguments(args.slice(at + 1), 'P:', ['prefix']).plain
         : [args[at], ...plainOf(args.slice(at + 1))]
+      if (action === 'send-email') return finding('send')
+      if (action === 'lfs' && others[0] === 'push')
+        return finding('send', withoutSignIns(others[1] ?? 'origin'))
       return action === 'push' ? finding('send', withoutSignIns(others[0] ?? 'origin')) : undefined
     }
     case 'gh':

@@ -28,6 +28,19 @@ export const withoutOwnHost = (address: string): string =>
 export const isFedAddresses = ({ words, piped = [] }: SimpleCommand): boolean =>
   words.some(word => programName(word) === 'xargs') && !piped.every(saysNothing)
 
+/**
+ * Whether a command passes on what is on this computer: as its input, or put into its text, which is its heredoc or
+ * else this line of its arguments.
+ */
+export const feedsContents = (
+  line: string,
+  { inputs = [], heredoc, piped = [], inserted = [] }: SimpleCommand,
+): boolean => {
+  if (/\$\(|`/.test(heredoc ?? line) && !inserted.every(saysNothing)) return true
+  if (heredoc !== undefined) return false
+  return inputs.length ? inputs.some(path => path !== '/dev/null') : !piped.every(saysNothing)
+}
+
 /** Whether a command prints only what anybody may know: the time, the kind of computer, a version, its own words. */
 const saysNothing = ({ words, inputs, unreadable, literal }: SimpleCommand): boolean => {
   const [first, ...args] = commandWords(words)
@@ -50,6 +63,6 @@ const saysNothing = ({ words, inputs, unreadable, literal }: SimpleCommand): boo
   }
 }
 
-const KNOWN_TO_ALL = /^(?:uname|arch|nproc|seq|uuidgen|sw_vers|lsb_release)$/
+const KNOWN_TO_ALL = /^(?:yes|uname|arch|nproc|seq|uuidgen|sw_vers|lsb_release)$/
 /** What the names of downloads are made of. */
 const VERSIONS = /^(?:(?:node|npm|python3?) (?:-v|--version)|dpkg --print-architecture|go env GO(?:OS|ARCH))$/

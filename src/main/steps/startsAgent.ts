@@ -7,7 +7,7 @@ import { stepRisk } from './stepRisk'
 /** Whether a step starts another agent, itself or by a program that it runs. */
 export const startsAgent = (input: StepInput, scene: StepScene): boolean => {
   const starts = (line: StepInput, ground: Ground) =>
-    commandsOf(line, ground).some(({ words }) => startedAgent(words) !== undefined)
+    commandsOf(line, ground).some(({ words }) => startedAgent(words, ground.allowance) !== undefined)
   const anyStarts = () => {
     if (!hasCommand(input)) return false
     if (starts(input, scene)) return true

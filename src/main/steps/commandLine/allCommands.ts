@@ -1,12 +1,13 @@
 import { Allowance } from './allowance'
-import { commandWords, foldersEntered, programName } from './commandWords'
+import { commandWords, foldersEntered, programName, SHELLS } from './commandWords'
 import { cdTarget, type ShellPlace } from './paths'
 import { gitCode } from './gitCode'
 import { shellCommands, type SimpleCommand } from './shellCommands'
+import { terminalCode } from './terminalCode'
 
 /**
  * The simple commands of a line together with those that they start by their own arguments: by `bash -c "…"`, `eval`,
- * `find … -exec` and git. Each stands somewhere behind the one that starts it.
+ * `find … -exec`, git and tmux. Each stands somewhere behind the one that starts it.
  */
 export const allCommands = (
   line: string,
@@ -27,6 +28,11 @@ export const allCommands = (
         ...subscriptCode(command.words),
       ])
         add(shellCommands(started, here, allowance, { isSure: false }))
+      for (const { line: started, isTyped } of terminalCode(command.words)) {
+        const commands = shellCommands(started, here, allowance, { isSure: false })
+        // What is typed may be an answer, or a text for an editor.
+        add(isTyped ? commands.filter(({ unreadable }) => unreadable === undefined) : commands)
+      }
     }
   }
   add(shellCommands(line, place, allowance))
@@ -84,6 +90,3 @@ const subscriptCode = (words: readonly string[]): readonly string[] => {
 }
 
 const TAKES_NAMES = /^(?:\[|test|printf|read|let|unset|declare|local|readonly|typeset)$/
-
-/** The names of shells. */
-export const SHELLS = /^(?:ba|z|da|k|a|fi)?sh$/

@@ -1,6 +1,5 @@
 import { isText } from '../../../shared/basics/shapes'
-import { SHELLS } from './allCommands'
-import { programName } from './commandWords'
+import { programName, SHELLS } from './commandWords'
 
 /** Whether a tool's input holds a command. */
 export const hasCommand = ({ command }: Readonly<Record<string, unknown>>): boolean =>

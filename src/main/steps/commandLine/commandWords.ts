@@ -79,6 +79,9 @@ export const programName = (word = ''): string => {
   return end.slice(end.lastIndexOf('/') + 1)
 }
 
+/** The names of shells. */
+export const SHELLS = /^(?:ba|z|da|k|a|fi)?sh$/
+
 /** No file has a longer name. */
 const LONGEST_NAME = 255
 
@@ -119,5 +122,9 @@ const LAUNCHERS: ReadonlyMap<string, Launcher> = new Map<string, Launcher>([
   ['busybox', {}],
   ['caffeinate', { takesNext: /^-[dimsu]*[tw]$/ }],
   ['noglob', {}],
+  ['unbuffer', {}],
+  ['cross-env', {}],
+  ['xvfb-run', { takesNext: /^-[a-z]*[efnps]$/ }],
+  ['systemd-run', { takesNext: /^(?:-[pEu]|--(?:property|setenv|unit))$/ }],
   ['arch', {}],
 ])

@@ -1,10 +1,11 @@
 /** What git starts beside itself: aliases, editors and the like, and commands for each commit or submodule. */
 import { commandWords, isAssignment, programName } from './commandWords'
+import { programArguments, valuesOf } from '../programs/programArguments'
 import { gitSubcommand } from './gitSubcommand'
 
 /** The settings of git that name a program to run. */
 export const GIT_PROGRAMS =
-  /^(?:core\.(?:hookspath|fsmonitor|editor|pager|sshcommand|askpass)|(?:alias|credential|filter|include|includeif|pager)\.|.*\.(?:cmd|command|driver|textconv|program)$)/i
+  /^(?:core\.(?:hookspath|fsmonitor|editor|pager|sshcommand|askpass|gitproxy)|(?:alias|credential|filter|include|includeif|pager)\.|(?:diff\.external|sequence\.editor|interactive\.difffilter|init\.templatedir)$|.*\.(?:cmd|\w*command|driver|textconv|program|uploadpack|receivepack|packobjectshook|vcs)$)/i
 
 /** The same as variables. */
 const GIT_VARIABLES = /^GIT_\w*(?:COMMAND|EDITOR|PAGER|ASKPASS|DIFF)$/
@@ -15,7 +16,13 @@ export const gitCode = (words: readonly string[]): readonly string[] => {
   if (programName(program) !== 'git') return []
   const at = gitSubcommand(args)
   const set = words.slice(0, words.length - args.length).filter(isAssignment)
-  const given = args.slice(0, at < 0 ? undefined : at).filter((_, place) => args[place - 1] === '-c')
+  // A clone takes settings of its own behind its name.
+  const end = at < 0 || args[at] === 'clone' ? undefined : at
+  const given = args
+    .slice(0, end)
+    .flatMap((arg, place) =>
+      /^(?:-c|--config)$/.test(args[place - 1] ?? '') ? arg : (/^--config=([^]+)/.exec(arg)?.[1] ?? []),
+    )
   const settings = [...set, ...given].flatMap(setting => {
     const [, name = '', value = ''] = /^([^=]+)=([^]+)$/.exec(setting) ?? []
     if (!GIT_PROGRAMS.test(name) && !GIT_VARIABLES.test(name)) return []
@@ -25,12 +32,35 @@ export const gitCode = (words: readonly string[]): readonly string[] => {
   return [...settings, ...startedBy(args[at], args.slice(at + 1))]
 }
 
-const startedBy = (subcommand: string | undefined, args: readonly string[]): readonly string[] => {
+/** The options that name a program, by the subcommands that have them: the letters that take a value, and the names. */
+const PROGRAM_OPTIONS: readonly (readonly [subcommands: RegExp, short: string, names: readonly string[]])[] =
+  [
+    [/^rebase$/, 'x:', ['x', 'exec']],
+    [/^difftool$/, 'x:t:', ['x', 'extcmd']],
+    [/^clone$/, 'u:b:c:o:j:', ['u', 'upload-pack']],
+    [/^(?:fetch|pull|ls-remote)$/, '', ['upload-pack']],
+    [/^(?:push|archive)$/, '', ['receive-pack', 'exec']],
+    [/^grep$/, 'O::', ['O', 'open-files-in-pager']],
+    [
+      /^filter-branch$/,
+      '',
+      ['setup', 'env-filter', 'tree-filter', 'index-filter', 'msg-filter', 'commit-filter'],
+    ],
+  ]
+
+const startedBy = (subcommand = '', args: readonly string[]): readonly string[] => {
+  const [, short = '', names = []] =
+    PROGRAM_OPTIONS.find(([subcommands]) => subcommands.test(subcommand)) ?? []
+  const programs = names.length
+    ? valuesOf(programArguments(args, short, names), ...names).filter(Boolean)
+    : []
+  // Such an address is a command.
+  const addresses = args.flatMap(arg => /^ext::([^]+)/.exec(arg)?.[1] ?? [])
+  return [...programs, ...addresses, ...commandsOfSubcommand(subcommand, args)]
+}
+
+const commandsOfSubcommand = (subcommand: string, args: readonly string[]): readonly string[] => {
   switch (subcommand) {
-    case 'rebase':
-      return args.flatMap((arg, at) =>
-        /^(?:-x|--exec)$/.test(args[at - 1] ?? '') ? arg : (/^(?:-x|--exec=)([^]+)/.exec(arg)?.[1] ?? []),
-      )
     case 'bisect':
       return args[0] === 'run' ? [args.slice(1).join(' ')] : []
     case 'submodule':

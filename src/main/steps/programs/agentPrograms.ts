@@ -3,7 +3,10 @@
  * no budget, so starting one is never an ordinary step.
  */
 import type { RuntimeId } from '../../../shared/accounts/accounts'
+import { allCommands } from '../commandLine/allCommands'
+import type { Allowance } from '../commandLine/allowance'
 import { commandWords, programName } from '../commandLine/commandWords'
+import { sshCall } from '../commandLine/sshCall'
 import { launched } from './launchers'
 
 /** Why such a program can't be checked, as a sentence about it. */
@@ -19,8 +22,21 @@ const PROGRAMS: Readonly<Record<RuntimeId, RegExp>> = {
   goose: /^goose$/,
 }
 
-/** The agent that a command starts, by its program's name; nothing when it only asks one for its version or help. */
-export const startedAgent = (words: readonly string[]): string | undefined => {
+/**
+ * The agent that a command starts here or on another computer, by its program's name; nothing when it only asks one for
+ * its version or help.
+ */
+export const startedAgent = (words: readonly string[], allowance: Allowance): string | undefined => {
+  const { line } = sshCall(commandWords(words)) ?? {}
+  if (line === undefined) return agentIn(words)
+  for (const command of allCommands(line, undefined, allowance)) {
+    const agent = agentIn(command.words)
+    if (agent) return agent
+  }
+  return undefined
+}
+
+const agentIn = (words: readonly string[]): string | undefined => {
   const [written = '', ...args] = launched(commandWords(words))
   const first = WHERE_IT_LIES.exec(written)?.[1] ?? written
   // Claude Code tells its commands where it lies itself.

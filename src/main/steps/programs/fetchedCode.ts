@@ -1,8 +1,8 @@
 /** Code that comes from the web and runs as it comes in, which nobody can read first. */
 import { withoutSignIns } from '../../../shared/permissions/webHosts'
 import { withoutSudo } from '../commandLine/administration'
-import { shellCode, SHELLS } from '../commandLine/allCommands'
-import { commandWords, programName } from '../commandLine/commandWords'
+import { shellCode } from '../commandLine/allCommands'
+import { commandWords, programName, SHELLS } from '../commandLine/commandWords'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { programArguments } from './programArguments'
 import type { RiskFinding } from '../scene'

@@ -43,6 +43,24 @@ export const programArguments = (
 /** How many options in one word are looked at. Nobody writes as many. */
 const MOST_LETTERS = 40
 
+/**
+ * Where the first argument stands that is no option, for programs that start another one with all that follows. These
+ * letters take a value.
+ */
+export const firstPlain = (args: readonly string[], withValue: string): number => {
+  for (let at = 0; at < args.length; at += 1) {
+    const arg = args[at] ?? ''
+    if (arg === '--') return at + 1
+    if (!arg.startsWith('-')) return at
+    if (!arg.startsWith('--') && withValue.includes(arg.slice(-1)) && !hasValue(arg, withValue)) at += 1
+  }
+  return args.length
+}
+
+/** Whether the value of an option stands in the same word, as in "-p22". */
+const hasValue = (option: string, withValue: string) =>
+  withValue.split('').some(letter => option.slice(1, -1).includes(letter))
+
 /** The values given for an option, by any of its names. */
 export const valuesOf = ({ options }: ProgramArguments, ...names: readonly string[]): readonly string[] =>
   options.filter(({ name }) => names.includes(name)).map(({ value }) => value)
