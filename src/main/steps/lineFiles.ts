@@ -18,6 +18,8 @@ export const MADE_IN_STEP = "it's made in the same step, so it can't be read fir
 export type StepFiles = {
   /** The command's folder. */
   readonly folder: string
+  /** The working folders. */
+  readonly roots: readonly string[]
   readonly allowance: Allowance
   /** What earlier commands of the step put into a file. */
   readonly writesTo: (path: string) => readonly Written[]
@@ -129,7 +131,7 @@ export const filesBefore = (
   at: number,
   { scene, outer }: { readonly scene: StepScene; readonly outer: StepFiles | undefined },
 ): StepFiles => {
-  const { folder, disk, allowance } = scene
+  const { folder, disk, allowance, places } = scene
   const hasFetched = fetches < at || outer?.hasFetched === true
   const writesTo = (path: string) => {
     const key = keyOf(path, disk)
@@ -144,6 +146,7 @@ export const filesBefore = (
   }
   return {
     folder,
+    roots: places.own,
     allowance,
     writesTo,
     hasFetched,

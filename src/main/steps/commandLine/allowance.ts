@@ -60,4 +60,6 @@ const COSTS = {
   programCharacter: 0.014,
   /** Taking a package's file apart. */
   jsonCharacter: 0.04,
+  /** Looking through a lock file for the few places that count. */
+  lockCharacter: 0.001,
 } as const

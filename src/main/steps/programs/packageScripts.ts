@@ -1,7 +1,8 @@
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { resolvePath } from '../commandLine/paths'
 import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
-import { programArguments, type ProgramArguments, valuesOf } from './programArguments'
+import { lockedSources, namedSources, type Source, unknownScripts } from './dependencySources'
+import { programArguments, valuesOf } from './programArguments'
 import type { ProgramRef } from './programsOf'
 
 /** Why nobody can tell what an install runs, where the agent can help that: it may install in a step of its own. */
@@ -24,40 +25,79 @@ export const packageScripts = (
   const isOther =
     program === 'bun' &&
     (/\.\w+$/.test(name ?? '') || args.some(arg => /^(?:-[ep]|--eval|--print)$/.test(arg)))
-  const own = name || isOther ? [] : ownScripts(program, given)
-  if (isOther || (!name && !own.length)) return []
+  if (isOther) return []
   const folder = resolvePath(files.folder, valuesOf(given, 'C', ...FOLDERS)[0] ?? '.')
-  const file = resolvePath(folder, 'package.json')
-  const refOf = (script: string) =>
-    ({ label: `the “${script}” script`, lang: 'sh', folder, isUnnamed: !name }) as const
-  const found = files.textOf(file)
-  const [first = ''] = name ? [name] : own
-  // Whether it is missing for good shows with the other programs.
-  if (!found) return [{ ...refOf(first), file }]
-  if ('why' in found) {
-    const isNew = !name && found.why === MADE_IN_STEP
-    return [{ ...refOf(first), unread: isNew ? INSTALLS_NEW : found.why }]
-  }
-  files.allowance.spend('jsonCharacter', found.text.length)
-  const scripts = partOfPackage(found.text, 'scripts')
-  if (!name) {
-    return own.flatMap(script => {
-      const code = scripts[script]
-      return isText(code) ? [{ ...refOf(script), code }] : []
-    })
-  }
-  // Some package managers run those before and after it too.
-  const lines = [`pre${name}`, name, `post${name}`].map(key => scripts[key]).filter(isText)
-  return isText(scripts[name]) ? [{ ...refOf(name), code: lines.join('\n') }] : []
+  if (name) return namedScript(name, folder, files)
+  if (given.options.some(option => RUNS_NONE.test(option.name))) return []
+  const { own, sources } = runsUnasked(program, given.plain, folder, files)
+  return [
+    ...(own.length ? unnamedScripts(own, folder, files) : []),
+    ...sources.flatMap(source =>
+      'address' in source
+        ? unknownScripts(source.address)
+        : dependencyScripts(resolvePath(folder, source.folder), files),
+    ),
+  ]
 }
 
-/** The scripts that a package manager runs by itself at what it is told to do. */
-const ownScripts = (program: string, { options, plain }: ProgramArguments): readonly string[] => {
-  if (options.some(({ name }) => /^(?:ignore-scripts|g|global|h|help|v|version)$/.test(name))) return []
-  const [command = program === 'yarn' ? 'install' : '', ...packages] = plain
+const RUNS_NONE = /^(?:ignore-scripts|g|global|h|help|v|version)$/
+
+const namedScript = (name: string, folder: string, files: StepFiles): readonly ProgramRef[] => {
+  const ref = refOf(name, folder)
+  const file = resolvePath(folder, 'package.json')
+  const found = files.textOf(file)
+  // Whether it is missing for good shows with the other programs.
+  if (!found) return [{ ...ref, file }]
+  if ('why' in found) return [{ ...ref, unread: found.why }]
+  files.allowance.spend('jsonCharacter', found.text.length)
+  const scripts = partOfPackage(found.text, 'scripts')
+  // Some package managers run those before and after it too.
+  const lines = [`pre${name}`, name, `post${name}`].map(key => scripts[key]).filter(isText)
+  return isText(scripts[name]) ? [{ ...ref, code: lines.join('\n') }] : []
+}
+
+const unnamedScripts = (
+  names: readonly string[],
+  folder: string,
+  files: StepFiles,
+): readonly ProgramRef[] => {
+  const ref = { ...refOf(names[0] ?? '', folder), isUnnamed: true }
+  const file = resolvePath(folder, 'package.json')
+  const found = files.textOf(file)
+  if (!found) return [{ ...ref, file }]
+  if ('why' in found) return [{ ...ref, unread: found.why === MADE_IN_STEP ? INSTALLS_NEW : found.why }]
+  files.allowance.spend('jsonCharacter', found.text.length)
+  const scripts = partOfPackage(found.text, 'scripts')
+  return names.flatMap(name => {
+    const code = scripts[name]
+    return isText(code) ? [{ ...refOf(name, folder), isUnnamed: true, code }] : []
+  })
+}
+
+/** Those of a package that lies in the project. Most have none that an install runs. */
+const dependencyScripts = (folder: string, files: StepFiles): readonly ProgramRef[] => {
+  const found = files.textOf(resolvePath(folder, 'package.json'))
+  const mayRun = found && ('why' in found || /"(?:pre|post)?(?:install|prepare)"/.test(found.text))
+  return mayRun ? unnamedScripts(AT_INSTALL.split(' '), folder, files) : []
+}
+
+const refOf = (script: string, folder: string) =>
+  ({ label: `the “${script}” script`, lang: 'sh', folder }) as const
+
+/** What a package manager runs by itself: the folder's own scripts, and those of packages from elsewhere. */
+const runsUnasked = (
+  program: string,
+  [command = program === 'yarn' ? 'install' : '', ...packages]: readonly string[],
+  folder: string,
+  files: StepFiles,
+): { readonly own: readonly string[]; readonly sources: readonly Source[] } => {
+  const adds = packages.length > 0 && INSTALLS.test(command)
+  const own = OWN_SCRIPTS.find(([commands]) => commands.test(command))?.[1].split(' ') ?? []
   // To add a package, most leave the folder's own scripts alone.
-  const adds = packages.length > 0 && INSTALLS.test(command) && !/^(?:yarn|bun)$/.test(program)
-  return adds ? [] : (OWN_SCRIPTS.find(([commands]) => commands.test(command))?.[1].split(' ') ?? [])
+  if (adds) return { own: /^(?:yarn|bun)$/.test(program) ? own : [], sources: namedSources(packages) }
+  // The others run only what the person has allowed.
+  const hasLock = /^(?:npm|yarn)$/.test(program) && own.includes('postinstall')
+  return { own, sources: hasLock ? lockedSources(folder, files) : [] }
 }
 
 export const INSTALLS =

