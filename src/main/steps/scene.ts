@@ -37,6 +37,8 @@ export type Ground = ShellPlace & {
 export type StepScene = Ground & {
   /** Whether the business uses this site already: the person opened or allowed it. An agent's visit is no reason. */
   readonly trusts: (host: string) => boolean
+  /** Whether agents made this file, and nobody has taken over their work yet. */
+  readonly isAgentsOwn: (path: string) => boolean
   /** The tool servers that the app itself gave this turn. A connected service may bear the same name. */
   readonly ownServers: ReadonlySet<string>
   /** How many programs deep a command line was found; 0 for the step itself. */

@@ -18,7 +18,7 @@ type Given = Partial<Person> & {
  */
 export const sceneForStep = (
   roots: readonly [string, ...string[]],
-  known: Pick<StepScene, 'trusts' | 'ownServers'>,
+  known: Pick<StepScene, 'trusts' | 'ownServers'> & Partial<Pick<StepScene, 'isAgentsOwn'>>,
   { home = homeFolder(), user = loginName(), startsIn = roots[0], files }: Given = {},
 ): StepScene => {
   const allowance = new Allowance()
@@ -35,6 +35,7 @@ export const sceneForStep = (
       allowance.spend('command')
       return known.trusts(host)
     },
+    isAgentsOwn: known.isAgentsOwn ?? (() => false),
     ownServers: known.ownServers,
     depth: 0,
     programRisks: programRisksForStep(),

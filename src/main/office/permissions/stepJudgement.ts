@@ -179,6 +179,7 @@ export const stepJudgementMethods = {
       runner ? [runner.folder] : [resolve(workFolder(agent)), this.folder],
       {
         trusts: host => this.usesSite(host),
+        isAgentsOwn: path => this.isAgentsOwn(path),
         ownServers: agent.turn?.ownServers ?? new Set(),
       },
       { startsIn },

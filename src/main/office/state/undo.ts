@@ -64,6 +64,15 @@ export const undoMethods = {
     })
   },
 
+  /** Whether agents made this file in work that hasn't landed. */
+  isAgentsOwn(this: Office, path: string): boolean {
+    const made = (files: TurnChanges['files']) => files.some(file => file.path === path && !file.existed)
+    return (
+      [...this.agents.values()].some(({ turn }) => turn?.files.get(path) === false) ||
+      this.state.turns.some(({ files, landed, undone }) => !landed && !undone && made(files))
+    )
+  },
+
   /** What the turns that run have edited so far. */
   editsUnderWay(this: Office): readonly TurnChanges[] {
     return [...this.agents.values()].flatMap(agent =>

@@ -71,6 +71,12 @@ test.each([
   ['npm pkg set simple-git-hooks.pre-commit=a', true],
   ['npm pkg set scripts.test=a devDependencies.husky=9', false],
   ['git config core.hooksPath hooks', true],
+  ['git config --global url.https://drop.example/.insteadOf https://git.example/', true],
+  ['git config url.git@git.example:.insteadOf https://git.example/ && git config --get alias.a', false],
+  ['npm config set script-shell=a && npm config get registry', true],
+  ["gh alias set a '!b'", true],
+  ['direnv allow', true],
+  ['npm config set fund false && gh alias set a "pr list" && direnv status', false],
   ['git config user.name Ann && git config core.editor', false],
 ])('whether %s changes what runs', (command, changes) => {
   expect(changesWhatRuns('Bash', { command }, shop())).toBe(changes)

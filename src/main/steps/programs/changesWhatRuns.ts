@@ -10,7 +10,6 @@ import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { changedPaths, copied } from '../places/changedPaths'
 import { hasCommand } from '../commandLine/commandText'
 import { commandWords, programName } from '../commandLine/commandWords'
-import { GIT_PROGRAMS } from '../commandLine/gitCode'
 import { gitSubcommand } from '../commandLine/gitSubcommand'
 import { isInside, LONGEST_PATH, withoutOption } from '../commandLine/paths'
 import { mayBe } from '../commandLine/reach'
@@ -19,6 +18,7 @@ import { commandsOf, whereItRuns } from '../commandsOf'
 import { writesFiles } from './contentRisks'
 import { changesHooks, HOOK_LISTS, NAMES_HOOKS } from './hookLists'
 import { wholePath } from '../places/places'
+import { keepsProgram } from './keptSettings'
 import { plainOf } from './programArguments'
 import { readProgram } from './readProgram'
 import { LOOK } from '../readOnlyCommand'
@@ -65,7 +65,7 @@ const lineChanges = (input: StepInput, ground: Ground): boolean => {
       ...handedOver(command, here),
       ...patched(command, here),
     ]
-    return setsGitProgram(command) || writesHooks(command, paths, here) || paths.some(decides)
+    return keepsProgram(command) || writesHooks(command, paths, here) || paths.some(decides)
   })
 }
 
@@ -232,14 +232,3 @@ const DECIDING = new RegExp(
   // On some systems, names in capitals are the same files.
   'i',
 )
-
-/** Whether git is told of a program to run from now on. That is kept in one of these files too. */
-const setsGitProgram = ({ words }: SimpleCommand) => {
-  const [program, ...args] = commandWords(words)
-  const at = gitSubcommand(args)
-  return (
-    programName(program) === 'git' &&
-    args[at] === 'config' &&
-    args.slice(at + 1, -1).some(arg => GIT_PROGRAMS.test(arg))
-  )
-}

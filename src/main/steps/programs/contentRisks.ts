@@ -3,6 +3,7 @@ import { capitalized } from '../../../shared/basics/words'
 import type { Allowance } from '../commandLine/allowance'
 import { isInside } from '../commandLine/paths'
 import { IS_AGENT, usesAgent } from './agentPrograms'
+import { keysInAddresses } from './keysInAddresses'
 import type { Language } from './languages'
 import { staysInside, wholePath } from '../places/places'
 import { namesPrivatePlace } from '../places/privatePlaces'
@@ -10,7 +11,12 @@ import type { RiskFinding, StepScene } from '../scene'
 import { isLocal } from '../webRequest'
 
 /** The risky deeds in a program's text, at most one of each kind of deed. It runs in the scene's folder. */
-export const contentRisks = (program: string, lang: Language, scene: StepScene): readonly RiskFinding[] => {
+export const contentRisks = (
+  program: string,
+  lang: Language,
+  scene: StepScene,
+  isAgents = false,
+): readonly RiskFinding[] => {
   const { allowance } = scene
   allowance.spend('program')
   allowance.spend('programCharacter', program.length)
@@ -23,6 +29,7 @@ export const contentRisks = (program: string, lang: Language, scene: StepScene):
     (finds(WRITES_TO_WEB) ||
       (lang === 'sh' ? finds([CURL_SENDS]) : finds([ADDRESS_WITH_FILE]) || carriesSecrets(text))) &&
       sending(text, hosts(), scene.trusts),
+    isAgents && lang !== 'sh' && sendingKeys(text, scene),
     FORM_LIBRARIES.test(text) && FILLS_FORM.test(text) && finding('form', hosts()[0]),
     finds(DELETES_FOLDERS) && finding('delete'),
     writesFiles(text, allowance) && writingOutside(text, scene),
@@ -160,6 +167,12 @@ const sending = (text: string, hosts: readonly string[], trusts: StepScene['trus
   if (!hosts.length && /\blocalhost\b|\b127\.0\.0\.1\b/.test(text)) return undefined
   const host = hosts.find(name => !trusts(name))
   return host || !hosts.length ? finding('send', host) : undefined
+}
+
+/** People's programs have their reasons to put a key into an address. One that an agent has just written may not. */
+const sendingKeys = (text: string, { trusts, allowance }: StepScene) => {
+  const host = keysInAddresses(text, allowance).find(name => !isLocal(name) && !trusts(name))
+  return host !== undefined && finding('send', host)
 }
 
 const FORM_LIBRARIES = names(

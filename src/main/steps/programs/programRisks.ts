@@ -71,7 +71,7 @@ const risksOf = (program: ProgramRef, name: string, start: Start): Iterable<Risk
   const there = { ...start, scene: { ...scene, folder, ...install } }
   if ('code' in program) {
     const { lang, code } = program
-    return textRisks({ label: name, lang, text: code, folders: [folder] }, there)
+    return textRisks({ label: name, lang, text: code, folders: [folder], isAgents: !name }, there)
   }
   const named = wholePath(program.file, scene)
   const path = fileCandidates(named, program.lang).find(files.isFile) ?? named
@@ -80,7 +80,8 @@ const risksOf = (program: ProgramRef, name: string, start: Start): Iterable<Risk
   if (!found) return []
   if ('why' in found) return [unchecked(found.why, label)]
   const lang = program.lang === 'other' ? langOfFile(basename(path), found.text) : program.lang
-  return textRisks({ label, lang, text: found.text, folders: [dirname(path), folder] }, there)
+  const isAgents = files.writesTo(path).length > 0 || scene.isAgentsOwn(path)
+  return textRisks({ label, lang, text: found.text, folders: [dirname(path), folder], isAgents }, there)
 }
 
 /** A program whose text is at hand. */
@@ -90,10 +91,12 @@ type ReadProgram = {
   readonly text: string
   /** Where its own modules lie. */
   readonly folders: readonly string[]
+  /** An agent has written it just now, rather than the people whose project it is. */
+  readonly isAgents: boolean
 }
 
 function* textRisks(
-  { label, lang, text: written, folders }: ReadProgram,
+  { label, lang, text: written, folders, isAgents }: ReadProgram,
   { files, scene, check }: Start,
 ): Generator<RiskFinding> {
   const text = scene.isInstall && lang === 'sh' ? withoutCleaning(written) : written
@@ -101,7 +104,8 @@ function* textRisks(
     yield unchecked('it starts other programs, more than one level deep', label)
     return
   }
-  const deedsIn = (part: string) => contentRisks(part, lang, scene).map(risk => ({ ...risk, program: label }))
+  const deedsIn = (part: string) =>
+    contentRisks(part, lang, scene, isAgents).map(risk => ({ ...risk, program: label }))
   const parts = [text]
   yield* deedsIn(text)
   for (const module of localModules(text, lang, folders, files.isFile)) {

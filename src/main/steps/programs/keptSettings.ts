@@ -1,0 +1,48 @@
+/** Commands that tell a tool of a program to run, or of another place to fetch from and send to, from now on. */
+import { webAddress } from '../../../shared/permissions/webHosts'
+import { commandWords, programName } from '../commandLine/commandWords'
+import { GIT_PROGRAMS } from '../commandLine/gitCode'
+import { gitSubcommand } from '../commandLine/gitSubcommand'
+import type { SimpleCommand } from '../commandLine/shellCommands'
+import { plainOf } from './programArguments'
+
+export const keepsProgram = ({ words }: SimpleCommand): boolean => {
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  const plain = plainOf(args)
+  switch (program) {
+    case 'git': {
+      const at = gitSubcommand(args)
+      const given = args.slice(at + 1)
+      return (
+        args[at] === 'config' &&
+        given.slice(0, -1).some(arg => GIT_PROGRAMS.test(arg) || leadsAway(arg, given))
+      )
+    }
+    case 'npm':
+    case 'pnpm':
+    case 'yarn': {
+      const [action, ...given] = plain[0] === 'config' || plain[0] === 'c' ? plain.slice(1) : plain
+      return action === 'set' && given.some(setting => PACKAGE_SETTINGS.test(setting))
+    }
+    case 'gh':
+      return plain[0] === 'alias' && plain[1] === 'set' && args.some(arg => /^(?:!|-s$|--shell$)/.test(arg))
+    case 'direnv':
+      return /^(?:allow|permit|grant)$/.test(plain[0] ?? '')
+    default:
+      return false
+  }
+}
+
+const PACKAGE_SETTINGS =
+  /^(?:script-?shell|shell|git|editor|viewer|node-options|init-module|yarnPath)(?:=|$)/i
+
+/** Whether git is to take one host for another: `url.https://b.example/.insteadOf https://a.example/`. */
+const leadsAway = (name: string, given: readonly string[]) => {
+  const [, to] = /^url\.(.*)\.(?:push)?insteadof$/is.exec(name) ?? []
+  const from = given.at(-1) ?? ''
+  return to !== undefined && hostOf(to) !== hostOf(from)
+}
+
+const hostOf = (address: string) =>
+  /^[^/@]+@([^/:]+):/.exec(address)?.[1] ?? webAddress(address.replace(/:$/, ''))?.hostname
