@@ -45,6 +45,8 @@ export type StepScene = Ground & {
   readonly depth: number
   /** A package manager or git runs it by itself, so it isn't held up for clearing away an old build. */
   readonly isInstall?: true
+  /** It is part of a build, which may install, delete and start what it makes, as builds do. */
+  readonly isBuild?: true
   readonly programRisks: ProgramRisks
   /** What the lines that were judged came to, and what was read in their programs on the way. */
   readonly findings: WeakMap<StepInput, RiskFinding | undefined>

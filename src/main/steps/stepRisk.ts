@@ -10,6 +10,7 @@ import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandRisk } from './commandRisk'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { fetchedCode } from './programs/fetchedCode'
+import { countsInBuild } from './programs/makeRecipes'
 import { clickRisk, typingRisk } from './pageRisk'
 import { staysInside } from './places/places'
 import type { RiskFinding, StepCheck, StepInput, StepScene } from './scene'
@@ -65,7 +66,7 @@ const lineRisk = (commands: readonly SimpleCommand[], scene: StepScene) => {
       own[at],
     ]
   })
-  return mostSerious(findings)
+  return mostSerious(scene.isBuild ? findings.filter(found => found && countsInBuild(found)) : findings)
 }
 
 /** The first of the most serious kind. */

@@ -8,6 +8,7 @@ import { type Language, langOfFile } from './languages'
 import { filesBefore, type LineWrites, type StepFiles, writesOf } from '../lineFiles'
 import { fileCandidates, localModules } from './localModules'
 import { wholePath } from '../places/places'
+import { countsInBuild } from './makeRecipes'
 import { FROM_WEB, type ProgramRef, programsOf } from './programsOf'
 import { withoutCleaning } from './packageScripts'
 import type { ProgramRisks, RiskFinding, StepCheck, StepScene } from '../scene'
@@ -35,7 +36,8 @@ export const programRisksForStep = (): ProgramRisks => {
       const name = program.label || ('file' in program ? basename(program.file) : '')
       // What was found before the allowance ran out stays.
       const read = () => {
-        for (const finding of risksOf(program, name, { files, scene, check })) findings.push(finding)
+        for (const finding of risksOf(program, name, { files, scene, check }))
+          if (!program.isBuild || countsInBuild(finding)) findings.push(finding)
         return []
       }
       findings.push(...scene.allowance.within<readonly RiskFinding[]>(read, [unchecked(TOO_MUCH, name)]))
@@ -68,7 +70,8 @@ const risksOf = (program: ProgramRef, name: string, start: Start): Iterable<Risk
       : [unchecked(program.unread, name)]
   const folder = program.folder ?? scene.folder
   const install = program.isUnnamed && !scene.isInstall && ({ isInstall: true, depth: AT_INSTALL } as const)
-  const there = { ...start, scene: { ...scene, folder, ...install } }
+  const build = program.isBuild && ({ isBuild: true, depth: Math.min(scene.depth, AT_INSTALL) } as const)
+  const there = { ...start, scene: { ...scene, folder, ...install, ...build } }
   if ('code' in program) {
     const { lang, code } = program
     return textRisks({ label: name, lang, text: code, folders: [folder], isAgents: !name }, there)

@@ -5,6 +5,7 @@ import { gitHooks } from './gitHooks'
 import { type Language, langOfCmd, langOfFile } from './languages'
 import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
 import { launched } from './launchers'
+import { makeRecipes } from './makeRecipes'
 import { packageScripts } from './packageScripts'
 
 /** A program that a command starts. */
@@ -16,6 +17,8 @@ export type ProgramRef = {
   readonly folder?: string
   /** The command doesn't name it: a package manager runs it at an install, or git as a hook. */
   readonly isUnnamed?: boolean
+  /** A build tool runs it. Only what no build needs counts. */
+  readonly isBuild?: boolean
 } & (
   | { readonly code: string }
   | {
@@ -48,6 +51,7 @@ export const programsOf = (
   if (program === 'deno' && args[0] === 'eval') return code(args.slice(1).filter(isPlain).join(' '), 'js')
   if (program === 'npx') return code(args[1] ?? '', 'sh')
   if (program === 'git') return gitHooks(args, files)
+  if (/^(?:g?make|just)$/.test(program)) return makeRecipes(program, args, files)
   const scripts = packageScripts(program, args, files)
   if (scripts.length) return scripts
   // Without such a script, these start the installed program of that name.
