@@ -1,5 +1,6 @@
 /** What one simple command would do that needs the person, told by its program and its arguments alone. */
 import { withoutSignIns } from '../../shared/permissions/webHosts'
+import { argumentRequest } from './argumentRequests'
 import { changedPaths } from './places/changedPaths'
 import { isAdministration } from './commandLine/administration'
 import { commandWords, programName } from './commandLine/commandWords'
@@ -37,6 +38,7 @@ export const commandRisk = (
     signsIn(call) ??
     sends(call) ??
     usesService(words) ??
+    argumentRequest(command, scene) ??
     changesOutside(command, scene) ??
     deletesMuch(call)
   )
@@ -123,11 +125,14 @@ const HAS_LOGIN = /^(?:gh|npm|docker|firebase|vercel|wrangler|heroku|netlify|az|
 
 /** Programs that open addresses or ask where a host is, and an address or host with a command's output in it. */
 const ASKS_WEB = /^(?:git|open|xdg-open|lynx|w3m|aria2c|dig|nslookup|host|ping6?)$/
-const PUTS_OUTPUT = /^https?:\/\/[^]*(?:\$\(|`)|[)`]\.[\w-]+\.\w/i
+const PUTS_OUTPUT = /^https?:\/\/[^]*(?:\$\(|`)|^https?:\/\/[^?]*\?[^]*\$|[)`]\.[\w-]+\.\w/i
+const LOOKS_UP = /^(?:dig|nslookup|host|ping6?)$/
+const PUTS_VARIABLE = /^\$\{?\w+\}?\.[\w-]+\.\w/
 
 const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | undefined => {
   if (WEB_CLIENTS.test(program)) return requestRisk(program, args, command, scene)
-  const address = ASKS_WEB.test(program) && args.find(arg => PUTS_OUTPUT.test(arg))
+  const puts = (arg: string) => PUTS_OUTPUT.test(arg) || (LOOKS_UP.test(program) && PUTS_VARIABLE.test(arg))
+  const address = ASKS_WEB.test(program) && args.find(puts)
   const asks = address && requestRisk('curl', [address], command, scene)
   if (asks) return asks
   switch (program) {
@@ -142,6 +147,8 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
     case 'netcat':
     case 'telnet':
     case 'ftp':
+    case 'lftp':
+    case 'tftp':
     case 'sftp':
       return finding('send', plain.find(word => word.includes('@')) ?? plain[0])
     case 'ssh': {
@@ -150,12 +157,14 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
       return !isKnown && (opensThis || feedsContents(line, command)) ? finding('send', host) : undefined
     }
     case 'socat':
+    case 'websocat':
+    case 'wscat':
+    case 'lynx':
     case 'openssl': {
-      const address = args.find(arg =>
-        /^(?:(?:tcp|udp|openssl|ssl)\d?(?:-connect)?:)?[^:/]+:\d+\b/i.test(arg),
-      )
-      const host = address?.split(':').at(-2) ?? ''
-      return address && !isLocal(host) && feedsContents('', command) ? finding('send', host) : undefined
+      const [, address, bare] = CONNECTS_TO.exec(args.find(arg => CONNECTS_TO.test(arg)) ?? '') ?? []
+      const host = address ?? bare ?? ''
+      const isSent = host && !isLocal(host) && !scene.trusts(host) && feedsContents(args.join(' '), command)
+      return isSent ? finding('send', host) : undefined
     }
     case 'osascript':
       return /\b(?:Mail|Messages|send|outgoing message)\b/.test(args.join(' ')) ? finding('send') : undefined
@@ -186,6 +195,10 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
       return undefined
   }
 }
+
+/** As in "wss://shop.example", "TCP:shop.example:80" and "shop.example:443". */
+const CONNECTS_TO =
+  /^(?:(?:ws|http)s?:\/\/([\w.-]+)|(?:(?:tcp|udp|openssl|ssl)\d?(?:-connect)?:)?([\w.-]+):\d+\b)/i
 
 const changesGitHub = ([sub = '', action = '']: readonly string[], args: readonly string[]) =>
   sub === 'api'

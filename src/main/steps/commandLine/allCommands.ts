@@ -62,6 +62,9 @@ export const shellCode = (words: readonly string[]): string | undefined => {
   const [program, ...args] = commandWords(words)
   if (program === 'eval') return args.join(' ')
   if (program === 'trap') return args[0]
+  // It takes a whole line in quotes, too.
+  if (program && /\s/.test(program) && words.some(word => programName(word) === 'watch'))
+    return [program, ...args].join(' ')
   if (!SHELLS.test(programName(program))) return undefined
   let runsCode = false
   for (let at = 0; at < args.length; at += 1) {

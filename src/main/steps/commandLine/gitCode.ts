@@ -8,7 +8,7 @@ export const GIT_PROGRAMS =
   /^(?:core\.(?:hookspath|fsmonitor|editor|pager|sshcommand|askpass|gitproxy)|(?:alias|credential|filter|include|includeif|pager)\.|(?:diff\.external|sequence\.editor|interactive\.difffilter|init\.templatedir)$|.*\.(?:cmd|\w*command|driver|textconv|program|uploadpack|receivepack|packobjectshook|vcs)$)/i
 
 /** The same as variables. */
-const GIT_VARIABLES = /^GIT_\w*(?:COMMAND|EDITOR|PAGER|ASKPASS|DIFF)$/
+const GIT_VARIABLES = /^(?:GIT_\w*(?:COMMAND|EDITOR|PAGER|ASKPASS|DIFF)|EDITOR|VISUAL|PAGER|SSH_ASKPASS)$/
 
 /** The lines that a command has git run, as the shell gets them. */
 export const gitCode = (words: readonly string[]): readonly string[] => {

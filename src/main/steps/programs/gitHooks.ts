@@ -13,7 +13,8 @@ export const gitHooks = (args: readonly string[], files: StepFiles): readonly Pr
   const names = HOOKS.find(([actions]) => actions.test(args[at] ?? ''))?.[1].split(' ')
   if (!names) return []
   files.allowance.spend('question', CALLS_TO_FIND)
-  const brought = broughtHooks(gitFolder(args.slice(0, at), files.folder))
+  const given = args.slice(0, at)
+  const brought = broughtHooks(gitFolder(given, files.folder))
   if (!brought) return []
   const { top: folder, folders } = brought
   // What lists hooks has put a program of its own in their place.
@@ -23,7 +24,8 @@ export const gitHooks = (args: readonly string[], files: StepFiles): readonly Pr
       code => ({ label: `the “${name}” hook`, folder, isUnnamed: true, lang: 'sh', code }) as const,
     ),
   )
-  const own = folders.flatMap(place =>
+  const named = given.flatMap(arg => /^core\.hookspath=(.+)/is.exec(arg)?.[1] ?? [])
+  const own = [...folders, ...named.map(path => resolvePath(folder, path))].flatMap(place =>
     names.flatMap((name): readonly ProgramRef[] => {
       const found = files.textOf(resolvePath(place, name))
       // What a pull may bring can't be told, and a step that writes a hook itself is asked about for that.

@@ -15,8 +15,10 @@ export const keepsProgram = ({ words }: SimpleCommand): boolean => {
       const at = gitSubcommand(args)
       const given = args.slice(at + 1)
       return (
-        args[at] === 'config' &&
-        given.slice(0, -1).some(arg => GIT_PROGRAMS.test(arg) || leadsAway(arg, given))
+        READS_SETTINGS.some(setting => words.some(word => setting.test(word))) ||
+        (/^(?:init|clone)$/.test(args[at] ?? '') && given.some(arg => arg.startsWith('--template'))) ||
+        (args[at] === 'config' &&
+          given.slice(0, -1).some(arg => GIT_PROGRAMS.test(arg) || leadsAway(arg, given)))
       )
     }
     case 'npm':
@@ -33,6 +35,13 @@ export const keepsProgram = ({ words }: SimpleCommand): boolean => {
       return false
   }
 }
+
+/** For this once, but nobody can tell what they say. */
+const READS_SETTINGS = [
+  /^GIT_CONFIG_(?:GLOBAL|SYSTEM)=(?!\/dev\/null$|$)/,
+  /^GIT_CONFIG_(?:VALUE_\d+|KEY_\d+|PARAMETERS)=.*(?:hookspath|command|editor|pager|include|alias|program)/i,
+  /^include(?:if\..*)?\.path=/i,
+]
 
 const PACKAGE_SETTINGS =
   /^(?:script-?shell|shell|git|editor|viewer|node-options|init-module|yarnPath)(?:=|$)/i

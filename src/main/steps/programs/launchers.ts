@@ -8,12 +8,13 @@ import type { Ground } from '../scene'
 const LAUNCHERS: readonly (readonly [names: RegExp, word?: RegExp])[] = [
   [/^(?:npx|bunx|pnpx|uvx)$/],
   [/^(?:npm|pnpm|yarn|bun)$/, /^(?:exec|dlx|x)$/],
-  [/^(?:uv|poetry|pipenv|rye|pdm|deno|pipx)$/, /^run$/],
+  [/^(?:uv|poetry|pipenv|rye|pdm|deno|pipx|hatch|conda|volta)$/, /^run$/],
+  [/^(?:mise|fnm)$/, /^(?:exec|x)$/],
 ]
 
 /** The options whose value is the next word. */
 const LAUNCHER_VALUES =
-  /^(?:-[pC]|--(?:package|with(?:-\w+)?|from|spec|python|project|directory|dir|env-file|extra|group|filter|workspace|prefix))$/
+  /^(?:-[pCn]|--(?:package|with(?:-\w+)?|from|spec|python|project|directory|dir|env-file|extra|group|filter|workspace|prefix))$/
 
 type Launch = {
   /** The launcher with its word, as in "npm exec". */

@@ -41,7 +41,44 @@ export const programsOf = (
   command: SimpleCommand,
   files: StepFiles,
   isInLoop = false,
-): readonly ProgramRef[] => {
+): readonly ProgramRef[] => [...runBefore(command), ...startedBy(command, files, isInLoop)]
+
+/** Those that a variable or an option has run before the program itself. */
+const runBefore = ({ words }: SimpleCommand): readonly ProgramRef[] => {
+  const [program, ...args] = commandWords(words)
+  const set = new Map(assignmentsIn(words.slice(0, words.length - args.length)))
+  const options = [
+    ...(set.get('NODE_OPTIONS')?.split(/\s+/) ?? []),
+    ...(langOfCmd(programName(program)) === 'js' ? args : []),
+  ]
+  return [
+    ...VARIABLES.flatMap(([name, lang]) => {
+      const path = set.get(name)
+      return path ? file(path, lang) : []
+    }),
+    ...options.flatMap((option, at) => {
+      const [name = '', path = option] = option.startsWith('--') ? option.split('=') : [options[at - 1]]
+      // Others are the names of packages.
+      return PRELOADS.test(name) && /^\.{0,2}\//.test(path) ? file(path, 'js') : []
+    }),
+  ]
+}
+
+const assignmentsIn = (words: readonly string[]) =>
+  words.flatMap((word): readonly (readonly [string, string])[] => {
+    const [, name, value = ''] = /^(\w+)=([^]*)/.exec(word) ?? []
+    return name ? [[name, value]] : []
+  })
+
+const PRELOADS = /^(?:-r|--(?:require|import|loader|experimental-loader))$/
+const VARIABLES: readonly (readonly [name: string, lang: Language])[] = [
+  ['BASH_ENV', 'sh'],
+  ['PYTHONSTARTUP', 'py'],
+  ['LD_PRELOAD', 'other'],
+  ['DYLD_INSERT_LIBRARIES', 'other'],
+]
+
+const startedBy = (command: SimpleCommand, files: StepFiles, isInLoop: boolean): readonly ProgramRef[] => {
   const [first = '', ...args] = launched(commandWords(command.words))
   const seen = seenOnce(files)
   const program = programName(first)
@@ -58,7 +95,7 @@ export const programsOf = (
   if (/^(?:pnpm|yarn)$/.test(program)) {
     files.allowance.spend('word', args.length)
     const own = args.findIndex(isPlain)
-    return own < 0 ? [] : programsOf({ ...command, words: args.slice(own) }, files, isInLoop)
+    return own < 0 ? [] : startedBy({ ...command, words: args.slice(own) }, files, isInLoop)
   }
   const lang = langOfCmd(program)
   if (!lang) {
