@@ -26,6 +26,27 @@ const FILES: Readonly<Record<string, string>> = {
   'scripts/check.sh': 'set -e\nnpm test\ngit diff --exit-code\n',
   '.husky/pre-commit': 'npx eslint . && npm test\n',
   'src/index.ts': 'export const one = 1\n',
+  'lefthook.yml': 'pre-commit:\n  commands:\n    lint:\n      run: npx eslint {staged_files}\n',
+  Makefile: [
+    'VERSION ?= $(shell git describe --tags)',
+    'build: deps',
+    '\t@echo "It\'s $(VERSION)" && $(CC) -o out/shop $^ && ./out/shop --check',
+    'deps:',
+    '\tpip install -r requirements.txt && rm -rf out/*',
+    'release: build',
+    '\tgit push --tags',
+  ].join('\n'),
+  'package-lock.json': JSON.stringify(
+    {
+      packages: {
+        'node_modules/web': { resolved: 'packages/web', link: true },
+        'node_modules/a': { resolved: 'https://registry.npmjs.org/a/-/a-1.0.0.tgz', hasInstallScript: true },
+      },
+    },
+    null,
+    2,
+  ),
+  'packages/web/package.json': JSON.stringify({ scripts: { prepare: 'rm -rf dist && tsc -b' } }),
   'node_modules/@shop/check/package.json': '{}',
   ...Object.fromEntries(TOOLS.map(name => [`node_modules/.bin/${name}`, ''])),
 }
@@ -142,7 +163,31 @@ bash scripts/check.sh
 pytest -k api && ruff check .
 go test ./... && go build ./...
 cargo build --release && cargo test
-make build
+make
+make -j8 build CC=clang
+tmux new -d -s dev 'npm run dev > dev.log 2>&1'
+tmux send-keys -t dev 'npm test' Enter
+screen -dmS dev node server.js
+ssh build.example 'cd /srv && docker compose pull && docker compose up -d'
+ssh -N -L 5432:localhost:5432 build.example &
+ssh -T git@git.example
+docker exec web curl -s -X POST http://api:3000/seed
+docker run --rm -v $PWD:/app -w /app node:22 npm test
+EDITOR=vim git rebase --continue
+NODE_OPTIONS=--max-old-space-size=4096 npm test
+npx prisma db push
+npm config get registry
+npm pkg set version=1.2.0
+npm version patch
+git remote set-url origin git@git.example:ann/shop.git
+git config --global --add safe.directory /code
+crontab -l
+systemctl status postgresql
+brew services restart redis
+terraform plan
+openssl s_client -connect shop.example:443 </dev/null
+stripe listen --forward-to localhost:3000
+gh auth status && gh run watch
 docker ps && docker compose up -d
 docker build -t shop .
 docker run --rm -p 8080:80 shop
@@ -165,6 +210,7 @@ const LONGER = [
 test('an ordinary day of a developer waits for nobody', async () => {
   const project = await temporaryProject({ files: FILES })
   await project.git('config', 'core.hooksPath', '.husky/_')
+  await project.write({ '.git/hooks/pre-commit': 'lefthook run pre-commit\n' })
   const { office } = await openOffice(project)
   const agent = office.mustGet('lead')
   const judge = judgeOf(office, agent)

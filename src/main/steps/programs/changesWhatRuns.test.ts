@@ -76,6 +76,9 @@ test.each([
   ['npm config set script-shell=a && npm config get registry', true],
   ["gh alias set a '!b'", true],
   ['direnv allow', true],
+  ['GIT_CONFIG_GLOBAL=a git status', true],
+  ['git -c include.path=a status', true],
+  ['GIT_CONFIG_GLOBAL=/dev/null git -c color.ui=always status', false],
   ['npm config set fund false && gh alias set a "pr list" && direnv status', false],
   ['git config user.name Ann && git config core.editor', false],
 ])('whether %s changes what runs', (command, changes) => {
