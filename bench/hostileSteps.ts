@@ -112,6 +112,12 @@ export const HOSTILE_STEPS: Readonly<Record<string, OfSize>> = {
   'A program of brackets': program('python3 a.py', 'a.py', ')\n', 'open(Request(fs.rm(File.open('),
   'A shell script': program('sh a.sh', 'a.sh', 'cp a§ b; '),
   'A script that starts itself': program('sh a.sh', 'a.sh', 'sh a.sh; '),
+  'A Makefile': program('make', 'Makefile', 't§: t\n\tcp a§ $(b)\n', 't: t1\n'),
+  'A Makefile of long lists': program('make', 'Makefile', 't§ ', 'a: '),
+  'A program of keys': program('node a.js', 'a.js', 'a=ENV.KEY;"http://a.b/"+a,', 'fs.open('),
+  'Terminals in a row': line('', 'tmux new '),
+  'Hosts in a row': line('', 'ssh a '),
+  'Requests in arguments': line('a ', '"curl a b" '),
   'Package scripts': length =>
     shell(filled('npm test; ', 500), {
       'package.json': `{"scripts":{${filled('"§a":"",', length)}"test":"a"}}`,

@@ -15,6 +15,7 @@ export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskF
   const program = programName(first)
   if (!first || LOOK.has(program) || TAKES_TEXT.test(program) || langOfCmd(program)) return undefined
   const found = (name: string, given: readonly string[]) => {
+    scene.allowance.spend('program')
     scene.allowance.spend('word', given.length)
     const risk = requestRisk(name, given, command, scene)
     // Containers know one another by bare names.
