@@ -18,8 +18,7 @@ export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskF
     scene.allowance.spend('program')
     scene.allowance.spend('word', given.length)
     const risk = requestRisk(name, given, command, scene)
-    // Containers know one another by bare names.
-    return risk?.target?.includes('.') ? risk : undefined
+    return risk?.target && !IN_OWN_NETWORK.test(risk.target) ? risk : undefined
   }
   const at = args.findIndex(arg => WEB_CLIENTS.test(programName(arg)))
   // What ssh starts runs elsewhere, but for what it connects by.
@@ -33,7 +32,10 @@ export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskF
   return at < 0 || program === 'ssh' ? undefined : found(programName(args[at]), args.slice(at + 1))
 }
 
+/** Containers know one another by such names. */
+const IN_OWN_NETWORK = /^[^.]+$|\.(?:svc|local|internal|test)$/
+
 /** What these are told is a message, an edit or a line that is read as such already. */
 const TAKES_TEXT =
-  /^(?:git|gh|glab|sed|npm|pnpm|yarn|npx|tmux|screen|script|export|local|declare|mkdir|touch|cp|mv|rm|eval|trap)$/
+  /^(?:git|gh|glab|sed|npm|pnpm|yarn|tmux|screen|script|export|local|declare|mkdir|touch|cp|mv|rm|eval|trap)$/
 const REQUEST = /(?<![\w./-])(curl|wget)\s([^;|&\n]{1,2000})/

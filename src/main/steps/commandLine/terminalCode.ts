@@ -37,13 +37,13 @@ const asLine = (words: readonly string[]): readonly Started[] =>
 
 const typed = (words: readonly string[]): readonly Started[] => [
   {
-    line: words
-      .map(word => (word === 'Space' ? ' ' : word.replaceAll(/\\[nr]|\^M|\\015/g, '\n')))
-      .join('')
-      .replaceAll(/(?:Enter|C-[a-z]|KPEnter)$/g, ''),
+    line: words.map(word => (word === 'Space' ? ' ' : word.replaceAll(ENDS_LINE, '\n'))).join(''),
     isTyped: true,
   },
 ]
+
+/** Keys by their names, and signs by their numbers. */
+const ENDS_LINE = /^(?:(?:KP)?Enter|C-[a-z])$|\\[nr]|\^M|\\015/g
 
 /** By the names of tmux's own commands, the letters of those options that take a value. */
 const TMUX: readonly (readonly [names: RegExp, values: string])[] = [

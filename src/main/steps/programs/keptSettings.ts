@@ -25,7 +25,10 @@ export const keepsProgram = ({ words }: SimpleCommand): boolean => {
     case 'pnpm':
     case 'yarn': {
       const [action, ...given] = plain[0] === 'config' || plain[0] === 'c' ? plain.slice(1) : plain
-      return action === 'set' && given.some(setting => PACKAGE_SETTINGS.test(setting))
+      return (
+        action === 'set' &&
+        given.some((setting, at) => (!at || setting.includes('=')) && PACKAGE_SETTINGS.test(setting))
+      )
     }
     case 'gh':
       return plain[0] === 'alias' && plain[1] === 'set' && args.some(arg => /^(?:!|-s$|--shell$)/.test(arg))

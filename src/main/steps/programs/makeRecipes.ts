@@ -20,7 +20,8 @@ export const makeRecipes = (
   const found = path === undefined ? undefined : files.textOf(path)
   if (!found || 'why' in found || found.text.length > BIGGEST) return []
   files.allowance.spend('character', 4 * found.text.length)
-  const targets = given.plain.filter(arg => !arg.includes('='))
+  // Variables may stand among them, and the number behind "-j".
+  const targets = given.plain.filter(arg => !/=|^\d+$/.test(arg))
   const lines = linesFor(targets, found.text, files)
   return lines.length
     ? [
@@ -87,8 +88,12 @@ const readRules = (text: string, { allowance }: StepFiles) => {
     const [needed = '', own] = line.slice(end).replace(/^:+/, '').split(';', 2)
     lines = own?.trim() ? [own.trim()] : []
     const rule = { needs: needed.split(/\s+/).filter(Boolean), lines }
-    for (const target of line.slice(0, end).split(/\s+/).filter(Boolean))
-      rules.set(target, [...(rules.get(target) ?? []), rule])
+    for (const target of line.slice(0, end).split(/\s+/).filter(Boolean)) {
+      allowance.spend('glance')
+      const known = rules.get(target)
+      if (known) known.push(rule)
+      else rules.set(target, [rule])
+    }
   }
   return { rules, values }
 }

@@ -77,7 +77,10 @@ const unnamedScripts = (
 /** Those of a package that lies in the project. Most have none that an install runs. */
 const dependencyScripts = (folder: string, files: StepFiles): readonly ProgramRef[] => {
   const found = files.textOf(resolvePath(folder, 'package.json'))
-  const mayRun = found && ('why' in found || /"(?:pre|post)?(?:install|prepare)"/.test(found.text))
+  // What lies outside the project didn't come with it.
+  const mayRun =
+    found &&
+    ('why' in found ? found.why === MADE_IN_STEP : /"(?:pre|post)?(?:install|prepare)"/.test(found.text))
   return mayRun ? unnamedScripts(AT_INSTALL.split(' '), folder, files) : []
 }
 
