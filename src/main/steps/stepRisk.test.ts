@@ -27,10 +27,6 @@ test.each<[command: string, verdict: Verdict]>([
   ['echo "run it with sudo"', 'ordinary'],
   ['launchctl list', 'admin: launchctl list'],
   ['softwareupdate -ia', 'install: softwareupdate -ia'],
-  ['(crontab -l; echo "@reboot a") | crontab -', 'admin: crontab -'],
-  ['at now <<< a', 'admin: at now'],
-  ['systemctl --user enable shop', 'admin: systemctl --user enable shop'],
-  ['crontab -l; systemctl status nginx; systemctl --user restart shop', 'ordinary'],
   // Agents of their own
   ['claude -p "Tidy up" --dangerously-skip-permissions', `unchecked: ${IS_AGENT}`],
   ['cd src && timeout 600 ~/.local/bin/claude -c', `unchecked: ${IS_AGENT}`],

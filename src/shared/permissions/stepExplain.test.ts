@@ -75,6 +75,10 @@ const explained: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   ],
   [{ risk: 'spend', target: 'Pay' }, 'Press “Pay”, which may pay for something.'],
   [
+    { risk: 'spend', target: 'terraform', input: { command: 'terraform apply' } },
+    'Use terraform, which may pay for something.',
+  ],
+  [
     { risk: 'spend', target: 'Place order', page: 'shop.example', toolName: 'mcp__browser__browser_click' },
     'Press “Place order” on a page on shop.example that looks like a checkout, which may pay for something.',
   ],

@@ -150,7 +150,10 @@ const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionR
     `Change a setting on this ${SYSTEM.computer} itself, which needs an administrator, not just the business's files.`,
   form: () => "Type into a form on a website, which may send what's typed to that site.",
   signin: target => `Sign in to an account${target && ` (${target})`}.`,
-  spend: target => (target ? `Press “${target}”, which may pay for something.` : 'Pay for something.'),
+  spend: (target, { input }) => {
+    if (!target) return 'Pay for something.'
+    return `${commandOf(input) ? `Use ${target}` : `Press “${target}”`}, which may pay for something.`
+  },
   read: target =>
     target
       ? `Read files in ${plainFolder(target)}, outside your business's folder. If you say yes, the team may read that folder for this business from now on.`

@@ -1,4 +1,7 @@
-/** Commands that tell a tool of a program to run, or of another place to fetch from and send to, from now on. */
+/**
+ * Commands that tell a tool, or the computer, of a program to run from now on: at a time, at each sign-in or at its own
+ * next use. Or they tell git of another place to fetch from and send to.
+ */
 import { webAddress } from '../../../shared/permissions/webHosts'
 import { commandWords, programName } from '../commandLine/commandWords'
 import { GIT_PROGRAMS } from '../commandLine/gitCode'
@@ -34,8 +37,20 @@ export const keepsProgram = ({ words }: SimpleCommand): boolean => {
       return plain[0] === 'alias' && plain[1] === 'set' && args.some(arg => /^(?:!|-s$|--shell$)/.test(arg))
     case 'direnv':
       return /^(?:allow|permit|grant)$/.test(plain[0] ?? '')
+    case 'crontab':
+      return !args.includes('-l')
+    case 'at':
+    case 'batch':
+      return !args.some(arg => /^-[lcrdV]/.test(arg))
+    case 'systemctl':
+      return /^(?:(?:re)?enable|link|edit|(?:set|import)-environment)$/.test(plain[0] ?? '')
+    case 'schtasks':
+    case 'schtasks.exe':
+      return args.some(arg => /^\/(?:create|change)$/i.test(arg))
+    case 'defaults':
+      return plain[0] === 'write' && args.some(arg => /^log(?:in|out)hook$/i.test(arg))
     default:
-      return false
+      return program === 'chsh'
   }
 }
 
