@@ -1,7 +1,9 @@
 /** Items of a list that can be ticked. They are ordinary items, since lists mix both kinds. */
 import type { NodeViewRenderer } from '@tiptap/core'
 import { Extension, findParentNode, InputRule } from '@tiptap/core'
-import type { EditorState, Transaction } from '@tiptap/pm/state'
+import type { Node } from '@tiptap/pm/model'
+import { NodeRange } from '@tiptap/pm/model'
+import type { EditorState, Selection, Transaction } from '@tiptap/pm/state'
 import { selectedText } from './selectedText'
 
 type ListKind = 'bullets' | 'numbers' | 'checks'
@@ -15,9 +17,20 @@ declare module '@tiptap/core' {
   }
 }
 
-/** The kind of the list that the selection is in. */
+const isList = ({ type }: Node): boolean => type.name.endsWith('List')
+
+/** The blocks that the selection reaches over, when there are lists among them. Within one list there are none. */
+const blocksWithLists = ({ $from, $to }: Selection): NodeRange | undefined => {
+  const range = $from.blockRange($to)
+  if (!range || isList(range.parent) || range.parent.type.name === 'listItem') return undefined
+  const blocks = range.parent.children.slice(range.startIndex, range.endIndex)
+  return blocks.length > 1 && blocks.some(isList) ? range : undefined
+}
+
+/** The kind of the list that the whole selection is in. */
 export const listKind = (state: EditorState): ListKind | undefined => {
   const selection = selectedText(state)
+  if (blocksWithLists(selection)) return undefined
   const item = findParentNode(({ type }) => type.name === 'listItem')(selection)
   if (!item) return undefined
   if (item.node.attrs.checked !== null) return 'checks'
@@ -46,14 +59,18 @@ export const CheckItems = Extension.create({
       kind =>
       ({ chain, state }) => {
         const now = listKind(state)
-        const checked = kind === 'checks' ? false : null
-        if (now === kind) return chain().command(setChecked(null, false)).liftListItem('listItem').run()
+        if (now === kind) return chain().command(setChecked(noBox, false)).liftListItem('listItem').run()
         const type = kind === 'numbers' ? 'orderedList' : 'bulletList'
-        const isThat =
-          now !== undefined &&
-          findParentNode(node => node.type.name.endsWith('List'))(state.selection)?.node.type.name === type
-        const list = isThat ? chain() : chain().toggleList(type, 'listItem')
-        return list.command(setChecked(checked, now !== undefined)).run()
+        const isThat = now !== undefined && findParentNode(isList)(state.selection)?.node.type.name === type
+        const blocks = blocksWithLists(state.selection)
+        const list = blocks
+          ? chain().command(intoOneList(blocks, type))
+          : isThat
+            ? chain()
+            : chain().toggleList(type, 'listItem')
+        // What is ticked stays so.
+        const box = kind === 'checks' ? (checked: boolean | null) => checked ?? false : noBox
+        return list.command(setChecked(box, now !== undefined)).run()
       },
   }),
   addInputRules: () => [
@@ -63,7 +80,7 @@ export const CheckItems = Extension.create({
         const isItem = listKind(state) !== undefined && state.selection.$from.index(-1) === 0
         const list = chain().deleteRange(range)
         if (!isItem) list.toggleList('bulletList', 'listItem')
-        list.command(setChecked(match[1] !== ' ', false)).run()
+        list.command(setChecked(() => match[1] !== ' ', false)).run()
       },
     }),
   ],
@@ -84,9 +101,31 @@ const boxIn = (item: HTMLElement): boolean | null =>
   item.querySelector<HTMLInputElement>(':scope > input[type="checkbox"], :scope > p > input[type="checkbox"]')
     ?.checked ?? null
 
-/** Changes the items that hold the selected text, or all of their list. */
+const noBox = (): null => null
+
+/** Lists keep their items, and every other block becomes one. */
+const intoOneList =
+  ({ $from, parent, depth, startIndex, endIndex }: NodeRange, type: string) =>
+  ({ tr }: { readonly tr: Transaction }): true => {
+    const { [type]: list, listItem } = tr.doc.type.schema.nodes
+    if (!list || !listItem) throw new Error(`There is no ${type}`)
+    // From the end, so that the places before stay what they are.
+    for (let at = endIndex - 1; at >= startIndex; at--) {
+      const block = parent.child(at)
+      const place = $from.posAtIndex(at, depth)
+      if (isList(block)) tr.setNodeMarkup(place, list, block.attrs)
+      else {
+        const [start, end] = [place, place + block.nodeSize].map(edge => tr.doc.resolve(edge))
+        if (start && end) tr.wrap(new NodeRange(start, end, depth), [{ type: list }, { type: listItem }])
+      }
+      if (at < endIndex - 1) tr.join(place + (tr.doc.nodeAt(place)?.nodeSize ?? 0))
+    }
+    return true
+  }
+
+/** Changes the boxes of the items that hold the selected text, or of all in their list. */
 const setChecked =
-  (checked: boolean | null, wholeList: boolean) =>
+  (change: (checked: boolean | null) => boolean | null, wholeList: boolean) =>
   ({ tr }: { readonly tr: Transaction }): true => {
     const { from, to } = tr.selection
     const items = new Set<number>()
@@ -94,9 +133,12 @@ const setChecked =
       const at = tr.doc.resolve(place)
       if (node.isTextblock && at.parent.type.name === 'listItem') items.add(at.before())
     })
-    const list = wholeList && findParentNode(({ type }) => type.name.endsWith('List'))(tr.selection)
+    const list = wholeList && findParentNode(isList)(tr.selection)
     if (list) list.node.forEach((_, offset) => items.add(list.start + offset))
-    for (const place of items) tr.setNodeAttribute(place, 'checked', checked)
+    for (const place of items) {
+      const checked = change(tr.doc.nodeAt(place)?.attrs.checked ?? null)
+      tr.setNodeAttribute(place, 'checked', checked)
+    }
     return true
   }
 
