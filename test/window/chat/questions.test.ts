@@ -95,10 +95,11 @@ test('several questions are sent once all have an answer', async () => {
   await page.keyboard.type('a holiday')
   await page.keyboard.press('Enter')
   expect(await offersToSend(page)).toBe(false)
-  // What was chosen is there again after a look elsewhere.
+  // What was chosen and written is there again after a look elsewhere, and when the page loads again.
   await page.locator('[data-tour=home]').click()
   await page.locator(named('Open conversation', 'button')).click()
   await page.locator('.chat .asked').wait()
+  await page.reload()
   await page.locator(named('Never', 'radio')).click()
   await page.locator(named('Send answers', 'button')).click()
   await expect
