@@ -14,6 +14,7 @@ import {
   type Transaction,
   UndoManager,
 } from 'yjs'
+import { dropTwins } from './broughtTwice'
 import { fromBase64, hashOf, toBase64 } from './noteBytes'
 
 /** A text that was saved, by its hash, and the changes of each window that went into it. */
@@ -56,6 +57,12 @@ export class SavedTexts {
       if (origin !== others) for (const type of changedParentTypes.keys()) this.touched.add(type)
       const latest = this.saved.length && changed.has(this.saved) && this.saved.get(this.saved.length - 1)
       if (latest) this.forget(latest)
+    })
+    this.saved.observe(({ changes }, { origin }) => {
+      if (origin !== others || this.hasLeft) return
+      for (const { insert } of changes.delta) {
+        if (Array.isArray(insert)) for (const entry of insert) this.dropTwinsOf(entry)
+      }
     })
   }
 
@@ -101,6 +108,14 @@ export class SavedTexts {
 
   lastLeft(): string | undefined {
     return this.doc.getMap<string>('left').get('text')
+  }
+
+  /** Somebody has brought a saved text in, and this window may have at the same time. */
+  private dropTwinsOf(entry: Saved): void {
+    for (const own of this.saved.toArray()) {
+      if (own.id === entry.id && own.state !== entry.state)
+        dropTwins(this.doc, this.id, stateIn(own), stateIn(entry), SAVED_TEXT)
+    }
   }
 
   /** What a saved text has is nobody's to save any more. */

@@ -325,6 +325,17 @@ it('leaves nobody without the last words when one takes the note for herself', a
   expect([ana.text, ben.lost]).toEqual(['soup leek\n\nbread\n\ntea', 'soup leek'])
 })
 
+it('has what another program wrote there once when two take it into their room at once', async () => {
+  const [ana, ben] = [open(), open()]
+  await pass(5000)
+  way = () => [6000]
+  ana.engine.change('stew\n\nbread\n\nmilk\n\ntea')
+  await pass(5500)
+  expect([ana.text, ben.text]).toEqual([ana.engine.text, ana.engine.text])
+  const text = 'stew\n\nbread\n\nmilk\n\ntea'
+  expect(new Set(await settled())).toEqual(new Set([text]))
+})
+
 it('has them once when another program writes on in what was saved', async () => {
   const [ana, ben] = [open(), open()]
   await pass(5000)
