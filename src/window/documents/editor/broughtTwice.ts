@@ -86,7 +86,8 @@ const runsAround = (one: Item, whoseIs: (item: Item) => Whose): readonly Run[] =
     const whose = whoseIs(item)
     const things: readonly unknown[] = item.content.getContent()
     const last = runs.at(-1)
-    if (whose !== 'else' && last?.whose === whose) runs.splice(-1, 1, { ...last, things: [...last.things, ...things] })
+    if (whose !== 'else' && last?.whose === whose)
+      runs.splice(-1, 1, { ...last, things: [...last.things, ...things] })
     else runs.push({ whose, place, things })
     place += things.length
   }
