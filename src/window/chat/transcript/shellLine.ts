@@ -35,12 +35,12 @@ const QUOTED = /'([^']*)(?:'|$)|"((?:[^"\\]|\\[^])*)(?:"|$)|\\([^])/g
 
 /** A file behind "<" is read like any other, and "2>&1" goes nowhere new. A line may be cut short within quotes. */
 const TOKEN =
-  /(?<skip>\d?>&\d|<+)|(?<to>[12&]?>{1,2}\|?)|(?<end>&&|\|\|?|[;&\n()])|(?:'[^']*(?:'|$)|"(?:[^"\\]|\\[^])*(?:"|$)|\\[^]|[^\s'"\\<>|;&()])+/g
+  /(?<skip>\d?>&\d|<+)|(?<to>[12&]?>{1,2}\|?)|(?<end>&&|\|\|?|[;&\n()`])|(?:'[^']*(?:'|$)|"(?:[^"\\]|\\[^])*(?:"|$)|\\[^]|[^\s'"\\<>|;&()`])+/g
 
 /** Without notes, and without the texts that a line holds for a program to read. */
 const withoutProse = (line: string): string =>
   line
-    .replaceAll(/<<-?\s*(['"]?)(\w+)\1([^\n]*)\n[^]*?(?:\n\s*\2(?=\s*(?:\n|$))|$)/g, '$3')
+    .replaceAll(/(?<!<)<<-?\s*(['"]?)(\w+)\b\1([^\n]*)\n[^]*?(?:\n[ \t]*\2(?=[ \t]*(?:\n|$))|$)/g, '$3')
     .replaceAll(/^\s*#.*$/gm, '')
 
 /** What stands before a program and leaves it what it is. */
@@ -52,9 +52,14 @@ const WRAPPERS: readonly RegExp[] = [
 
 const unwrapped = (words: readonly string[]): readonly string[] => {
   // A word with blanks in it is one still.
-  const line = words.map(word => word.replaceAll(/\s/g, '_')).join(' ')
-  const before = WRAPPERS.map(wrapper => wrapper.exec(line)?.[0]).find(Boolean)
-  return before ? unwrapped(words.slice(before.trim().split(' ').length)) : words
+  let line = words.map(word => word.replaceAll(/\s/g, '_')).join(' ')
+  let at = 0
+  for (;;) {
+    const before = WRAPPERS.map(wrapper => wrapper.exec(line)?.[0]).find(Boolean)
+    if (!before) return words.slice(at)
+    at += before.trim().split(' ').length
+    line = line.slice(before.length)
+  }
 }
 
 /** The options that take the next word for their value. */

@@ -87,6 +87,8 @@ test.each<[command: string, done: string, view?: View]>([
   ['sed -i s/a/b/ a.txt', 'Ran a command'],
   ['ls *.log | xargs rm', 'Ran a command'],
   ['cat a.txt && ./deploy.sh', 'Ran a command'],
+  ['cat `./deploy.sh`', 'Ran a command'],
+  ['grep foo <<< "a"\nrm -r b', 'Ran a command'],
   // Nor does what stands around a program change what it does.
   ['# Types first\nCI=1 timeout 60 npx -y tsc --noEmit 2>&1 | head -5', 'Checked types'],
   ['pnpm --filter shop run build > log.txt', 'Built the app'],
