@@ -12,13 +12,15 @@ export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
   const { held, fading, openHeld, dropHeld } = useAttention(frame)
   const [signInError, closeSignInError] = useSignInError()
   const [seen, setSeen] = useState<readonly string[]>([])
-  const [refusal, setRefusal] = useState<string>()
-  useAppEvent('app:refused', setRefusal)
+  // Each stays until it was read: it may hold the person's own words, which are kept nowhere else.
+  const [refusals, setRefusals] = useState<readonly string[]>([])
+  const drop = (text: string): void => setRefusals(all => all.filter(each => each !== text))
+  useAppEvent('app:refused', text => setRefusals(all => [...all.filter(each => each !== text), text]))
   const { projects, offices, problems = [] } = frame.state
   const unseen = problems.filter(problem => !seen.includes(problem))
   const project = projects.find(({ id }) => id === held?.projectId)
   const agent = project && offices[project.id]?.agents.find(({ id }) => id === held?.agentId)
-  if (!agent && !signInError && !refusal && !unseen.length) return null
+  if (!agent && !signInError && !refusals.length && !unseen.length) return null
   return (
     <Toasts makeRoom>
       {agent && (
@@ -38,7 +40,9 @@ export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
       {signInError && (
         <Problem text={`Couldn't finish signing in: ${signInError}`} onSeen={closeSignInError} />
       )}
-      {refusal && <Problem text={refusal} onSeen={() => setRefusal(undefined)} />}
+      {refusals.map(text => (
+        <Problem key={text} text={text} onSeen={() => drop(text)} />
+      ))}
       {unseen.map(problem => (
         <Problem key={problem} text={problem} onSeen={() => setSeen([...seen, problem])} />
       ))}

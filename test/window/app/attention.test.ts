@@ -31,6 +31,21 @@ test('an agent that wants attention waits while the person writes, unless they a
   )
 })
 
+test('what the person lost stays to be copied when something else fails', async () => {
+  const { page } = await openWindow()
+  const { textsOf } = screenOf(page)
+  const toasts = () => textsOf('.toast span')
+  const fail = (detail: string): Promise<boolean> =>
+    page.evaluate(text => dispatchEvent(new CustomEvent('app:refused', { detail: text })), detail)
+  await page.locator('.composer textarea').wait()
+  await fail('What was written last: leeks')
+  await fail('No such file')
+  await fail('No such file')
+  await expect.poll(toasts).toEqual(['What was written last: leeks', 'No such file'])
+  await page.locator('.toast ::-p-aria(OK)').click()
+  await expect.poll(toasts).toEqual(['No such file'])
+})
+
 test('the jump to an agent waits for unsaved edits, and leaves the page behind them as it is', async () => {
   const mika = agent({ id: 'mika', name: 'Mika', role: 'Web pages', reportsTo: 'lead' })
   const { page, tell } = await openWindow(

@@ -7,6 +7,7 @@ import { atFirstUse } from '../../app/atFirstUse'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { useView } from '../../app/view'
+import { visibleText } from '../../markdown/visibleText'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { SegmentedControl } from '../../ui/fields/SegmentedControl'
@@ -76,7 +77,7 @@ export const NoteEditor = ({
 
   const remove = async (): Promise<void> => {
     const isSure = await askFirst({
-      question: `Delete “${note.title || 'Untitled'}”?`,
+      question: `Delete “${visibleText(note.title) || 'Untitled'}”?`,
       deed: 'Delete',
       danger: true,
     })

@@ -16,6 +16,7 @@ import { Dot } from '../../ui/signs/Dot'
 import { Empty } from '../../ui/Empty'
 import { timeAgo } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
+import { visibleText } from '../../markdown/visibleText'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { SearchField } from '../../ui/fields/TextField'
 import { MenuItem } from '../../ui/overlays/Menu'
@@ -203,7 +204,7 @@ const ShareButton = ({ note: { id, title, individual }, act, onTakeOver }: Share
 
 const mayTake = (title: string, teamName: string): Promise<boolean> =>
   askFirst({
-    question: `Make “${title || 'Untitled'}” individual?`,
+    question: `Make “${visibleText(title) || 'Untitled'}” individual?`,
     text: `Everyone else in ${teamName} loses it, also whoever is writing in it now. You keep all that it says.`,
     deed: 'Make individual',
     danger: true,

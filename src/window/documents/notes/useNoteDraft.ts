@@ -5,6 +5,7 @@ import type { Note } from '../../../shared/documents/notes'
 import { useStable } from '../../app/state/stable'
 import { raise } from '../../app/appEvents'
 import { api } from '../../app/state/api'
+import { visibleText } from '../../markdown/visibleText'
 import { type Joined, NoteDraft } from './noteDraft'
 
 type Draft = NoteTexts & {
@@ -57,6 +58,6 @@ const tellLost = (title: string, written: string): void => {
   const name = title || 'Untitled'
   raise(
     'app:refused',
-    `Somebody deleted “${name}” while you had it open, or keeps it to themselves now.${words}`,
+    visibleText(`Somebody deleted “${name}” while you had it open, or keeps it to themselves now.${words}`),
   )
 }
