@@ -4,7 +4,7 @@ import { isListOf, isRecord, isText } from '../../../shared/basics/shapes'
 import type { AskPick } from '../../../shared/chat/askUser'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { windowMap } from '../../app/state/windowMap'
-import { Drafts } from '../composer/drafts'
+import { draftMap } from '../composer/drafts'
 
 /** What was chosen so far, by the text of the question. */
 export type Picks = ReadonlyMap<string, AskPick>
@@ -15,9 +15,6 @@ type Asker = { readonly projectId?: string | undefined; readonly agentId: string
 type Begun = Asker & { readonly id: string; readonly picks: readonly Picked[] }
 
 type Picked = AskPick & { readonly question: string }
-
-const drafts = new Drafts()
-const KEY = 'answers'
 
 const isPicked = (value: unknown): value is Picked =>
   isRecord(value) &&
@@ -32,17 +29,11 @@ const isBegun = (value: unknown): value is Begun =>
   (value.projectId === undefined || isText(value.projectId)) &&
   isListOf(isPicked, value.picks)
 
-const readBegun = (): readonly Begun[] => {
-  try {
-    const stored: unknown = JSON.parse(drafts.get(KEY) || '[]')
-    return Array.isArray(stored) ? stored.filter(isBegun) : []
-  } catch {
-    return [] // Nobody but this file writes it.
-  }
-}
+const stored = draftMap('answers', [], (value): value is readonly Begun[] => isListOf(isBegun, value))
+const ALL = 'all'
 
 /** By request. */
-const begun = new Map(readBegun().map(answer => [answer.id, answer]))
+const begun = new Map(stored.get(ALL).map(answer => [answer.id, answer]))
 
 /** By request: the person may look something up elsewhere before they answer the last question. */
 const picksOf = windowMap<Picks>(new Map())
@@ -63,7 +54,7 @@ export const forgetBegun = (id: string): void => {
   if (begun.delete(id)) store()
 }
 
-const store = (): void => drafts.set(KEY, begun.size ? JSON.stringify([...begun.values()]) : '')
+const store = (): void => stored.change(ALL, () => [...begun.values()])
 
 /**
  * Hands over what the person was writing when an agent's question no longer waits for it, wherever they were then: the

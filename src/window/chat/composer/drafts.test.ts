@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { Drafts } from './drafts'
+import { isText } from '../../../shared/basics/shapes'
+import { draftMap, Drafts } from './drafts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -16,6 +17,8 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
+const isNumber = (value: unknown): value is number => typeof value === 'number'
+
 /** As after the page has loaded again. */
 const loadedAgain = (): Drafts => {
   vi.runAllTimers()
@@ -30,6 +33,16 @@ test('a draft outlives its page, and a ready-made line goes below it', () => {
   drafts.add('p:it', 'Connect: ')
   const texts = [loadedAgain().get('p:lead'), loadedAgain().get('p:it'), loadedAgain().get('p:other')]
   expect(texts).toEqual(['Three paragraphs.\nAbout the card “Waitlist”: ', 'Connect: ', ''])
+})
+
+test('so does what is typed elsewhere, unless it is blank or something else', () => {
+  const [answers, counts] = [draftMap('answer', '', isText), draftMap('answer', 0, isNumber)]
+  answers.change('one', () => 'Half an ')
+  answers.change('two', () => 'Gone')
+  answers.change('two', () => '')
+  vi.runAllTimers()
+  const again = draftMap('answer', '', isText)
+  expect([again.get('one'), again.get('two'), counts.get('one')]).toEqual(['Half an ', '', 0])
 })
 
 test('only what was sent leaves the draft', () => {

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { recall, remember, storageKey } from '../../app/state/local'
+import { windowMap } from '../../app/state/windowMap'
 
 /**
  * What the person has written and not sent, by chat. Local storage has it too, so that no word is lost when the page
@@ -83,3 +84,28 @@ const sendingOf = (chatKey: string): string => storageKey(`sending:${chatKey}`)
 /** A chat's unsent text, as it changes. */
 export const useDraft = (drafts: Drafts, chatKey: string): string =>
   useSyncExternalStore(drafts.watch, () => drafts.get(chatKey))
+
+/** A `windowMap` of what the person types outside the chats, which outlives the page in the same way. */
+export const draftMap = <Value>(name: string, none: Value, isDraft: (stored: unknown) => stored is Value) => {
+  const drafts = new Drafts()
+  const blank = JSON.stringify(none)
+  const keyOf = (key: string): string => `${name}:${key}`
+  return windowMap(none, {
+    read: key => {
+      const stored = recalled(drafts.get(keyOf(key)))
+      return isDraft(stored) ? stored : null
+    },
+    write: (key, draft) => {
+      const text = JSON.stringify(draft)
+      drafts.set(keyOf(key), text === blank ? '' : text)
+    },
+  })
+}
+
+const recalled = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined // There is none.
+  }
+}

@@ -8,6 +8,7 @@ import {
 } from '../../../shared/agents/projectProfile'
 import { TEMPLATES } from '../../../shared/agents/templates'
 import { unique } from '../../../shared/basics/lists'
+import { isText } from '../../../shared/basics/shapes'
 import type { ProjectParts } from '../../../shared/channels/branches'
 import { api } from '../../app/state/api'
 import { windowMap } from '../../app/state/windowMap'
@@ -19,6 +20,7 @@ import { errorText } from '../../ui/format'
 import { isModEnter } from '../../ui/fields/modEnter'
 import { Spinner } from '../../ui/signs/Spinner'
 import { TextArea } from '../../ui/fields/TextField'
+import { draftMap } from '../composer/drafts'
 import { PartsDialog, type PartsProps } from './PartsDialog'
 import { Starts } from './Starts'
 import './Kickoff.css'
@@ -56,7 +58,8 @@ export const Kickoff = ({ projectId, ...ways }: KickoffProps) => {
 }
 
 /** What the person has told of a project so far, which outlasts a look elsewhere. */
-const told = windowMap<{ readonly goal: string; readonly profile?: ProjectProfile }>({ goal: '' })
+const goals = draftMap('goal', '', isText)
+const profiles = windowMap<ProjectProfile | undefined>(undefined)
 
 const KickoffForm = ({
   look,
@@ -65,10 +68,10 @@ const KickoffForm = ({
 }: Omit<KickoffProps, 'projectId'> & { readonly look: Look }) => {
   const { projectId, parts: detected, error } = look
   const found = { parts: unique(detected.map(({ id }) => id)), extras: ['reviewer'] } as const
-  const { goal, profile = found } = told.useValue(projectId)
-  const setGoal = (typed: string): void => told.change(projectId, now => ({ ...now, goal: typed }))
-  const setProfile = (changed: ProjectProfile): void =>
-    told.change(projectId, now => ({ ...now, profile: changed }))
+  const goal = goals.useValue(projectId)
+  const profile = profiles.useValue(projectId) ?? found
+  const setGoal = (typed: string): void => goals.change(projectId, () => typed)
+  const setProfile = (changed: ProjectProfile): void => profiles.change(projectId, () => changed)
   const [wantsAgentsMd, setWantsAgentsMd] = useState(true)
   const lacksInstructions = !look.agentsMd && !look.claudeMd
   const kickOff = (): void => onKickoff(goal, profile, wantsAgentsMd && lacksInstructions)

@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react'
 import { useState } from 'react'
+import { isListOf, withTexts } from '../../../shared/basics/shapes'
+import { draftMap } from '../../chat/composer/drafts'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
@@ -24,11 +26,15 @@ type DocQuestionsProps = {
 type Answers = ReadonlyMap<string, string>
 
 /** What is typed and not sent, by document: the owner may look an answer up in another one. */
-const unsent = new Map<string, Answers>()
+const unsent = draftMap('docAnswers', [], (stored): stored is readonly Answer[] =>
+  isListOf(withTexts('question', 'answer'), stored),
+)
 
 /** What a document asks the owner, each with a box for the answer. */
 export const DocQuestions = ({ docKey, questions, name, blocked, sent, onSend }: DocQuestionsProps) => {
-  const [answers, setAnswers] = useState<Answers>(() => unsent.get(docKey) ?? new Map())
+  const [answers, setAnswers] = useState<Answers>(
+    () => new Map(unsent.get(docKey).map(({ question, answer }) => [question, answer])),
+  )
   const [wasSent, setWasSent] = useState(false)
   if (Boolean(sent) !== wasSent) {
     setWasSent(!wasSent)
@@ -37,7 +43,7 @@ export const DocQuestions = ({ docKey, questions, name, blocked, sent, onSend }:
   }
   const write = (question: string, answer: string): void => {
     const next = new Map(answers).set(question, answer)
-    unsent.set(docKey, next)
+    unsent.change(docKey, () => [...next].map(([question, answer]) => ({ question, answer })))
     setAnswers(next)
   }
   const answered = questions.flatMap(question => {
@@ -73,7 +79,7 @@ export const DocQuestions = ({ docKey, questions, name, blocked, sent, onSend }:
           disabled={!answered.length || blocked !== undefined}
           tip={blocked}
           onClick={() => {
-            unsent.delete(docKey)
+            unsent.change(docKey, () => [])
             onSend(answered)
           }}
         >

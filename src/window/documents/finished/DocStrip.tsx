@@ -1,5 +1,6 @@
 import { Fragment, useContext, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
+import { isText } from '../../../shared/basics/shapes'
 import { quoted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsOf } from '../../../shared/board/cardIndex'
@@ -12,8 +13,8 @@ import { Avatar } from '../../agents/Avatar'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
-import { windowMap } from '../../app/state/windowMap'
 import { openCard } from '../../board/cardOpen'
+import { draftMap } from '../../chat/composer/drafts'
 import { ReplyBox } from '../../focused/jobs/ReplyBox'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
@@ -37,7 +38,7 @@ type Sent = {
 }
 
 /** What is to be changed in each document, while that isn't sent: the owner may look something up in another one. */
-const changes = windowMap<string | undefined>(undefined)
+const changes = draftMap<string | undefined>('docChange', undefined, isText)
 
 /** Says above a document what it is and for which job, and takes answers to its questions. */
 export const DocStrip = ({ note, office, act }: DocStripProps) => {

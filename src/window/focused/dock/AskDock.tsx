@@ -1,12 +1,13 @@
 import type { KeyboardEvent, Ref } from 'react'
 import { memo, useImperativeHandle, useRef, useState } from 'react'
+import { withTexts } from '../../../shared/basics/shapes'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { managerIn } from '../../../shared/focused/plainWords'
 import { Avatar } from '../../agents/Avatar'
 import { useAppEvent } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
-import { windowMap } from '../../app/state/windowMap'
+import { draftMap } from '../../chat/composer/drafts'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { SendButton } from '../../ui/buttons/SendButton'
@@ -89,12 +90,16 @@ export const AskDock = ({ ref, projectId, office, act, onOpenAgent }: AskDockPro
   )
 }
 
-/** What the owner has begun to ask in each business: they may look something up elsewhere before they send it. */
-const begunAsks = windowMap({
-  text: '',
+type BegunAsk = {
+  readonly text: string
   /** What a team's tile has put before their own words. */
-  about: '',
-})
+  readonly about: string
+}
+
+const isBegunAsk = (stored: unknown): stored is BegunAsk => withTexts('text', 'about')(stored)
+
+/** What the owner has begun to ask in each business: they may look something up elsewhere before they send it. */
+const begunAsks = draftMap('ask', { text: '', about: '' }, isBegunAsk)
 
 type AskBoxProps = Pick<AskDockProps, 'ref' | 'projectId'> & {
   readonly disabled: boolean

@@ -1,7 +1,8 @@
 import { useState } from 'react'
+import { isRecord, isText } from '../../../shared/basics/shapes'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
-import { windowMap } from '../../app/state/windowMap'
+import { draftMap } from '../../chat/composer/drafts'
 
 /** The owner's reply to one thing that needs them. */
 export type Reply = {
@@ -19,7 +20,12 @@ type Draft = Pick<Reply, 'text' | 'isWriting'>
 const BLANK: Draft = { text: '', isWriting: false }
 
 /** What the owner has begun to write, by cause: they may look something up elsewhere before they send it. */
-const drafts = windowMap(BLANK)
+const drafts = draftMap(
+  'reply',
+  BLANK,
+  (stored): stored is Draft =>
+    isRecord(stored) && isText(stored.text) && typeof stored.isWriting === 'boolean',
+)
 
 /** Whether the owner has typed a reply to one of the needs that isn't sent. */
 export const isBegun = ({ id, cause }: NeedsYouItem): boolean => drafts.get(`${id} ${cause}`).text !== ''

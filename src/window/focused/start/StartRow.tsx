@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import type { StartItem } from '../../../shared/agents/agents'
+import { isText } from '../../../shared/basics/shapes'
 import { dotted } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { ItState } from '../../../shared/focused/startRows'
 import { isByManager, isRowDone } from '../../../shared/focused/startRows'
-import { windowMap } from '../../app/state/windowMap'
+import { draftMap } from '../../chat/composer/drafts'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
@@ -59,7 +60,7 @@ const Open = (props: StartRowProps) => {
 }
 
 /** What the owner has typed, by the row's id: they may look something up elsewhere before they send it. */
-const typedAnswers = windowMap('')
+const typedAnswers = draftMap('start', '', isText)
 
 const Waiting = ({ item: { id: itemId, kind, text }, agentId, act }: StartRowProps) => {
   const value = typedAnswers.useValue(itemId)
