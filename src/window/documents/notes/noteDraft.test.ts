@@ -321,8 +321,8 @@ it('leaves nobody without the last words when one takes the note for herself', a
   ben.engine.isGone = true
   ben.draft.end()
   await pass(10_000)
-  expect([ana.text, ana.engine.text]).toEqual([ana.text, 'soup leek\n\nbread\n\ntea'])
-  expect([ana.text, ben.lost]).toEqual(['soup leek\n\nbread\n\ntea', 'soup leek'])
+  const text = 'soup leek\n\nbread\n\ntea'
+  expect([ana.text, ana.engine.text, ben.lost]).toEqual([text, text, 'soup leek'])
 })
 
 it('has what another program wrote there once when two take it into their room at once', async () => {
