@@ -15,6 +15,8 @@ test.each([
   ['> a\n>\n> - b', 'numbers', '> 1. a\n> 2. b'],
   ['a\n\nb', 'bullets', '- a\n- b'],
   ['- a\n- b', 'bullets', 'a\n\nb'],
+  ['- a\n  - b\n\n    > c', 'bullets', 'a\n\nb\n\n> c'],
+  ['- [x] a\n  - b\n    1. c\n  - d\n- e', 'checks', 'a\n\nb\n\nc\n\nd\n\ne'],
 ] as const)('all of %j with the button for %s becomes %j', (text, kind, list) => {
   const extensions = formats({ history: true })
   const { doc, write } = noteText(parseMarkdown(text) ?? expect.unreachable(), getSchema(extensions))

@@ -1,9 +1,10 @@
 /** Items of a list that can be ticked. They are ordinary items, since lists mix both kinds. */
-import type { NodeViewRenderer } from '@tiptap/core'
+import type { CommandProps, NodeViewRenderer } from '@tiptap/core'
 import { Extension, findParentNode, InputRule } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { NodeRange } from '@tiptap/pm/model'
 import type { EditorState, Selection, Transaction } from '@tiptap/pm/state'
+import { liftTarget } from '@tiptap/pm/transform'
 import { selectedText } from './selectedText'
 
 type ListKind = 'bullets' | 'numbers' | 'checks'
@@ -59,7 +60,7 @@ export const CheckItems = Extension.create({
       kind =>
       ({ chain, state }) => {
         const now = listKind(state)
-        if (now === kind) return chain().command(setChecked(noBox, false)).liftListItem('listItem').run()
+        if (now === kind) return chain().command(setChecked(noBox, false)).command(outOfLists).run()
         const type = kind === 'numbers' ? 'orderedList' : 'bulletList'
         const isThat = now !== undefined && findParentNode(isList)(state.selection)?.node.type.name === type
         const blocks = blocksWithLists(state.selection)
@@ -122,6 +123,26 @@ const intoOneList =
     }
     return true
   }
+
+/** Takes what is selected out of its list, and whatever else is selected then out of the lists within that. */
+const outOfLists = ({ tr, commands }: CommandProps): boolean => {
+  if (!commands.liftListItem('listItem')) return false
+  for (let blocks = blocksWithLists(tr.selection); blocks; blocks = blocksWithLists(tr.selection)) {
+    const { $from, parent, depth, startIndex } = blocks
+    const at = parent.children.findIndex((block, index) => index >= startIndex && isList(block))
+    const place = $from.posAtIndex(at, depth)
+    const list = parent.child(at)
+    // All its items become one, whose blocks can leave at once.
+    let end = place + list.nodeSize - 1
+    for (const item of list.children.slice(1).toReversed()) tr.join((end -= item.nodeSize))
+    const first = tr.doc.resolve(place + 2)
+    const all = new NodeRange(first, tr.doc.resolve(first.end()), depth + 2)
+    const target = liftTarget(all)
+    if (target === null) break
+    tr.lift(all, target)
+  }
+  return true
+}
 
 /** Changes the boxes of the items that hold the selected text, or of all in their list. */
 const setChecked =
