@@ -67,7 +67,11 @@ const Waiting = ({ item: { id: itemId, kind, text }, agentId, act }: StartRowPro
   const onChange = (typed: string): void => typedAnswers.change(itemId, () => typed)
   const [picksTool, setPicksTool] = useState(value !== '')
   const answered = { type: 'start_answer', agentId, itemId } as const
-  const box = { value, onChange, onSend: (answer: string) => act({ ...answered, ...(answer && { answer }) }) }
+  const onSend = (answer: string): void => {
+    act({ ...answered, ...(answer && { answer }) })
+    onChange('')
+  }
+  const box = { value, onChange, onSend }
   if (kind === 'read') {
     return (
       <ReplyBox
