@@ -19,27 +19,27 @@ type Counts = ReadonlyMap<number, number>
 /** The changes of some windows, from one count up to another. */
 type Parts = ReadonlyMap<number, { readonly from: number; readonly upTo: number }>
 
-/** Takes out what a window wrote then, where another's says the same beside it. Of two sides, one gives way. */
+/**
+ * Takes out what a window wrote then, where another's says the same beside it. The one with the lower id keeps its own,
+ * whatever else the two have brought in.
+ */
 export const dropTwins = (doc: Doc, window: number, one: Counts, other: Counts, origin: unknown): void => {
   const sides = [newIn(one, other), newIn(other, one)] as const
   const [mine, theirs] = sides[0].has(window) ? sides : sides.toReversed()
   const own = mine?.get(window)
-  if (!mine || !theirs?.size || !own || Math.min(...mine.keys()) < Math.min(...theirs.keys())) return
+  if (!own || !theirs || ![...theirs.keys()].some(id => id < window)) return
   doc.transact(change => {
     const written = itemsOf(new Map([[window, own]]), change)
-    const known = itemsOf(theirs, change)
-    const whoseIs = (item: Item): Whose => (written.has(item) ? 'own' : known.has(item) ? 'theirs' : 'else')
+    const brought = new Set([...written, ...itemsOf(theirs, change)])
     const first = new Map([...written].map(item => [item.parent, item]))
     for (const [parent, item] of first) {
       if (!(parent instanceof XmlText || parent instanceof XmlFragment)) continue
-      const runs = runsAround(item, whoseIs)
-      const twins = runs.filter(({ whose, things }, at) => {
+      const runs = runsAround(item, brought)
+      const twins = runs.filter(({ by, things }, at) => {
         const words = JSON.stringify(things)
-        const beside = [runs[at - 1], runs[at + 1]]
-        return (
-          whose === 'own' &&
-          beside.some(run => run?.whose === 'theirs' && JSON.stringify(run.things) === words)
-        )
+        const isTwin = (run: Run | undefined): boolean =>
+          run?.by !== undefined && run.by < window && JSON.stringify(run.things) === words
+        return by === window && (isTwin(runs[at - 1]) || isTwin(runs[at + 1]))
       })
       // From the end, so that the places before stay what they are.
       for (const { place, things } of twins.toReversed()) parent.delete(place, things.length)
@@ -70,25 +70,23 @@ const itemsOf = (parts: Parts, change: Transaction): ReadonlySet<Item> => {
   return items
 }
 
-type Whose = 'own' | 'theirs' | 'else'
-
-/** Letters and blocks that stand beside each other and came from the same side. */
-type Run = { readonly whose: Whose; readonly place: number; readonly things: readonly unknown[] }
+/** Letters and blocks that stand beside each other, and the window that has brought them in, if one has. */
+type Run = { readonly by: number | undefined; readonly place: number; readonly things: readonly unknown[] }
 
 /** All that stands in the same block. */
-const runsAround = (one: Item, whoseIs: (item: Item) => Whose): readonly Run[] => {
+const runsAround = (one: Item, brought: ReadonlySet<Item>): readonly Run[] => {
   let item: Item | null = one
   while (item.left) item = item.left
   const runs: Run[] = []
   let place = 0
   for (; item; item = item.right) {
     if (item.deleted || !item.countable) continue
-    const whose = whoseIs(item)
+    const by = brought.has(item) ? item.id.client : undefined
     const things: readonly unknown[] = item.content.getContent()
     const last = runs.at(-1)
-    if (whose !== 'else' && last?.whose === whose)
+    if (by !== undefined && last?.by === by)
       runs.splice(-1, 1, { ...last, things: [...last.things, ...things] })
-    else runs.push({ whose, place, things })
+    else runs.push({ by, place, things })
     place += things.length
   }
   return runs

@@ -112,9 +112,16 @@ export class SavedTexts {
 
   /** Somebody has brought a saved text in, and this window may have at the same time. */
   private dropTwinsOf(entry: Saved): void {
+    const here = decodeStateVector(encodeStateVector(this.doc))
+    const theirs = stateIn(entry)
     for (const own of this.saved.toArray()) {
-      if (own.id === entry.id && own.state !== entry.state)
-        dropTwins(this.doc, this.id, stateIn(own), stateIn(entry), SAVED_TEXT)
+      if (own.id !== entry.id || own.state === entry.state) continue
+      const mine = stateIn(own)
+      // Once somebody writes on, the text may be saved with both. To take one out then could cost others' words.
+      const isQuiet = [...here].every(
+        ([window, count]) => count <= Math.max(mine.get(window) ?? 0, theirs.get(window) ?? 0),
+      )
+      if (isQuiet) dropTwins(this.doc, this.id, mine, theirs, SAVED_TEXT)
     }
   }
 
