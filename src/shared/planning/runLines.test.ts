@@ -63,14 +63,19 @@ test("a run's lines count each card once, and only what was spent in the run", (
   )
   expect(statusLine(run('running', { plan: [] }), [], [])).toBe('Autopilot · starting')
   const held = run('running', { budgetUsd: 75, blockers: [{ id: 'budget', unblocks: 0 } as Blocker] })
-  expect(needsYouStatus(held, board, tasks)).toEqual({
+  expect(needsYouStatus({ autopilot: held, board }, tasks)).toEqual({
     // The cap, and the card that only the person can do.
     line: 'Working on 1 · Waiting on you: 2 · 4 to go · $14 of $75',
     waiting: 2,
     stalled: false,
   })
-  expect(needsYouStatus({ ...held, pausedAtCap: true }, board, tasks).stalled).toBe(true)
-  expect(needsYouStatus(run('running', { plan: [] }), [], []).line).toBe('0 to go · $0')
+  const capped = { autopilot: { ...held, pausedAtCap: true }, board }
+  expect(needsYouStatus(capped, tasks).stalled).toBe(true)
+  const away = { id: 'account', isUnreached: true, unblocks: 4 } as const
+  const offline = run('paused', { blockers: [away as unknown as Blocker] })
+  expect(needsYouStatus({ autopilot: offline, board }, [])).toMatchObject({ waiting: 1, stalled: false })
+  expect(needsYouStatus({ ...capped, unlimitedUsage: true }, tasks).line).toMatch(/to go · \$14$/)
+  expect(needsYouStatus({ autopilot: run('running', { plan: [] }), board: [] }, []).line).toBe('0 to go · $0')
 })
 
 test('a phase is finished once none of its cards will run', () => {

@@ -2,13 +2,14 @@
 import { sum } from '../basics/lists'
 import { dotted, plural } from '../basics/words'
 import type { BoardCard } from '../board/board'
+import type { Snapshot } from '../channels/officeEvents'
 import { cardsById } from '../board/cardIndex'
 import { isActiveTask } from '../tasks/tasks'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
 import type { AutopilotRun, CheckpointResult, PlanningProgress, RunPhase, RunRecord } from './autopilot'
 import { entryCost, runLive } from './run/runRules'
-import { countNeeds, money, needsYou, runBlockers } from './runWords'
+import { countNeeds, endsByItself, money, needsYou, runBlockers } from './runWords'
 
 type Board = readonly BoardCard[]
 
@@ -69,9 +70,10 @@ type NeedsYouStatus = {
   readonly stalled: boolean
 }
 
-export const needsYouStatus = (run: AutopilotRun, board: Board, tasks: Tasks): NeedsYouStatus => {
-  const { plan, budgetUsd, account, pausedAtCap } = run
-  const blockers = runBlockers(run).length
+export const needsYouStatus = (office: RunOffice, tasks: Tasks): NeedsYouStatus => {
+  const { autopilot: run, board } = office
+  const { plan, account, pausedAtCap } = run
+  const blockers = runBlockers(run)
   const waiting = countNeeds(run, board)
   const { running } = runCounts(run, board, tasks)
   const toGo = plan.filter(({ cardId, excluded, mergedInto, unchecked, skippedByChoice }) => {
@@ -82,11 +84,22 @@ export const needsYouStatus = (run: AutopilotRun, board: Board, tasks: Tasks): N
     running > 0 && `Working on ${running}`,
     waiting > 0 && `Waiting on you: ${waiting}`,
     `${toGo.length} to go`,
-    spentOf(runSpend(run, board), 'of', budgetUsd),
+    spentOf(runSpend(run, board), 'of', countedCap(office)),
   )
-  const isHeld = blockers > 0 || (waiting > 0 && run.status === 'waiting')
-  return { line, waiting, stalled: isHeld && Boolean(!running || account || pausedAtCap) }
+  const isHeld = waiting > 0 && (blockers.length > 0 || run.status === 'waiting')
+  const goesOnLater = blockers.some(blocker => endsByItself(blocker))
+  const isStill = !goesOnLater && (!running || account !== undefined)
+  return { line, waiting, stalled: isHeld && (isStill || pausedAtCap === true) }
 }
+
+type RunOffice = Pick<Snapshot, 'autopilot' | 'board' | 'unlimitedUsage'>
+
+/** The cap that the run stops at. Under unlimited usage there is none. */
+export const countedCap = ({
+  autopilot,
+  unlimitedUsage,
+}: Pick<RunOffice, 'autopilot' | 'unlimitedUsage'>): number | undefined =>
+  unlimitedUsage ? undefined : autopilot.budgetUsd
 
 /** What the cards have cost since the run started them. */
 export const runSpend = ({ plan }: Pick<AutopilotRun, 'plan'>, board: Board): number =>

@@ -137,9 +137,23 @@ export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): reado
   })
 }
 
+/** Whether a run goes on without the person once this is over: a usage limit resets, and a service answers again. */
+export const endsByItself = ({ isUnreached, resumesAt }: Blocker): boolean =>
+  isUnreached === true || resumesAt !== undefined
+
 /** How many things a run waits for the person with. Every place that counts them goes by this. */
 export const countNeeds = (run: AutopilotRun, board: readonly BoardCard[]): number =>
-  runBlockers(run).length + leftToYou(run, board).length
+  runBlockers(run).filter(blocker => !endsByItself(blocker)).length + leftToYou(run, board).length
+
+/** What a run waits for that ends by itself, in one line. */
+export const runWaitsFor = (run: AutopilotRun): string | undefined => {
+  const blocker = runBlockers(run).find(each => endsByItself(each))
+  if (!blocker) return undefined
+  const { resumesAt } = blocker
+  return resumesAt === undefined
+    ? 'Autopilot goes on by itself once the AI service answers'
+    : `Autopilot goes on by itself at ${clock(resumesAt)}, when the usage limit resets`
+}
 
 export const blockerFor = (run: AutopilotRun, cardId: string): Blocker | undefined =>
   runBlockers(run).find(blocker => blocker.cardId === cardId)

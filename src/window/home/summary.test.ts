@@ -32,6 +32,11 @@ test.each<[string, Partial<OfficeState>, number]>([
     1,
   ],
   ['an account that is signed out', { autopilot: run('waiting', blocker('account')) }, 1],
+  [
+    'a service that answers again by itself',
+    { autopilot: run('paused', { ...blocker('account'), isUnreached: true }) },
+    0,
+  ],
   ['a blocker of a run that has ended', { autopilot: run('finished', blocker('account')) }, 0],
   ['a card that failed to land and asks', { board: [{ ...failed, needsInput: parked.needsInput }] }, 1],
   [

@@ -8,7 +8,7 @@ import type { BoardCard } from '../../shared/board/board'
 import type { OlderTask } from '../../shared/channels/officeEvents'
 import { cardsById } from '../../shared/board/cardIndex'
 import { needsMyReview } from '../../shared/board/people'
-import { needsYou, runBlockers } from '../../shared/planning/runWords'
+import { endsByItself, needsYou, runBlockers } from '../../shared/planning/runWords'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
 import type { AppState, OfficeState } from '../app/state/officeState'
 
@@ -57,7 +57,7 @@ export const needsYouCount = (office: OfficeState | undefined): number => {
     ...toReview(office),
     ...blockers.flatMap(({ cardId }) => cardId ?? []),
   ])
-  const others = blockers.filter(({ cardId }) => !cardId)
+  const others = blockers.filter(blocker => !blocker.cardId && !endsByItself(blocker))
   return permissions.length + countOf(tasks, 'proposed') + cards.size + others.length
 }
 

@@ -15,7 +15,7 @@ import './NeedsYou.css'
 /** How a run stands, and what holds it up: first what frees the most cards. */
 export const NeedsYou = (props: TabProps) => {
   const { autopilot: run, board, tasks } = props.office
-  const { line, stalled } = needsYouStatus(run, board, tasksById(tasks))
+  const { line, stalled } = needsYouStatus(props.office, tasksById(tasks))
   const blockers = runBlockers(run)
   const left = leftToYou(run, board)
   const signedIn = useConnection()?.connected !== false

@@ -6,7 +6,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { Blocker, BlockerFixKind } from '../../../shared/planning/autopilot'
 import { raisedCap, runSpend } from '../../../shared/planning/runLines'
-import { blockerText, freesLine, money } from '../../../shared/planning/runWords'
+import { blockerText, endsByItself, freesLine, money } from '../../../shared/planning/runWords'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { raise } from '../../app/appEvents'
 import { tasksById } from '../../app/state/taskList'
@@ -16,6 +16,7 @@ import { visibleStep, visibleText } from '../../markdown/visibleText'
 import { useOpenFromTop } from '../../code/files/useOpenFromTop'
 import { AmountField } from '../../ui/fields/AmountField'
 import { Button } from '../../ui/buttons/Button'
+import { classes } from '../../ui/classes'
 import { Chip } from '../../ui/signs/Chip'
 import { Count } from '../../ui/signs/Count'
 import { MenuItem } from '../../ui/overlays/Menu'
@@ -48,6 +49,7 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
   const title = visibleText(blocker.title)
   const { reason, label } = blockerText(blocker, 'developer')
   const frees = freesLine(blocker)
+  const goesOn = endsByItself(blocker)
 
   const send = (fix: BlockerFixKind, more?: { readonly answer: string } | { readonly usd: number }): void => {
     setAnswer(undefined)
@@ -71,8 +73,8 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
   }
 
   return (
-    <li className="run-need card" data-kind={kind}>
-      <Count wants="an answer">{number}</Count>
+    <li className={classes('run-need card', goesOn && 'run-need-passing')} data-kind={kind}>
+      <Count wants={goesOn ? undefined : 'an answer'}>{number}</Count>
       <header>
         {cardId ? (
           <CardName card={{ cardId, title: blocker.title }} onOpenCard={onOpenCard} />
@@ -84,7 +86,7 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
         {frees && <Chip>{frees}</Chip>}
         <Button
           className="push"
-          kind={number === 1 ? 'primary' : 'soft'}
+          kind={number === 1 && !goesOn ? 'primary' : 'soft'}
           size="small"
           disabled={!main}
           onClick={main}

@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react'
 import { plural } from '../../../shared/basics/words'
 import { lastPart } from '../../../shared/board/touches'
-import type { AutopilotRun, CheckpointResult } from '../../../shared/planning/autopilot'
+import type { CheckpointResult } from '../../../shared/planning/autopilot'
 import { checkpointHeading, spentOf } from '../../../shared/planning/runLines'
 import { money } from '../../../shared/planning/runWords'
 import { api } from '../../app/state/api'
+import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
@@ -15,7 +16,7 @@ import './CheckpointCard.css'
 
 type CheckpointCardProps = {
   readonly checkpoint: CheckpointResult
-  readonly run: AutopilotRun
+  readonly office: OfficeState
   readonly projectId: string
   readonly adjusting: boolean
   readonly onOpenCard: (cardId: string) => void
@@ -25,7 +26,7 @@ type CheckpointCardProps = {
 /** What the run has stopped to show: each card's outcome, files and cost. */
 export const CheckpointCard = ({
   checkpoint,
-  run,
+  office: { autopilot: run, unlimitedUsage },
   projectId,
   adjusting,
   onOpenCard,
@@ -45,7 +46,9 @@ export const CheckpointCard = ({
         <h2 className="clip" data-tip={visibleText(title)}>
           {visibleText(checkpointHeading(checkpoint, run))}
         </h2>
-        <span className="muted num push">Spent {spentOf(spentUsd, 'of', capUsd)}</span>
+        <span className="muted num push">
+          Spent {spentOf(spentUsd, 'of', unlimitedUsage ? undefined : capUsd)}
+        </span>
         {url && onPreview && (
           <Button kind="link" onClick={() => onPreview(url)}>
             Preview

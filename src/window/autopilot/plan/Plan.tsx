@@ -39,7 +39,9 @@ export const Plan = ({ office: given, act, onOpenCard, projectId, onPreview }: P
   return (
     <>
       <Combine {...{ office, act, onOpenCard, isDraft }} />
-      {checkpoint && <CheckpointCard {...{ checkpoint, run, projectId, adjusting, onOpenCard, onPreview }} />}
+      {checkpoint && (
+        <CheckpointCard {...{ checkpoint, office, projectId, adjusting, onOpenCard, onPreview }} />
+      )}
       <div className="card">
         {phases.map((phase, index) => {
           const header = phaseView(run, phase, index, states, board, current?.id)

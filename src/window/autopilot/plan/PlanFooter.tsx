@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { dotted, plural } from '../../../shared/basics/words'
 import type { CheckpointMode, CheckpointResult } from '../../../shared/planning/autopilot'
 import { planEstimate } from '../../../shared/planning/estimates'
-import { runSpend, spentOf } from '../../../shared/planning/runLines'
+import { countedCap, runSpend, spentOf } from '../../../shared/planning/runLines'
 import { CHECKPOINT_LABEL, money } from '../../../shared/planning/runWords'
 import type { OfficeState } from '../../app/state/officeState'
 import { projectSettingsChanged, useProjectSettings } from '../../settings/useProjectSettings'
@@ -55,8 +55,10 @@ export const PlanFooter = ({ office, act, projectId, ...adjust }: OnProject & Ad
   )
 }
 
-const Total = ({ office: { autopilot: run, board } }: { readonly office: OfficeState }) => {
-  const { status, budgetUsd: cap, pausedAtCap } = run
+const Total = ({ office }: { readonly office: OfficeState }) => {
+  const { autopilot: run, board } = office
+  const { status, pausedAtCap } = run
+  const cap = countedCap(office)
   if (status === 'awaiting') {
     const { count, usd } = planEstimate(run)
     return <p className="pilot-total num">{dotted(`${plural(count)} selected`, `~${money(usd)}`)}</p>

@@ -1,7 +1,7 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
 import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
-import { money, countNeeds } from '../../../shared/planning/runWords'
+import { countNeeds, money, runWaitsFor } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
@@ -27,8 +27,9 @@ export const RightNow = ({ office, onOpenAgent, onOpenCard }: RightNowProps) => 
     .filter(card => card.column !== 'done' && whyNeedsYou(card, known, 'developer') !== undefined)
     .slice(0, MOST_CARDS)
   const blockers = countNeeds(autopilot, board)
+  const waitsFor = runWaitsFor(autopilot)
   const last = autopilot.history?.[0]
-  if (!working.length && !waiting.length && !blockers && !last) return null
+  if (!working.length && !waiting.length && !blockers && !waitsFor && !last) return null
   return (
     <section className="card start-now" aria-label="Right now">
       <h3 className="start-heading">Right now</h3>
@@ -45,6 +46,7 @@ export const RightNow = ({ office, onOpenAgent, onOpenCard }: RightNowProps) => 
           onClick={openAutopilot}
         />
       )}
+      {waitsFor && <Row icon="clock" text={waitsFor} onClick={openAutopilot} />}
       {last && (
         <Row
           icon="autopilot"

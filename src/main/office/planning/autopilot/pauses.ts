@@ -41,9 +41,13 @@ export const pausesMethods = {
 
   // The cap
 
+  /** Under unlimited usage no cap counts. */
+  countedCap(this: Office): number | undefined {
+    return unlimitedUsage() ? undefined : this.state.autopilot.budgetUsd
+  },
+
   capReached(this: Office): boolean {
-    const { autopilot: run } = this.state
-    return run.budgetUsd !== undefined && !unlimitedUsage() && runCost(run, this.board) >= run.budgetUsd
+    return runCost(this.state.autopilot, this.board) >= (this.countedCap() ?? Infinity)
   },
 
   /** Holds the run once it has spent its cap. A turn under way finishes. */

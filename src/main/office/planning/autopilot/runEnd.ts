@@ -146,6 +146,7 @@ export const runEndMethods = {
     const { decisions, history = [] } = run
     const context = this.summaryContext(why === 'cap' || this.capReached())
     const summary = { ...summarize(run, this.board, context), ...(decisions?.length && { decisions }) }
+    const record = toRecord({ ...run, budgetUsd: this.countedCap() }, summary, why === 'person', newId())
     this.saveRun({
       status: 'finished',
       finishedAt: summary.at,
@@ -155,7 +156,7 @@ export const runEndMethods = {
       newCards: [],
       heldBack,
       updating: false,
-      history: [toRecord(run, summary, why === 'person', newId()), ...history].slice(0, RUNS_KEPT),
+      history: [record, ...history].slice(0, RUNS_KEPT),
     })
     this.resumeHeldReviews()
     const text = summaryLine(summary)
