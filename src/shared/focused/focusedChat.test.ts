@@ -67,6 +67,7 @@ test.each([
     `paused: ${capQuestion(10)} Turns under way finish. Raise the cap.`,
     'The team reached your spending limit',
   ],
+  ['paused: Not logged in. Nothing starts until you sign in.', 'The team stopped: Not logged in.'],
 ])('an owner never reads of a run: "Autopilot %s"', (text, plain) => {
   const said = plainProblem(`Autopilot ${text}`)
   expect(said).toContain(plain)

@@ -39,6 +39,7 @@ const RUN_PROBLEMS: readonly (readonly [RegExp, string])[] = [
     /^Autopilot (?:paused: [^]* cap is used|is at its cap)\.[^]*$/,
     'The team reached your spending limit and stopped. Raise the limit under Needs you to go on.',
   ],
+  [/^Autopilot paused: /, 'The team stopped: '],
 ]
 
 /** A note about a step that nobody allowed, without the tool's name. */

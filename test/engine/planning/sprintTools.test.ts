@@ -49,7 +49,7 @@ test('a planned sprint waits in To do, with its cards placed and linked', async 
     sprintId: sprints[0]?.id,
     description: expect.stringMatching(/## Context\n\nSee the wiki\.$/),
   })
-  expect([team.notices(), state.tasks.size]).toEqual([['Sprint plan: Open'], 0])
+  expect([team.notices(), state.tasks.size]).toEqual([['New goal: Open'], 0])
 })
 
 test('cards that would wait on each other are refused by name', async () => {

@@ -112,7 +112,8 @@ test('a budget warns once, pauses once whatever the switch says, and does both a
   await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: 20 } })
   expect(team.cardOf('b').needsInput).toBeUndefined()
   team.spend('c', 5)
-  expect(team.notices()).toEqual(['Sprint budget at 80%', 'Sprint budget used', 'Sprint budget at 80%'])
+  const near = "A goal's budget is at 80%"
+  expect(team.notices()).toEqual([near, "A goal's budget is used", near])
   expect(team.office.standupData('p', 'P', 0)).toMatchObject({
     done: ['a'],
     doing: [{ who: 'Ada' }, { who: 'Ben' }],

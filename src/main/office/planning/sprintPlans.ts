@@ -5,8 +5,10 @@ import { newId } from '../../../shared/basics/newId'
 import { sameName } from '../../../shared/basics/words'
 import type { CardPatch } from '../../../shared/board/board'
 import { briefFrom } from '../../../shared/board/briefs'
+import { NOTICES } from '../../../shared/planning/notices'
 import { trimLessons } from '../../../shared/planning/sprintPrompts'
 import type { AgentEdit, Retro, Sprint } from '../../../shared/planning/sprints'
+import { appView } from '../../basics/appView'
 import { readAgentFiles } from '../../agents/agentFiles'
 import type { Office } from '../office'
 
@@ -66,7 +68,8 @@ export const sprintPlansMethods = {
     this.sprints = [...this.sprints, sprint]
     this.saveSprints()
     this.addMessage(leadId, { kind: 'sprint', sprintId: sprint.id })
-    this.emit({ type: 'attention', agentId: leadId, reason: 'needs_you', text: `Sprint plan: ${goal}` })
+    const text = `${NOTICES[appView()].sprintPlan}: ${goal}`
+    this.emit({ type: 'attention', agentId: leadId, reason: 'needs_you', text })
     return {
       sprint,
       unknown: [...unknown],

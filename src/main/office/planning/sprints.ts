@@ -6,6 +6,7 @@ import { withFields } from '../../../shared/basics/withFields'
 import type { BoardCard, CardInput } from '../../../shared/board/board'
 import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
 import type { StandupProject } from '../../../shared/channels/board'
+import { NOTICES } from '../../../shared/planning/notices'
 import { retroPrompt, sprintStartedLine } from '../../../shared/planning/sprintPrompts'
 import { type AgentEdit, cardsLeft, type Sprint, sprintSpend } from '../../../shared/planning/sprints'
 import { readAgentFiles, updateAgentFile } from '../../agents/agentFiles'
@@ -141,6 +142,7 @@ export const sprintsMethods = {
     const { id, goal, budgetUsd, warned = [] } = sprint
     const spent = this.spentInSprint(sprint)
     const budget = dollars(budgetUsd)
+    const notices = NOTICES[appView()]
     const announce = (text: string, tone: 'info' | 'error', short: string): void => {
       this.tell(text, tone)
       this.callPerson(short)
@@ -152,13 +154,13 @@ export const sprintsMethods = {
       const isOwn = (taskId: string): boolean => this.cardForTask(taskId)?.sprintId === id
       this.parkQueued(isOwn, `${BUDGET_OPENING}${budget} budget is used.`)
       const text = `Sprint paused: "${goal}" has used its ${budget} budget. Cards already running finish; no new ones start. Raise the budget on the board to go on.`
-      announce(text, 'error', 'Sprint budget used')
+      announce(text, 'error', notices.sprintBudgetUsed)
     } else if (spent >= budgetUsd * 0.8 && !warned.includes(80)) {
       this.changeSprint(sprint, { warned: [...warned, 80] })
       announce(
         `Sprint "${goal}" has used 80% of its ${budget} budget (${dollars(spent)}).`,
         'info',
-        'Sprint budget at 80%',
+        notices.sprintBudgetNearlyUsed,
       )
     }
   },

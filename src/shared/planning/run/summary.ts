@@ -1,4 +1,5 @@
 /** Where every card of a run ended up, and what is kept of the run. */
+import type { View } from '../../app/view'
 import { dollars } from '../../basics/dollars'
 import type { BoardCard } from '../../board/board'
 import { type Board, type CardLookup, cardsById } from '../../board/cardLookup'
@@ -37,9 +38,12 @@ export const summarize = (run: AutopilotRun, board: Board, context: SummaryConte
   }
 }
 
-export const summaryLine = ({ done, waiting, skipped, decisions, pulled, costUsd }: RunSummary): string =>
+export const summaryLine = (
+  { done, waiting, skipped, decisions, pulled, costUsd }: RunSummary,
+  view: View = 'developer',
+): string =>
   [
-    `Autopilot finished: ${done.length} done`,
+    `${view === 'simple' ? 'The plan is' : 'Autopilot'} finished: ${done.length} done`,
     `${waiting.length} waiting on you`,
     `${skipped.length} skipped`,
     decisions?.length && `${decisions.length} decided for you`,

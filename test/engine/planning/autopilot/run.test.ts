@@ -59,7 +59,7 @@ test('a run says once that it waits, opens the next phase meanwhile, and goes ag
   team.office.pumpSprints()
   expect(team.events.slice(events)).toEqual([])
   expect(team.notices().filter(text => text.includes('waiting on you'))).toEqual([
-    'Autopilot is waiting on you (2)',
+    'The plan is waiting on you (2)',
   ])
   expect(team.office.state.autopilot.blockers).toMatchObject([{ cardId: 'a', kind: 'question', unblocks: 1 }])
 

@@ -95,7 +95,7 @@ test('at the cap no turn begins, however it came about, until the cap is raised'
   await team.park('b')
   await team.act({ type: 'autopilot_pause' })
   team.spend('a', 10)
-  expect(team.notices().at(-1)).toBe('Autopilot cap reached')
+  expect(team.notices().at(-1)).toBe('The team reached your spending limit and stopped')
   await team.park('a', { reason: 'loop', question: 'In circles.' })
   await team.act({ type: 'card_answer', id: 'b', answer: 'Leek soup' })
   await team.fix('a', 'raise-budget')

@@ -1,5 +1,7 @@
 /** What a run does about cards that fail or ask, by itself and at the person's word. */
 import { beforeEach, expect, test, vi } from 'vitest'
+import { setAppView } from '../../../../src/main/basics/appView'
+import { atEnd } from '../../../kit/cleanup'
 import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
@@ -42,16 +44,24 @@ test('a card that goes in circles gets one fresh session, and then waits for the
   expect([team.working(), team.blockers()]).toEqual([['a'], []])
 })
 
-test('a sign-in that has expired pauses the run once, and costs no card its retry', async () => {
-  await team.run([{ a: {}, b: { agent: 'ben' } }])
-  for (const id of ['a', 'b']) await team.end(id, 'Not logged in · Please run /login', false)
-  expect(run().blockers).toMatchObject([
-    { reason: 'Not logged in. Nothing starts until you sign in.', unblocks: 2 },
-  ])
-  expect(team.notices()).toEqual(['Autopilot plan ready', 'Autopilot paused: sign in to carry on'])
-  team.office.signedInAgain()
-  expect([team.status(), team.entryOf('a')?.retries]).toEqual(['running', undefined])
-})
+test.each([
+  ['developer', ['Autopilot plan ready', 'Autopilot paused: sign in to carry on']],
+  ['simple', ['The plan is ready', 'The team stopped: sign in to carry on']],
+] as const)(
+  'a sign-in that has expired pauses the run once, and costs no card its retry (%s)',
+  async (view, notices) => {
+    setAppView(view)
+    atEnd(() => setAppView('simple'))
+    await team.run([{ a: {}, b: { agent: 'ben' } }])
+    for (const id of ['a', 'b']) await team.end(id, 'Not logged in · Please run /login', false)
+    expect(run().blockers).toMatchObject([
+      { reason: 'Not logged in. Nothing starts until you sign in.', unblocks: 2 },
+    ])
+    expect(team.notices()).toEqual(notices)
+    team.office.signedInAgain()
+    expect([team.status(), team.entryOf('a')?.retries]).toEqual(['running', undefined])
+  },
+)
 
 test('Skip it stops the card; what the plan puts after it stays out, and what is only linked to it goes on', async () => {
   const ben = { agent: 'ben' }
@@ -160,7 +170,7 @@ test('the recommended option is taken once, without a model and without a notice
     expect(team.begun.at(-1)?.prompt).toContain('Their answer: Leek')
   }
   expect(run().decisions).toMatchObject([{ answer: 'Leek', by: 'recommended' }])
-  expect(team.notices()).toEqual(['Autopilot plan ready'])
+  expect(team.notices()).toEqual(['The plan is ready'])
 })
 
 test('a question that waits already is decided too, once the person asks for that and after a restart', async () => {

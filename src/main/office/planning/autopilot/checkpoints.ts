@@ -5,9 +5,11 @@ import { plural } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
 import type { TurnChanges } from '../../../../shared/chat/work'
 import type { CheckpointResult } from '../../../../shared/planning/autopilot'
+import { checkpointDone, NOTICES } from '../../../../shared/planning/notices'
 import { checkpointResults, type DueCheckpoint } from '../../../../shared/planning/run/checkpoints'
 import { entriesOf } from '../../../../shared/planning/run/runRules'
 import { applySelection } from '../../../../shared/planning/run/selection'
+import { appView } from '../../../basics/appView'
 import type { Office } from '../../office'
 import { RAN_WITH } from '../../tasks/cardRuns'
 
@@ -17,11 +19,10 @@ export const checkpointsMethods = {
     const checkpoint = checkpointResults(run, due, this.board, ({ taskId }) => this.taskById(taskId))
     const checked = [...(run.checked ?? []), ...due.cardIds]
     this.saveRun({ status: 'checkpoint', checkpoint, checked, summary: undefined })
-    const phrase = `${due.kind === 'phase' ? 'Phase ' : ''}“${checkpoint.title}” is done`
     this.tellTechnical(
-      `${phrase}. Autopilot stopped to show you the results: Continue, Undo or Adjust in the Autopilot tab.`,
+      `${checkpointDone(checkpoint)}. Autopilot stopped to show you the results: Continue, Undo or Adjust in the Autopilot tab.`,
     )
-    this.callPerson(`Autopilot checkpoint: ${phrase}`, `autopilot:${Date.now()}`)
+    this.callPerson(NOTICES[appView()].checkpoint(checkpoint), `autopilot:${Date.now()}`)
   },
 
   continueAutopilot(this: Office): void {

@@ -4,6 +4,7 @@ import { MINUTE } from '../../../../shared/basics/durations'
 import type { Timestamp } from '../../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../../shared/board/board'
 import { spentOn } from '../../../../shared/board/cardLookup'
+import { NOTICES } from '../../../../shared/planning/notices'
 import { capQuestion, isCapPark } from '../../../../shared/planning/run/blockers'
 import {
   entryCost,
@@ -12,6 +13,7 @@ import {
   runCost,
   runLive,
 } from '../../../../shared/planning/run/runRules'
+import { appView } from '../../../basics/appView'
 import { connectionProblem } from '../../../accounts/claudeProgram'
 import { unlimitedUsage } from '../../../accounts/devFlags'
 import type { Park } from '../../agents/liveAgent'
@@ -59,7 +61,7 @@ export const pausesMethods = {
     this.parkQueued(taskId => this.isInRun(this.cardForTask(taskId)?.id ?? ''), question)
     const text = `Autopilot paused: ${question} Turns under way finish; nothing new starts. Raise the cap and resume to go on.`
     this.tellTechnical(text, 'error')
-    this.callPerson('Autopilot cap reached')
+    this.callPerson(NOTICES[appView()].capReached)
   },
 
   /** The cap is another one now: it holds the run, or does so no longer. To go on is the person's word. */
@@ -130,7 +132,7 @@ export const pausesMethods = {
       `Autopilot paused: ${accountReason(reason)} Nothing starts until you sign in.`,
       'error',
     )
-    this.callPerson('Autopilot paused: sign in to carry on')
+    this.callPerson(NOTICES[appView()].signedOut)
   },
 
   /** Holds the run while its model's service doesn't answer. Its cards that have begun try again by themselves. */

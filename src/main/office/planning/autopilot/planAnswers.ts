@@ -12,11 +12,13 @@ import type { AutopilotRun, PlanEntry, PlanMerge, RunPhase } from '../../../../s
 import { findBundles } from '../../../../shared/planning/bundles'
 import { planEstimate } from '../../../../shared/planning/estimates'
 import { codeDuplicates, mergeSuggestions } from '../../../../shared/planning/merges'
+import { NOTICES } from '../../../../shared/planning/notices'
 import { depsOf, entriesOf, runLive, sprintEstimate } from '../../../../shared/planning/run/runRules'
 import { type Choice, recomputeExclusions, select } from '../../../../shared/planning/run/selection'
 import { setAsideByRun } from '../../../../shared/planning/run/skipped'
 import { findLoop } from '../../../../shared/planning/waitLoops'
 import { isUnderWay } from '../../../../shared/tasks/taskStates'
+import { appView } from '../../../basics/appView'
 import { refusal, type ToolReply } from '../../../tools/toolReply'
 import type { Office } from '../../office'
 import type { Planning } from './planning'
@@ -96,7 +98,8 @@ export const planAnswersMethods = {
     }
     const news = `Autopilot plan ${kind === 'update' ? 'updated' : 'ready'}`
     this.tellTechnical(`${news}: ${figures}${runWhenPlanned ? '' : ' Review it in the Autopilot tab.'}`)
-    if (!runWhenPlanned) this.callPerson(news, `autopilot:${Date.now()}`)
+    const { planned, replanned } = NOTICES[appView()]
+    if (!runWhenPlanned) this.callPerson(kind === 'update' ? replanned : planned, `autopilot:${Date.now()}`)
     this.soon(() => this.pumpAutopilot())
   },
 

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { newId } from '../../../../shared/basics/newId'
 import { isAheadInWeek } from '../../../../shared/focused/plan'
 import type { AutopilotRun } from '../../../../shared/planning/autopilot'
+import { NOTICES } from '../../../../shared/planning/notices'
 import { goesOnByItself, runLive } from '../../../../shared/planning/run/runRules'
 import {
   summarize,
@@ -10,6 +11,7 @@ import {
   summaryLine,
   toRecord,
 } from '../../../../shared/planning/run/summary'
+import { appView } from '../../../basics/appView'
 import type { Office } from '../../office'
 import type { Hold } from './pump'
 
@@ -64,7 +66,7 @@ export const runEndMethods = {
     if (wasWaiting) return
     const news = `Autopilot is waiting on you (${summary.waiting.length})`
     this.tellTechnical(`${news}: ${summary.waiting.map(({ title }) => title).join(', ')}.`)
-    this.callPerson(news, `autopilot:${Date.now()}`)
+    this.callPerson(NOTICES[appView()].waiting(summary.waiting.length), `autopilot:${Date.now()}`)
   },
 
   summaryContext(this: Office, capped: boolean): SummaryContext {
@@ -162,6 +164,7 @@ export const runEndMethods = {
     const text = summaryLine(summary)
     this.tellTechnical(text)
     this.note(this.leadId, text)
-    this.emit({ type: 'attention', agentId: this.leadId, reason: 'finished', text })
+    const notice = summaryLine(summary, appView())
+    this.emit({ type: 'attention', agentId: this.leadId, reason: 'finished', text: notice })
   },
 }
