@@ -167,13 +167,17 @@ test("in the Focused view a new hire's job and a sensitive one wait for the owne
   await before.finish('small', { 'small.md': '' }, { size: 'small' })
   await before.finish('invoice', { 'invoice.md': '' }, { sensitive: true })
   expect(before.office.mustGet('reviewer').info.name).toBe('Priya')
-  // The checker is there first: until then, the owner could approve the job unchecked.
+  // What is about to be checked says so before it is finished: in between, the owner could approve it unchecked.
   const isFinished = (event: OfficeEvent): boolean =>
     event.type === 'task' && event.task.title === 'invoice' && event.task.status === 'done'
-  const team = before.events
-    .slice(0, before.events.findIndex(isFinished))
-    .findLast(event => event.type === 'snapshot')?.snapshot.agents
+  const earlier = before.events.slice(0, before.events.findIndex(isFinished))
+  const team = earlier.findLast(event => event.type === 'snapshot')?.snapshot.agents
   expect(team?.map(({ id }) => id)).toContain('reviewer')
+  const shown = earlier.flatMap(event => (event.type === 'cards' ? event.cards : []))
+  expect(shown.findLast(({ id }) => id === 'invoice')).toMatchObject({
+    column: 'review',
+    review: { verdict: 'running', by: 'reviewer' },
+  })
   await before.review('invoice', 'VERDICT: FAIL')
   expect(before.notices()).toEqual(["New hire's job: small", 'Ready to send: invoice'])
 

@@ -80,7 +80,7 @@ export const conflictsMethods = {
     const card = this.board.get(cardId)
     const task = this.taskById(card?.taskId)
     if (card && task && this.state.worktrees.get(cardId)?.unreviewed)
-      await this.handToReview(card, task, true)
+      await this.handToReview(card, task, this.focusedReview(card, task, true))
     else await this.land(cardId)
   },
 

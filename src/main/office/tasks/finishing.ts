@@ -8,6 +8,7 @@ import { lockCheckout } from '../../git/checkouts/lock'
 import { commitAll } from '../../git/checkouts/work'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent, Park, TurnResult } from '../agents/liveAgent'
+import type { Triage } from '../landing/reviews/reviewers'
 import type { Office } from '../office'
 import { waitsAlready } from '../waiting/agentAsks'
 
@@ -107,8 +108,8 @@ export const finishingMethods = {
     if (ok) {
       this.learnFrom(task)
       this.logFinished(task, text)
-      this.readyChecker(task)
     } else this.logFailed(task, text)
+    const triage = ok ? this.readyReview(task) : undefined
     const result = withMoves(text, task)
     this.updateTask(task, {
       status: ok ? 'done' : 'failed',
@@ -117,12 +118,12 @@ export const finishingMethods = {
       ...(ok && { finishedAt: Date.now() }),
     })
     this.stopCodenavFor(task)
-    this.endCard(taskId, { ok, text: result })
+    this.endCard(taskId, { ok, text: result }, triage)
     this.tellEnd(taskId, { ok, text: result })
   },
 
   /** What the end of a task's run means for its card. */
-  endCard(this: Office, taskId: string, { ok, text }: TurnResult): void {
+  endCard(this: Office, taskId: string, { ok, text }: TurnResult, triage?: Triage): void {
     const ended = this.taskById(taskId)
     const card = this.cardForTask(taskId)
     if (!ended || !card) return
@@ -135,7 +136,7 @@ export const finishingMethods = {
     // A run that failed has set the others of its bundle free already.
     const checked = ok && this.board.get(card.id)
     if (!checked) return
-    this.handToReview(checked, ended).catch((error: unknown) => {
+    this.handToReview(checked, ended, triage).catch((error: unknown) => {
       console.error(`Couldn't hand “${card.title}” to its reviewer`, error)
     })
     this.refreshOutcome(checked)

@@ -100,7 +100,7 @@ export const decisionsMethods = {
     if (!card || task?.status !== 'done' || (card.review && card.review.verdict !== 'fail')) return
     if (this.reviewStarts.has(id) || this.isToLand(id)) return
     if (card.column !== 'review') this.moveCard(id, 'review')
-    await this.handToReview(this.board.get(id) ?? card, task, true)
+    await this.handToReview(this.board.get(id) ?? card, task, this.focusedReview(card, task, true))
   },
 }
 

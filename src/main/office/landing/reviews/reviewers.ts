@@ -3,7 +3,7 @@ import { isReviewer, REVIEWER_ID } from '../../../../shared/agents/reviewer'
 import type { ProjectSettings } from '../../../../shared/app/projectSettings'
 import type { BoardCard } from '../../../../shared/board/board'
 import { sizeOfDifficulty } from '../../../../shared/board/jobs'
-import { isPerson, reviewerOf } from '../../../../shared/board/people'
+import { agentReviews, isPerson, reviewerOf } from '../../../../shared/board/people'
 import { needsCheck, stillSettling } from '../../../../shared/landing/needsCheck'
 import type { Task } from '../../../../shared/tasks/tasks'
 import { appView } from '../../../basics/appView'
@@ -43,6 +43,14 @@ export const reviewersMethods = {
     return [lead, this.agents.get(REVIEWER_ID)].find(checker => checker && checker.config.id !== workerId)
   },
 
+  /** Whether an agent looks at a card's finished work before any person does. */
+  isCheckedFirst(this: Office, card: BoardCard, triage: Triage | undefined): boolean {
+    const { reviewMode } = this.settings
+    if (triage) return triage === 'review'
+    if (this.personReviews(card)) return reviewMode === 'agent+human'
+    return reviewMode !== 'off' || agentReviews(reviewerOf(card, this.settings))
+  },
+
   /** Whether a hire is so new that the owner sees each of its jobs. */
   settlingIn(this: Office, workerId: string | undefined): boolean {
     const agent = this.agents.get(workerId ?? '')
@@ -66,4 +74,4 @@ export const reviewersMethods = {
   },
 }
 
-type Triage = 'review' | 'owner' | 'skip'
+export type Triage = 'review' | 'owner' | 'skip'

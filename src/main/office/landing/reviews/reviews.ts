@@ -10,6 +10,7 @@ import { branchFiles } from '../../../git/checkouts/work'
 import type { LiveAgent, QueueItem } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import { callPerson, tellLead } from '../telling'
+import type { Triage } from './reviewers'
 
 /** How a card ends whose branch the person didn't want landed. */
 const LEFT_UNMERGED: ReadonlySet<string | undefined> = new Set([
@@ -20,15 +21,19 @@ const LEFT_UNMERGED: ReadonlySet<string | undefined> = new Set([
 
 export const reviewsMethods = {
   /** The way into `reviewCard`: until the card has found its place, a run doesn't take it to wait for the person. */
-  handToReview(this: Office, card: BoardCard, task: Task, force = false): Promise<void> {
-    return this.whileSettling(card.id, () => this.reviewCard(card, task, force))
+  handToReview(
+    this: Office,
+    card: BoardCard,
+    task: Task,
+    triage: Triage | undefined = this.focusedReview(card, task),
+  ): Promise<void> {
+    return this.whileSettling(card.id, () => this.reviewCard(card, task, triage))
   },
 
-  /** A card's task has finished well. With `force`, the owner has asked for its check. */
-  async reviewCard(this: Office, card: BoardCard, task: Task, force = false): Promise<void> {
+  /** A card's task has finished well. */
+  async reviewCard(this: Office, card: BoardCard, task: Task, triage: Triage | undefined): Promise<void> {
     const { id } = card
     this.bringBackParent(card)
-    const triage = this.focusedReview(card, task, force)
     // The settings don't say that a job is to be checked: with its check stopped, the other view would land it.
     const unreviewed = triage === 'review' || undefined
     if (this.state.worktrees.get(id)?.unreviewed !== unreviewed) this.changeCheckout(id, { unreviewed })
@@ -110,16 +115,26 @@ export const reviewsMethods = {
     this.refreshOutcome(card)
   },
 
-  /** The first checker comes before its job shows as finished: until they have it, the owner could approve it. */
-  readyChecker(this: Office, task: Task): void {
-    const card = this.agents.has(REVIEWER_ID) ? undefined : this.cardForTask(task.id)
-    if (!card || this.focusedReview(card, task) !== 'review') return
+  /**
+   * Has work that is to be checked show so before it shows as finished: in between, the person could approve it. Gives
+   * where the Focused view sends it, since a spot check is drawn by lot.
+   */
+  readyReview(this: Office, task: Task): Triage | undefined {
+    const card = this.cardForTask(task.id)
+    if (!card) return undefined
+    const triage = this.focusedReview(card, task)
+    if (card.column === 'done' || !this.isCheckedFirst(card, triage)) return triage
     try {
-      this.hireChecker()
+      if (triage) this.hireChecker()
     } catch (error) {
       // The job is done all the same, and its review tries again.
       console.error(`Couldn't add a checker to ${this.projectName}`, error)
     }
+    const by = this.reviewerFor(card)?.config.id
+    if (!by) return triage
+    if (card.column !== 'review') this.moveCard(card.id, 'review')
+    this.saveCard({ id: card.id, review: { verdict: 'running', notes: '', by, at: Date.now() } })
+    return triage
   },
 
   /** A business gets its checker with the first job that needs one. */
