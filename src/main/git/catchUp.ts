@@ -1,4 +1,5 @@
 /** Bringing the branch on which work lands up to the newest code, before more work begins there. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { unique } from '../../shared/basics/lists'
 import { messageOf } from '../../shared/basics/messageOf'
 import type { LeftBehind } from '../../shared/git/workBranch'
@@ -47,20 +48,36 @@ export const catchUp = async (folder: string, work: string): Promise<LeftBehind 
 /** Those who ask while git asks origin share its answer. Without a connection there is none. */
 const fetchNewest = async (folder: string, branches: readonly string[]): Promise<void> => {
   if (!(await originUrl(folder))) return
+  const { shared } = await gitFolders(folder)
   const fetch = async (branch: string): Promise<void> => {
-    const place = `${(await gitFolders(folder)).shared}#${branch}`
-    const fetched =
-      fetches.get(place) ??
-      tryGit(folder, ['fetch', ...QUIETLY, 'origin', `+${localRef(branch)}:${originRef(branch)}`]).finally(
-        () => fetches.delete(place),
-      )
-    fetches.set(place, fetched)
-    await fetched
+    const place = `${shared}#${branch}`
+    const asked = fetches.get(place) ?? askOrigin(folder, shared, branch).finally(() => fetches.delete(place))
+    fetches.set(place, asked)
+    await (silent.has(shared) ? Promise.race([asked, wait(LONG_MS, undefined, { ref: false })]) : asked)
   }
   await Promise.all(branches.map(fetch))
 }
 
-const fetches = new Map<string, Promise<unknown>>()
+const askOrigin = async (folder: string, shared: string, branch: string): Promise<void> => {
+  const started = performance.now()
+  const hasAnswered = await git(folder, [
+    'fetch',
+    ...QUIETLY,
+    'origin',
+    `+${localRef(branch)}:${originRef(branch)}`,
+  ]).then(
+    () => true,
+    // It may not have the branch, which it says at once.
+    () => performance.now() - started < LONG_MS,
+  )
+  if (hasAnswered) silent.delete(shared)
+  else silent.add(shared)
+}
+
+const fetches = new Map<string, Promise<void>>()
+/** The repositories whose origin let git wait in vain. It is asked again each time, and hardly waited for. */
+const silent = new Set<string>()
+const LONG_MS = 1000
 
 /** The person may be pulling at this moment, and git merges what the last fetch has written down. */
 const QUIETLY = ['--quiet', '--no-write-fetch-head', '--no-tags', '--no-recurse-submodules']

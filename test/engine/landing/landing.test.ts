@@ -1,6 +1,7 @@
 /** Cards land on the work branch while the person goes on with their own work. */
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { readBoard } from '../../../src/main/files/project/boardFile'
@@ -533,6 +534,35 @@ test('in a shared folder a card asks before the switch to the work branch, and a
     TURNS,
   )
   expect(await shop.read('a.md')).toBe('Half a poster\n')
+})
+
+test('cards wait once for an origin that never answers, and say so', async () => {
+  const shop = await openShop()
+  const held = new Set<Socket>()
+  const silent = createServer(socket => held.add(socket.on('error', () => undefined)))
+  const hangUp = () => {
+    for (const socket of held) socket.destroy()
+  }
+  atEnd(() => {
+    silent.close()
+    hangUp()
+  })
+  await new Promise<void>(resolve => {
+    silent.listen(0, '127.0.0.1', resolve)
+  })
+  const { port } = silent.address() as AddressInfo
+  await shop.git('remote', 'add', 'origin', `http://127.0.0.1:${port}/shop.git`)
+
+  const says = (text: string | undefined) =>
+    vi.waitFor(() => expect(shop.taskOf('soup').waitsFor).toBe(text), TURNS)
+  const soup = shop.begin('soup')
+  await says('Asking origin for the newest code')
+  hangUp()
+  await soup
+  await says(undefined)
+  const started = performance.now()
+  await shop.begin('fish')
+  expect(performance.now() - started).toBeLessThan(8000)
 })
 
 test('a card starts on the newest code, without what conflicts with finished work', async () => {

@@ -22,6 +22,10 @@ import { tellLead } from './telling'
 const OWN_CHANGES_KEPT =
   "Your own changes to the files are saved, but the files don't show them now: the team has changed the same places. Ask your manager to put both together."
 
+const ASKS_ORIGIN = 'Asking origin for the newest code'
+/** An answer mostly comes sooner. */
+const TELL_AFTER_MS = 1500
+
 export const workBranchMethods = {
   /** Puts the project on its work branch for a task; false when its card has to ask the person about that first. */
   async toWorkBranch(this: Office, taskId: string): Promise<boolean> {
@@ -76,14 +80,26 @@ export const workBranchMethods = {
   async catchUpWork(this: Office): Promise<void> {
     const { workBranch: work } = this.settings
     if (!work || isClosedToGit(this.folder)) return
+    const told = setTimeout(() => this.tellStarting(ASKS_ORIGIN), TELL_AFTER_MS)
     const left = await catchUp(this.folder, work).catch((error: unknown) => {
       // The card still starts on the branch as it is.
       console.error(`Couldn't bring ${work} up to date in ${this.folder}`, error)
       return undefined
     })
+    clearTimeout(told)
+    this.tellStarting(undefined)
     const news = left && leftBehindNote(work, left)
     if (news && news !== this.leftBehind) tellLead(this, 'info', news)
     this.leftBehind = news
+  },
+
+  /** Says on the cards that are being made ready what they wait for. */
+  tellStarting(this: Office, waitsFor: string | undefined): void {
+    if (this.disposed) return
+    for (const id of this.preparing.keys()) {
+      const task = this.taskById(id)
+      if (task?.status === 'queued' && task.waitsFor !== waitsFor) this.updateTask(task, { waitsFor })
+    }
   },
 
   /** Does with the uncommitted changes what the person chose, and starts the task. */
