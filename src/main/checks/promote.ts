@@ -24,7 +24,7 @@ export const promoteInfo = async (
   const base = state.base ?? 'main'
   const headSha = state.work?.exists ? await commitOf(folder, localRef(work)) : undefined
   const ahead =
-    headSha && state.base ? await commitsBetween(folder, await baseRefs(folder, base), headSha) : []
+    headSha && state.work?.ahead ? await commitsBetween(folder, await baseRefs(folder, base), headSha) : []
   const commits = ahead.map(({ hash, subject }) => ({ sha: hash, subject }))
   const checksCommand = settings.checks.command.trim()
   const standing = {

@@ -7,7 +7,7 @@ import type { FileChange } from '../../shared/channels/git'
 import { checkoutOn } from './checkouts/places'
 import { isEnvFile } from './checkouts/setup'
 import { gitDiff, PLAIN_DIFF } from './fileDiff'
-import { tryGit } from './git'
+import { git, tryGit } from './git'
 import { linesByFile, numstat } from './lineCounts'
 import { literal, originRef } from './names'
 import { comparedRefs, leftAt, pathFromRoot, root } from './repository'
@@ -93,6 +93,18 @@ export const commitsBetween = async (
     const [hash = '', subject = '', author = '', when = ''] = line.split('\0')
     return { hash, subject, author, when }
   })
+}
+
+/** Whether all that a ref adds to others is merges of those, in which nobody resolved or wrote anything. */
+export const hasOnlyMerges = async (
+  folder: string,
+  refs: readonly string[],
+  head: string,
+): Promise<boolean> => {
+  const own = [head, '--not', ...refs, '--']
+  if (await git(folder, ['rev-list', '--no-merges', '--max-count=1', ...own])) return false
+  const written = ['log', '--merges', '--cc', '--format=', '--no-show-signature', '--no-ext-diff']
+  return !(await git(folder, [...written, ...own])).trim()
 }
 
 const parseNames = (out: string): readonly Pick<FileChange, 'path' | 'from' | 'status'>[] =>

@@ -1,6 +1,7 @@
 /** What a folder's repository is, and where it stands. */
 import type { RepoState } from '../../shared/channels/branches'
 import { BRANCH_FORMAT, parseAheadBehind, parseBranches, repoLabel } from '../../shared/git/branches'
+import { hasOnlyMerges } from './branchDiff'
 import { editsLeftOn } from './branches'
 import { ghReadyLately, isGitHub } from './github/gh'
 import { tryGit } from './git'
@@ -54,5 +55,8 @@ const standingOf = async (
   const counts = ranges.length
     ? await tryGit(folder, ['rev-list', '--left-right', '--count', ...ranges, '--'])
     : ''
-  return { branch, exists, ...parseAheadBehind(counts) }
+  const { ahead, behind } = parseAheadBehind(counts)
+  // What joined the base's two versions is nothing to promote.
+  const isJoined = ahead > 0 && (await hasOnlyMerges(folder, refs, localRef(branch)).catch(() => false))
+  return { branch, exists, ahead: isJoined ? 0 : ahead, behind }
 }

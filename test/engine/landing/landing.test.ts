@@ -587,8 +587,13 @@ test('a card starts on the newest code, without what conflicts with finished wor
   expect(await shop.inCheckout('fish', 'ls')).toBe('AGENTS.md\nfish.md\nmenu.md\nsoup.md\ntheirs.md')
   await shop.end('fish')
   expect(await work()).toMatchObject({ behind: 0 })
+  await push('late.md', 'Late')
   await promote(shop.folder, shop.office.settings, [], () => expect.unreachable(), 'merge')
   expect(await shop.read('theirs.md')).toBe('Theirs\n')
+  // Of its own, the work branch only has the merges that joined both.
+  expect(await work()).toMatchObject({ ahead: 0, behind: 0 })
+  const again = promote(shop.folder, shop.office.settings, [], () => expect.unreachable(), 'merge')
+  await expect(again).rejects.toThrow("dev has nothing main doesn't.")
 
   await shop.finish('menu', { 'menu.md': 'Cake\n' })
   await push('menu.md', 'Rolls')
