@@ -25,6 +25,7 @@ test.each([
   expect(splitQuestion(reply)).toEqual({ title, ...(hint && { hint }) }),
 )
 
+const TABLE = '| Plan | For |\n| --- | --- |\n| A | Walk-ins |\n| B | Offices |'
 const LIST = '1. Weekday sales\n2. Catering\n   for offices\n3. Reviews'
 
 test.each([
@@ -42,6 +43,13 @@ test.each([
     'Which matters most?',
     '- A. Sales\n- B. Catering',
   ],
+  [
+    'Nice.\n\nWhich matters most?\n\nMore walk-ins\nMore regulars\nCatering',
+    'Which matters most?',
+    '- More walk-ins\n- More regulars\n- Catering',
+  ],
+  [`Which plan fits?\n\n${TABLE}\n\nTake your time.`, 'Which plan fits?', TABLE],
+  ['Good to meet you\nA fine shop\n\nWho buys?', 'Who buys?', undefined],
   ['Two things:\n1. Who buys?\n2. And when?', 'Two things:', '1. Who buys?\n2. And when?'],
   ['Nice to meet you.\n1. Who buys?\n2. And when?', 'Who buys? And when?', undefined],
   ['Thanks.\n\n2. Who buys most?', 'Who buys most?', undefined],

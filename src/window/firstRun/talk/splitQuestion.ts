@@ -37,18 +37,34 @@ const LETTERED = /^(\s*)(\(?[a-h][.)]\s)(?=.*\S)/gim
 
 const MARKS = /^\s*(?:[-*+]|\d{1,2}[.)])\s+/gm
 
-const isList = (part: string): boolean => part.search(MARKS) === 0
+const isTable = (part: string): boolean => part.startsWith('|')
+
+const isList = (part: string): boolean => part.search(MARKS) === 0 || isTable(part)
 
 /** Each line is a paragraph. The items of a list stay together, with the lines that are set in under them. */
 const partsOf = (text: string): readonly string[] => {
   const parts: string[] = []
-  for (const line of text.split(/[\r\n]+/).filter(one => one.trim())) {
+  for (const line of withMarks(text.split(/[\r\n]+/).filter(one => one.trim()))) {
     const last = parts.at(-1)
-    if (last !== undefined && isList(last) && (isList(line) || /^\s{2}/.test(line))) {
-      parts[parts.length - 1] = `${last}\n${line.trimEnd()}`
-    } else parts.push(line.trim())
+    const goesOn = last !== undefined && isList(last) && (isList(line) || /^\s{2}/.test(line))
+    if (goesOn && isTable(last) === isTable(line)) parts[parts.length - 1] = `${last}\n${line.trimEnd()}`
+    else parts.push(line.trim())
   }
   return parts.length ? parts : [text]
+}
+
+/** What follows a question or a colon in several lines that are no sentences is there to choose from, also without marks. */
+const withMarks = (lines: readonly string[]): readonly string[] => {
+  const isChoice = (line = '.'): boolean =>
+    !isList(line) && !/^\s|[.!?:]["'”’)\]]*\s*$/.test(line) && !asks(line)
+  const marked: string[] = []
+  for (const [at, line] of lines.entries()) {
+    const before = lines[at - 1] ?? ''
+    const opens = (asks(before) || before.trimEnd().endsWith(':')) && isChoice(lines[at + 1])
+    const goesOn = marked.at(-1) === `- ${before}`
+    marked.push(isChoice(line) && (opens || goesOn) ? `- ${line}` : line)
+  }
+  return marked
 }
 
 const asks = (text: string): boolean => text.includes('?')
