@@ -41,10 +41,15 @@ export const tracksOwnLists = async (folder: string): Promise<boolean> => {
   return (await found.catch(() => OWN_LIST_PATHS)).length > 0
 }
 
-/** When the newest stash was made that set any of them back; 0 when there is none. */
+/** When the newest stash was made that set any of them back, or took them away; 0 when there is none. */
 export const lastStashOfLists = async (folder: string): Promise<Timestamp> => {
-  const newest = ['log', '--walk-reflogs', '--first-parent', '-m', '--format=%ct', '--max-count=1']
-  return Number(await tryGit(folder, [...newest, 'refs/stash', '--', ...OWN_LIST_PATHS])) * 1000
+  const newest = ['log', '--first-parent', '-m', '--format=%ct', '--max-count=1']
+  const found = await Promise.all([
+    tryGit(folder, [...newest, '--walk-reflogs', 'refs/stash', '--', ...OWN_LIST_PATHS]),
+    // "git stash --all" keeps what isn't tracked in a commit of its own.
+    tryGit(folder, [...newest, 'refs/stash^3', '--', ...OWN_LIST_PATHS]),
+  ])
+  return Math.max(...found.map(Number)) * 1000
 }
 
 /** Git may have given one side other line ends. */

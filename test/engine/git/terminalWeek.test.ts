@@ -161,3 +161,22 @@ test('a tracked board keeps neither stashes from coming back nor a rebase from g
   clearInterval(agents)
   await vi.waitFor(async () => expect(await read(BOARD)).toContain(`Edit ${edits}`))
 })
+
+test('a stash that takes the untracked board away comes back whole, with the cards of the time between', async () => {
+  const project = await temporaryProject({ files: { 'menu.txt': 'Soup\n' } })
+  const { git, read, write } = project
+  const { office } = await openOffice(project)
+  for (const id of ['a', 'b', 'c']) office.saveCard({ id, title: id })
+  await vi.waitFor(async () => expect(await read(BOARD)).toContain('"c"'))
+  await write({ 'menu.txt': 'Onion soup\n' })
+  await git('stash', '--all')
+  await pause(800)
+  office.saveCard({ id: 'late', title: 'Late' })
+  await pause(800)
+  expect(office.board.size).toBe(4)
+
+  await git('stash', 'pop')
+  expect([await read('menu.txt'), await git('stash', 'list')]).toEqual(['Onion soup\n', ''])
+  await vi.waitFor(async () => expect(await read(BOARD)).toContain('Late'))
+  expect(office.board.list.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'late'])
+})

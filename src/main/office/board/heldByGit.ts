@@ -1,7 +1,7 @@
 /**
- * Where a repository tracks the lists, a "git stash" sets them back, and gives them back only while nobody has touched
- * their files; a rebase goes on only then, too. So they are left alone until it has, and the copies outside the folder
- * have what changes meanwhile.
+ * Where a repository tracks the lists, a "git stash" sets them back, and "git stash --all" takes them away elsewhere. It
+ * gives them back only while nobody has touched their files; a rebase goes on only then, too. So they are left alone until
+ * it has, and the copies outside the folder have what changes meanwhile.
  */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
