@@ -1,12 +1,13 @@
 /**
- * The hidden browser for the window of a real app. It costs more to start than the app's engine, so the apps of one
- * process use theirs one after another, and each finds it as new.
+ * The hidden browser for the window, of a real app or of an engine that a test plays. It costs more to start than the
+ * app's engine, so the tests of one process use theirs one after another, and each finds it as new.
  */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { vi } from 'vitest'
 import { startChromium } from '../../src/shell/chromium'
 import type { Session } from '../../src/shell/devtools'
 import { findChromium } from '../../src/shell/findChromium'
@@ -19,6 +20,10 @@ type KeptWindow = {
   /** In place of the browser: it leads to this one. */
   readonly program: string
   readonly session: Session
+  /** Has the window's address lead to this port. */
+  readonly leadTo: (port: number) => void
+  /** Where a test's own driver reaches the browser. */
+  readonly address: string
   readonly isOpen: () => boolean
 }
 
@@ -28,15 +33,17 @@ const held = globalThis as { idleWindows?: KeptWindow[] }
 const idle = (held.idleWindows ??= [])
 
 /**
- * For one app until the test ends. Its page finds in its local storage what it shall remember. Before an engine starts,
- * `leave` takes away what an earlier one has shown.
+ * For one window until the test ends. Its page finds in its local storage what it shall remember. Before an engine
+ * starts, `leave` takes away what an earlier one has shown.
  */
 export const keptWindow = async (remembered: Readonly<Record<string, string>>) => {
   const last = idle.pop()
   const kept = last?.isOpen() ? last : await startWindow()
-  const { session, program } = kept
+  const { session, program, leadTo, address } = kept
   const leave = () => session.send('Page.navigate', { url: 'about:blank' })
   await session.send('Storage.clearDataForOrigin', { origin: WINDOW_ORIGIN, storageTypes: 'all' })
+  // An app grants its page some.
+  await session.send('Browser.resetPermissions')
   await session.send('Page.enable')
   const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', {
     source: `if (origin === '${WINDOW_ORIGIN}' && !localStorage.length)
@@ -48,7 +55,7 @@ export const keptWindow = async (remembered: Readonly<Record<string, string>>) =
     await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     idle.push(kept)
   })
-  return { env: { BROWSER_PATH: program }, leave }
+  return { env: { BROWSER_PATH: program }, leave, leadTo, address }
 }
 
 const startWindow = async (): Promise<KeptWindow> => {
@@ -84,5 +91,14 @@ esac
 `,
     { mode: 0o755 },
   )
-  return { program, session: begun.session, isOpen: () => isOpen }
+  // The browser may write this down a moment after its first answer.
+  const note = await vi.waitFor(() => readFileSync(join(folder, 'profile/DevToolsActivePort'), 'utf8'))
+  const [port, path] = note.split('\n')
+  return {
+    program,
+    session: begun.session,
+    leadTo: port => writeFileSync(join(folder, 'port'), String(port)),
+    address: `ws://127.0.0.1:${port}${path}`,
+    isOpen: () => isOpen,
+  }
 }
