@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { atEnd } from './cleanup'
+import { isPlain, writeRepository } from './repository'
 
 /** File names, with forward slashes, and what is in them. */
 type Files = Readonly<Record<string, string | Uint8Array>>
@@ -75,6 +76,7 @@ export async function temporaryProject({
     },
   }
   await project.write(files)
-  if (git) await promisify(execFile)('sh', ['-c', FIRST_COMMIT], { cwd: folder })
+  if (git && isPlain(Object.keys(files))) writeRepository(folder, files)
+  else if (git) await promisify(execFile)('sh', ['-c', FIRST_COMMIT], { cwd: folder })
   return project
 }
