@@ -111,9 +111,8 @@ const leftOn = (branch: string): string => `${PRODUCT_ID}: left on ${branch} whe
 
 /** Makes the work branch when it is missing, from origin's if that has one. It is never moved or checked out. */
 export const ensureWorkBranch = async (folder: string, name: string): Promise<void> => {
-  if (!(await hasHead(folder))) return
+  if (!(await hasHead(folder)) || (await hasBranch(folder, name))) return
   const locals = await localBranches(folder)
-  if (locals.includes(plainName(name))) return
   const other = locals.find(branch => branch.startsWith(`${name}/`) || name.startsWith(`${branch}/`))
   if (other)
     throw new Error(

@@ -3,7 +3,6 @@ import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
-import { repositoryOf } from '../files/gitSettings'
 import { git } from './git'
 import { ownGitFolders } from './plainHead'
 
@@ -20,10 +19,8 @@ export const keepOutOfCommits = async (folder: string, paths: readonly string[])
  * Has git pass by what the app writes all day, wherever a project lies in the repository. Who wants to take such a file
  * along adds it by force; from then on git goes on with it.
  */
-export const keepOwnListsOut = async (folder: string): Promise<void> => {
-  // Every project asks as it opens, and to start git for that holds up the engine.
-  if (repositoryOf(folder)) await addMissing((await listFor(folder)).file, OWN_PATTERNS)
-}
+export const keepOwnListsOut = async (folder: string): Promise<void> =>
+  addMissing((await listFor(folder)).file, OWN_PATTERNS)
 
 /** The lists that the app writes in a project's data folder, as long as anything there changes. */
 export const OWN_LISTS = ['board.json', 'sprints.json', 'claims.json', 'changelog.jsonl'] as const

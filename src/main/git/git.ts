@@ -1,6 +1,8 @@
 /** The one way in which the app runs git. */
+import { realpathSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
+import { repositoryOf } from '../files/gitSettings'
 import { isWithin } from '../files/isWithin'
 import { refuseStandIn } from '../runtimes/appleGit'
 import type { Environment } from '../runtimes/installFolders'
@@ -51,6 +53,8 @@ export const git = async (
 ): Promise<string> => {
   if (isClosedToGit(folder)) throw new ClosedToGit()
   await refuseStandIn()
+  if (NEED_REPOSITORY.has(args[0] ?? '') && isOutsideRepositories(folder))
+    throw new ProgramFailure(NO_REPOSITORY)
   const run = (): Promise<string> =>
     runProgram(
       // A repository's own settings could name a program that git would start for a mere question.
@@ -78,6 +82,30 @@ export const git = async (
     if (error instanceof ProgramFailure) error.message = allSaid(error)
     throw error
   }
+}
+
+/**
+ * What is asked about every project, many times a day. Many are in no repository, and to start git only to hear so holds
+ * up the engine.
+ */
+const NEED_REPOSITORY = new Set(['for-each-ref', 'ls-files', 'remote', 'rev-parse', 'status', 'worktree'])
+
+const isOutsideRepositories = (folder: string): boolean => {
+  // Then git doesn't look for it around the folder.
+  if (process.env.GIT_DIR) return false
+  try {
+    return !repositoryOf(realpathSync.native(folder))
+  } catch {
+    return false
+  }
+}
+
+/** In git's own words. */
+const NO_REPOSITORY = {
+  stdout: '',
+  stderr: 'fatal: not a git repository (or any of the parent directories): .git\n',
+  exitCode: 128,
+  ending: 'It ended with code 128.',
 }
 
 /** A shell's prompt or an agent's status holds the index for a moment only. A lock that stays is left to the person. */

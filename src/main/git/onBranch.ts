@@ -1,6 +1,5 @@
 /** Working on a branch while the project's folder stays where the person has it. */
 import { randomBytes } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -9,7 +8,7 @@ import { addCheckout } from './checkouts/adding'
 import { lockIndexOn, lockWorktree } from './checkouts/lock'
 import { git, tryGit, TWO_MINUTES } from './git'
 import { plainName } from './names'
-import { gitFolders, ownGitFolders } from './plainHead'
+import { gitFolders, isOnlyCheckout } from './plainHead'
 
 type Step<Result> = (checkout: string) => Promise<Result>
 
@@ -63,9 +62,7 @@ const TEMPORARY_NAME = new RegExp(`^${PRODUCT_ID}-[\\w.-]+-[\\da-f]{16}$`)
 
 /** Removes the temporary checkouts that a quit or a crash left behind: each keeps its branch from everyone else. */
 export const removeTemporaryCheckouts = async (folder: string): Promise<void> => {
-  // Most projects have never had a second checkout, and this is asked at every opening.
-  const top = await ownGitFolders(folder)
-  if (top && !existsSync(join(top.shared, 'worktrees'))) return
+  if (await isOnlyCheckout(folder)) return
   const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
   // The first is the repository itself.
   const [, ...checkouts] = Array.from(listing.matchAll(/^worktree (.+)$/gm), ([, path = '']) => path)

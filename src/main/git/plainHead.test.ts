@@ -1,10 +1,12 @@
+import { symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
 import { gitCommitting } from './git'
 import { headOf } from './headOf'
-import { plainCommit, plainHead } from './plainHead'
-import { commitOf, currentBranch } from './repository'
+import { plainCommit, plainHead, surelyLacks } from './plainHead'
+import { commitOf, currentBranch, pathFromRoot } from './repository'
 
 test('branch and commit are those that git names, however the repository keeps them', async () => {
   const { folder, git } = await temporaryProject()
@@ -30,8 +32,12 @@ test('branch and commit are those that git names, however the repository keeps t
   expect(await plainCommit(checkout, 'refs/heads/main')).toBe(second)
   await leadsTo('main', second)
   await leadsTo('mai', undefined)
+  const lacked = (...branches: readonly string[]) =>
+    Promise.all(branches.map(branch => surelyLacks(checkout, `refs/heads/${branch}`)))
+  expect(await lacked('main', 'card/menu', 'mai', 'card')).toEqual([false, false, true, false])
 
   await git('pack-refs', '--all')
+  expect(await lacked('main', 'card/menu', 'mai', 'menu')).toEqual([false, false, true, true])
   await leadsTo('main', second)
   await isOn(folder, 'main', second)
   await isOn(checkout, 'card/menu', first)
@@ -46,6 +52,17 @@ test('branch and commit are those that git names, however the repository keeps t
   await git('switch', '--orphan', 'new')
   await isOn(folder, 'new', undefined)
   await isOn(await temporaryFolder(), undefined, undefined)
+})
+
+test('git is asked about a folder only if that is in a repository, also by a link', async () => {
+  const { folder } = await temporaryProject({ files: { 'apps/shop/menu.md': 'Soup\n' } })
+  const outside = await temporaryFolder()
+  const link = join(outside, 'shop')
+  await symlink(join(folder, 'apps/shop'), link)
+  expect(await pathFromRoot(link)).toBe('apps/shop/')
+  setEnvironment({ PATH: outside }) // There is no git.
+  await expect(pathFromRoot(link)).rejects.toThrow("git isn't installed")
+  await expect(pathFromRoot(outside)).rejects.toThrow('not a git repository')
 })
 
 test("a commit is the person's as long as git knows them, and then the product's", async () => {

@@ -2,6 +2,7 @@
  * What git's own files tell of the place where a folder stands. Starting git holds up the engine, and these questions are
  * asked all the time. Where the files leave a doubt they give nothing, and git has to be asked.
  */
+import { existsSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 
@@ -50,6 +51,24 @@ export const plainCommit = async (folder: string, ref: string): Promise<string |
   if (ref === 'HEAD') return (await plainHead(folder)).commit
   const branch = /^refs\/heads\/([\w-]+(?:\/[\w-]+)*)$/.exec(ref)?.[1]
   return branch && commitIn(await tipOf((await gitFolders(folder)).shared, branch))
+}
+
+/** Whether the repository surely has no second checkout: most have never had one. */
+export const isOnlyCheckout = async (folder: string): Promise<boolean> => {
+  const folders = await ownGitFolders(folder)
+  return Boolean(folders && !existsSync(join(folders.shared, 'worktrees')))
+}
+
+/** Whether there surely is no branch with this full name, here or as a remote has it. */
+export const surelyLacks = async (folder: string, ref: string): Promise<boolean> => {
+  const folders = await ownGitFolders(folder)
+  if (!folders || !/^refs\/(?:heads|remotes)(?:\/[\w-]+)+$/.test(ref)) return false
+  const { shared } = folders
+  // A repository that keeps its branches elsewhere has a file in place of this folder.
+  if (!statSync(join(shared, 'refs', 'heads'), { throwIfNoEntry: false })?.isDirectory()) return false
+  // In this order, because git packs a branch before it takes the file away.
+  if (existsSync(join(shared, ref))) return false
+  return !(await textOf(join(shared, 'packed-refs')))?.split('\n').some(line => line.endsWith(` ${ref}`))
 }
 
 const tipOf = (shared: string, branch: string): Promise<string | undefined> =>

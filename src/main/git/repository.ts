@@ -2,7 +2,7 @@
 import { unique } from '../../shared/basics/lists'
 import { ClosedToGit, git, gitEntries, gitAgrees, tryGit } from './git'
 import { localRef, originRef, plainName } from './names'
-import { plainCommit, plainHead } from './plainHead'
+import { plainCommit, plainHead, surelyLacks } from './plainHead'
 
 /**
  * The top of the repository that a folder is in, and the way down to it, as `root` and `pathFromRoot` give them; nothing
@@ -63,9 +63,11 @@ export const ignoredIn = (folder: string): Promise<readonly string[]> =>
   gitEntries(folder, ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory'])
 
 /** The commit that a ref names, if there is such a ref. */
-export const commitOf = async (folder: string, ref: string): Promise<string | undefined> =>
-  (await plainCommit(folder, ref)) ??
-  ((await tryGit(folder, ['rev-parse', '--verify', '-q', plainName(ref)])).trim() || undefined)
+export const commitOf = async (folder: string, ref: string): Promise<string | undefined> => {
+  const known = await plainCommit(folder, ref)
+  if (known || (await surelyLacks(folder, ref))) return known
+  return (await tryGit(folder, ['rev-parse', '--verify', '-q', plainName(ref)])).trim() || undefined
+}
 
 export const hasHead = async (folder: string): Promise<boolean> => Boolean(await commitOf(folder, 'HEAD'))
 
@@ -94,13 +96,18 @@ export const localBranches = async (folder: string): Promise<readonly string[]> 
  * local branches have one.
  */
 export const baseBranch = async (folder: string, locals?: readonly string[]): Promise<string | undefined> => {
-  // Unlike "symbolic-ref", this leaves out a default that origin has renamed since.
-  const named = await tryGit(folder, ['for-each-ref', '--format=%(symref)', 'refs/remotes/origin/HEAD'])
+  const head = 'refs/remotes/origin/HEAD'
+  // Unlike "symbolic-ref", git's list leaves out a default that origin has renamed since.
+  const named = (await surelyLacks(folder, head))
+    ? ''
+    : await tryGit(folder, ['for-each-ref', '--format=%(symref)', head])
   const ofOrigin = /^refs\/remotes\/origin\/(.+)/.exec(named)?.[1]
   if (ofOrigin) return ofOrigin
+  for (const usual of ['main', 'master']) {
+    if (locals ? locals.includes(usual) : await hasBranch(folder, usual)) return usual
+  }
   const branches = locals ?? (await localBranches(folder))
-  const usual = ['main', 'master'].find(name => branches.includes(name))
-  if (usual ?? !branches.length) return usual
+  if (!branches.length) return undefined
   const own = (await tryGit(folder, ['config', 'init.defaultBranch'])).trim()
   return branches.includes(own) ? own : undefined
 }

@@ -7,6 +7,7 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import { worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
 import { tryGit } from '../git'
+import { isOnlyCheckout } from '../plainHead'
 import { pathFromRoot } from '../repository'
 
 export type Place = Pick<WorktreeRecord, 'path' | 'top'>
@@ -95,7 +96,7 @@ export const goneCheckouts = async (folder: string): Promise<readonly string[]> 
 
 /** The checkouts that git lists anywhere within a folder. */
 const listedWithin = async (folder: string, home: string): Promise<readonly Listed[]> => {
-  if (!existsSync(home)) return []
+  if (!existsSync(home) || (await isOnlyCheckout(folder))) return []
   const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
   // The first is the repository itself.
   const [, ...blocks] = listing.split(/\r?\n\r?\n/)
