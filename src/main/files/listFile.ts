@@ -10,8 +10,8 @@ import { isRecord } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { conflictSides, hasConflictMarks } from './conflictMarks'
 import { mayBeTracked } from './gitIndex'
-import { PartlyDamaged, readIfThere, readParsed, readRegular } from './readFile'
-import { listFileContent } from './recordJson'
+import { PartlyDamaged, readIfThere, readOpened, readParsed, readRegular } from './readFile'
+import { entriesAsWritten, listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
 import { broughtBy, difference, isOlder, wentOn, withChanges } from './versions'
@@ -34,6 +34,9 @@ type Known<T> = {
     readonly markBefore: string | undefined
   }
 }
+
+/** The records of a list, and whether they say all that its entries said. */
+type Found<T> = { readonly records: readonly T[]; readonly isWhole: boolean }
 
 /**
  * One such file of every project. `toRecord` checks an entry and fills in what is missing; it gives nothing for
@@ -183,6 +186,12 @@ export class ListFile<T extends Entry> {
    * of two with one id the newer.
    */
   listIn(file: string): readonly T[] | undefined {
+    const written = readOpened(file, descriptor => {
+      const entries = entriesAsWritten(descriptor, this.listName)
+      const found = entries && this.recordsOf(entries)
+      return found?.isWhole ? found.records : undefined
+    })
+    if (written) return written
     let records: readonly T[] | undefined
     readParsed(file, text => {
       const sides = (hasConflictMarks(text) ? conflictSides(text) : [text]).map(side => this.parse(side))
@@ -222,17 +231,24 @@ export class ListFile<T extends Entry> {
     return listFileContent(this.listName, broughtBy(left(theirs, mine), left(mine, theirs), true))
   }
 
-  private parse(text: string): { readonly records: readonly T[]; readonly isWhole: boolean } {
+  private parse(text: string): Found<T> {
     const saved: unknown = JSON.parse(text)
     const entries: unknown = isRecord(saved) ? saved[this.listName] : undefined
     if (!Array.isArray(entries)) throw new TypeError(`Expected a list of ${this.listName}`)
+    return this.recordsOf(entries)
+  }
+
+  private recordsOf(entries: readonly unknown[]): Found<T> {
     const byId = new Map<string, T>()
     let isWhole = true
     for (const entry of entries) {
       const record = isRecord(entry) ? this.toRecord(entry) : undefined
-      const isUsed = record !== undefined && !byId.has(record.id)
-      if (isUsed) byId.set(record.id, record)
-      isWhole &&= isUsed && holdsAll(record, entry)
+      if (!isRecord(entry) || !record || byId.has(record.id)) {
+        isWhole = false
+        continue
+      }
+      byId.set(record.id, record)
+      isWhole &&= holdsAll(record, entry)
     }
     return { records: [...byId.values()], isWhole }
   }

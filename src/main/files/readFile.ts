@@ -3,7 +3,7 @@
  * be read or parsed is damaged: its reader goes on without it, so what it holds is kept beside it, where no
  * save reaches it, and the person is told.
  */
-import { readdirSync, readFileSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { FileRefused } from './placeInFolder'
 import { errorCode, patiently, placeOf, renameFirst, replaceFile } from './replaceFile'
@@ -44,6 +44,25 @@ export const readParsed = <T>(file: string, parse: (text: string) => T): T | und
       report(file, 'parts of it are damaged, and were left out', keep(file, content))
     else if (content.length) report(file, 'it is damaged', keep(file, content))
     else report(file, 'it is empty')
+    return undefined
+  }
+}
+
+/**
+ * What a reader makes of an open file; nothing when that fails or it gives nothing. Nobody is told then: `readParsed`
+ * finds out what is wrong.
+ */
+export const readOpened = <T>(file: string, read: (descriptor: number) => T | undefined): T | undefined => {
+  try {
+    const descriptor = openSync(placeOf(file).path, 'r')
+    try {
+      const value = read(descriptor)
+      if (value !== undefined) reported.delete(file)
+      return value
+    } finally {
+      closeSync(descriptor)
+    }
+  } catch {
     return undefined
   }
 }
