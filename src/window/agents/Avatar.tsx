@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { useView } from '../app/view'
 import { AvatarShape } from '../ui/signs/AvatarShape'
 import { firstLetter } from '../ui/signs/firstLetter'
@@ -21,10 +22,12 @@ type AvatarProps = {
 
 /**
  * An agent's avatar. The Advanced view shows the colour and picture chosen for the agent. The Focused view shows a
- * letter in a hue of the agent's own, and pictures only for the few that everybody has.
+ * letter in a hue of the agent's own, and pictures only for the few that everybody has. Every card and message has one,
+ * and they are redrawn far more often than an agent changes.
  */
-export const Avatar = ({ agent, size = 32 }: AvatarProps) =>
-  useView() === 'simple' ? <FocusedAvatar {...{ agent, size }} /> : <AdvancedAvatar {...{ agent, size }} />
+export const Avatar = memo(({ agent, size = 32 }: AvatarProps) =>
+  useView() === 'simple' ? <FocusedAvatar {...{ agent, size }} /> : <AdvancedAvatar {...{ agent, size }} />,
+)
 
 /** The colour that an agent goes by, for a style. */
 export const useAgentColor = (agent: Portrayed): string =>

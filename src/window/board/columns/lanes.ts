@@ -1,4 +1,5 @@
 /** The cards of each column in their order, and the places between them where a held card can be put. */
+import { grouped } from '../../../shared/basics/lists'
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import { BOARD_COLUMNS } from '../../../shared/board/board'
 
@@ -25,11 +26,12 @@ export const lanesOf = (
     const at = cards.findIndex(({ id }) => id === held.id)
     all = at < 0 ? [...cards, held] : cards.with(at, held)
   }
+  const byColumn = grouped(all, ({ column }) => column)
   return BOARD_COLUMNS.filter(({ id }) => id !== 'review' || withReview || held?.column === id).map(
     ({ id, title }) => ({
       id,
       title,
-      cards: all.filter(({ column }) => column === id).toSorted((a, b) => a.order - b.order),
+      cards: (byColumn.get(id) ?? []).toSorted((a, b) => a.order - b.order),
     }),
   )
 }
