@@ -1,5 +1,8 @@
 /** Drafts: what the person makes of proposed work, and how its brief reaches the agent. */
+import { cpSync } from 'node:fs'
+import { setImmediate as nextStep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { flushSaves, liveFile } from '../../../src/main/files/store'
 import { briefFrom } from '../../../src/shared/board/briefs'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
@@ -27,6 +30,25 @@ test('an approved draft gets a card and its turn, with the brief as the person e
   await vi.waitFor(() => expect(queued()).toEqual([expect.stringContaining('Write it short.')]))
   expect(events).toContainEqual({ type: 'attention_resolved', key: `task:${draft.id}` })
 })
+
+test.each([false, true])(
+  'work that an agent has just proposed outlasts a kill, approved by the project: %s',
+  async autoApproveTasks => {
+    const { office } = opened
+    office.setSettings({ ...office.settings, autoApproveTasks })
+    flushSaves()
+    const { id } = propose()
+    for (let step = 0; step < 3; step += 1) await nextStep()
+    const files = [office.stateFile, liveFile(office.stateFile)]
+    for (const file of files) cpSync(file, `${file}.killed`, { preserveTimestamps: true })
+    office.disposed = true
+    flushSaves()
+    for (const file of files) cpSync(`${file}.killed`, file, { preserveTimestamps: true })
+    const { office: again } = await opened.reopen()
+    expect(again.taskById(id)?.status).toBe(autoApproveTasks ? 'queued' : 'proposed')
+    expect(again.board.list.map(({ taskId }) => taskId)).toEqual(autoApproveTasks ? [id] : [])
+  },
+)
 
 test('a draft that comes after others waits in To do, unless it is started now', () => {
   const { office } = opened

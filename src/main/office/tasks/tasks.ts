@@ -33,7 +33,7 @@ export const tasksMethods = {
     const { id } = task
     this.state.tasks.put(task)
     this.emit({ type: 'task', task })
-    this.persist()
+    this.saveTasks()
     this.noteJobKind(task)
     const card = this.board.get(cardId)
     if (card) this.linkDraft(card, id)
@@ -71,7 +71,17 @@ export const tasksMethods = {
       message => message.kind === 'task' && message.taskId === id,
     )
     if (!isShown) this.addMessage(agentId, { kind: 'task', taskId: id })
+    this.saveTasks()
     void this.prepareAndEnqueue(task)
+  },
+
+  /**
+   * Has the tasks on disk as soon as the step that made or started some is over. The agent that asked for it hears at
+   * once that it is done, and wouldn't do it again after a kill.
+   */
+  saveTasks(this: Office): void {
+    this.persist()
+    this.soonOnce('save the tasks', () => this.saveLive())
   },
 
   /** Gives a task that has never run to the agent whom its card names by now; gives whether that is another. */
