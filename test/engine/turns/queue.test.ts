@@ -53,6 +53,16 @@ test('tasks run in order, and each knows its place until then', async () => {
   expect(places()).toEqual(['a', 'b', 'c'].map(() => ['done', undefined]))
 })
 
+test('a task that waited for a plan says so no more once another is put before it', async () => {
+  const opened = await open()
+  const { office, agent } = opened
+  office.held = true
+  office.enqueue(agent, addTask(opened, 'a', { waitsFor: 'Claude is used up: waits until 10:00' }))
+  expect(office.taskById('a')?.waitsFor).toBeDefined()
+  office.enqueueNext(agent, addTask(opened, 'b'))
+  expect(office.taskById('a')).toMatchObject({ queuePos: 2, waitsFor: undefined })
+})
+
 test('what the person said and what a lead has to hear outlast a restart', async () => {
   await scriptedModel()
   const opened = await openOffice(await temporaryProject())

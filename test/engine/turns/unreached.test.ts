@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../kit/cleanup'
 import { openHeldTeam } from '../../kit/heldTurns'
-import { scriptedModel } from '../../kit/model'
+import { failure, hold, scriptedModel } from '../../kit/model'
 import { openTeam } from '../../kit/team'
 
 const MINUTE = 60_000
@@ -28,7 +28,7 @@ test.each([1, 4, 360])(
       office.limitReset()
       await team.settle()
       for (const id of team.working()) {
-        team.agentAt(id).unreached = { wasHeard: false }
+        team.agentAt(id).unreached = { wasHeard: false, text: '' }
         await team.end(id, "Claude couldn't be reached.", false)
       }
     }
@@ -69,4 +69,22 @@ test('a card that never reached Claude goes on where it was, and nothing counts 
   office.sendUserMessage('ada', 'Hello again')
   await team.taskIs('menu', 'done')
   expect(team.taskOf('menu').turnsUsed).toBe(1)
+})
+
+test('a message that comes too late for a reply, and then reaches nobody, says so', async () => {
+  const model = await scriptedModel()
+  setEnvironment({ CLAUDE_CODE_MAX_RETRIES: '0' })
+  const team = await openTeam()
+  const answer = hold()
+  model.on(/Make a menu/, answer, 'Here it is.')
+  model.on(/And a drink/, failure(500, 'read ECONNRESET'))
+  team.office.sendUserMessage('ada', 'Make a menu')
+  await answer.reached
+  team.office.sendUserMessage('ada', 'And a drink')
+  answer.release()
+  await team.idle()
+  expect([team.office.lastReply('ada'), team.notesOf('ada')]).toEqual([
+    'Here it is.',
+    [expect.stringContaining('Check your internet connection, then ask again.')],
+  ])
 })

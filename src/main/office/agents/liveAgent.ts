@@ -52,8 +52,8 @@ export type LiveAgent = {
   refusedPlan?: string | undefined
   /** The turn under way came to the end of its plan, or of its model. */
   hitLimit?: true | undefined
-  /** The turn under way ended without an answer of its model's service; `wasHeard` when it had one before. */
-  unreached?: { readonly wasHeard: boolean } | undefined
+  /** The turn under way ended without an answer of its model's service, in these words; `wasHeard` when it had one before. */
+  unreached?: { readonly wasHeard: boolean; readonly text: string } | undefined
   /** What the person added to the turn under way, when that has no task, and the agent has read. */
   added?: readonly string[] | undefined
   /** The teammate whose turn is under way may drive the agent no longer, so the turn isn't run again. */

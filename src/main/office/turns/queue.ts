@@ -39,8 +39,10 @@ export const queueMethods = {
     for (const task of this.state.tasks.list) {
       if (task.agentId !== agent.config.id) continue
       const place = task.status === 'queued' ? waiting.indexOf(task.id) + 1 : 0
-      if (place === (task.queuePos ?? 0)) continue
-      const placed = { ...task, queuePos: place || undefined }
+      // Only the next one waits for a plan. Those behind it wait for their agent.
+      const waitsFor = place === 1 ? task.waitsFor : undefined
+      if (place === (task.queuePos ?? 0) && waitsFor === task.waitsFor) continue
+      const placed = { ...task, queuePos: place || undefined, waitsFor }
       this.state.tasks.put(placed)
       this.emit({ type: 'task', task: placed })
       this.persist()

@@ -150,7 +150,9 @@ export const runItemMethods = {
     }
     try {
       const result = await this.inCheckout(agent, item, run)
-      if (agent.unreached && !result.ok && !this.triesAgain(agent, item)) tell(result.text)
+      // What the person added too late for the reply may have come to nothing after it, and only the turn itself tries again.
+      const { unreached } = agent
+      if (unreached && (result.ok || !this.triesAgain(agent, item))) tell(unreached.text)
       return result
     } catch (error) {
       const message = messageOf(error)

@@ -67,7 +67,7 @@ export const acpTurnMethods = {
       const text = failureText(error)
       const isLimit = !signal.aborted && this.acpLimit(agent, runtime, text)
       if (!isLimit && !signal.aborted && isUnreached(text))
-        agent.unreached = { wasHeard: !!turn.acp?.isHeard }
+        agent.unreached = { wasHeard: !!turn.acp?.isHeard, text }
       const hint = !isLimit && needsSignIn(error) ? `\n${whereToSignIn(runtime)}` : ''
       throw new Error(text + hint, { cause: error })
     } finally {

@@ -27,7 +27,7 @@ export const runEndMethods = {
 
     const { result, note, park, limit, isUnreached } = endingOf(message, { ...this.runOf(agent), isEmpty })
     if (park) agent.pendingPark = park
-    if (isUnreached) agent.unreached = { wasHeard }
+    if (isUnreached) agent.unreached = { wasHeard, text: result.text }
     else this.noteReached(CLAUDE)
     if (note && !isUnreached)
       this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })
