@@ -403,6 +403,21 @@ test('a sample of an environment file lands, on a work branch that was deleted m
   expect(await shop.git('show', 'dev:.env.sample')).toBe('KEY=')
 })
 
+test('a card that is revised after it has landed names its files by the way from the project', async () => {
+  const shop = await openShop({ settings: { reviewMode: 'off' } })
+  const { office } = shop
+  await shop.begin('menu', { 'menu.md': 'Soup\n' })
+  const { id: taskId } = shop.taskOf('menu')
+  const files = [{ path: join(shop.checkoutOf('menu').path, 'menu.md'), existed: false }]
+  office.recordChanges([{ id: 't', agentId: 'ada', taskId, at: 1, files }])
+  await shop.end('menu')
+  await shop.columnIs('menu', 'done')
+
+  office.reviseCard(shop.cardOf('menu'), 'Add a salad.', shop.taskOf('menu'), '')
+  await vi.waitFor(() => expect(shop.checkoutOf('menu').path).toBeTruthy(), TURNS)
+  expect([shop.taskOf('menu').id, office.changedBy(taskId)]).toEqual([taskId, ['menu.md']])
+})
+
 test('a parent lands only when its child has ended, and comes back for a child that ends later', async () => {
   const shop = await openShop()
   await shop.begin('site', { 'site.md': 'Site\n' })

@@ -61,12 +61,14 @@ export const otherVersionsMethods = {
 
   /** The card's branch on which a file was edited last. */
   checkoutWith(this: Office, path: string): Pick<FileElsewhere, 'branch' | 'base' | 'cardTitle'> | undefined {
-    const edits = this.state.turns.filter(({ undone }) => !undone).flatMap(({ files }) => files)
-    for (const edited of edits.toReversed()) {
-      for (const [id, { path: checkout, branch, base }] of this.state.worktrees)
-        if (edited.path === join(checkout, path)) return { branch, base, cardTitle: this.titleOf(id) }
-    }
-    return undefined
+    const places = new Map(
+      Array.from(this.state.worktrees, ([id, { path: checkout, branch, base }]) => [
+        join(checkout, path),
+        { branch, base, cardTitle: this.titleOf(id) },
+      ]),
+    )
+    const edits = this.state.turns.flatMap(({ undone, files }) => (undone ? [] : files))
+    return places.get(edits.findLast(edited => places.has(edited.path))?.path ?? '')
   },
 
   /** The work branch, while the project's folder is on another one. */

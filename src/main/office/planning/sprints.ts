@@ -199,7 +199,6 @@ export const sprintsMethods = {
     return true
   },
 
-  /** The project's part of the stand-up. */
   /** Why cards wait for the person, by their ids. */
   needsOfPerson(this: Office): ReadonlyMap<string, string> {
     const { autopilot, tasks, worktrees } = this.state
@@ -213,6 +212,7 @@ export const sprintsMethods = {
     )
   },
 
+  /** The project's part of the stand-up. */
   standupData(this: Office, projectId: string, name: string, since: Timestamp): StandupProject {
     const { board } = this
     const sprint = this.sprints.find(({ status }) => status === 'active')

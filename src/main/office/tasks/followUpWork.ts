@@ -13,7 +13,9 @@ export const followUpWorkMethods = {
   changedBy(this: Office, taskId: string): readonly string[] | undefined {
     const folder = this.state.worktrees.get(this.worktreeCardFor(taskId) ?? '')?.path ?? this.folder
     const turns = this.state.turns.filter(turn => turn.taskId === taskId && !turn.undone)
-    const paths = turns.flatMap(({ files }) => files.map(({ path }) => relative(folder, path) || path))
+    const paths = turns.flatMap(({ files, landed }) =>
+      files.map(({ path }) => relative(landed ? this.folder : folder, path) || path),
+    )
     return paths.length ? [...new Set(paths)] : undefined
   },
 

@@ -12,10 +12,9 @@ import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
-import { api } from '../../app/state/api'
-import { useAnswer } from '../../app/state/useAnswer'
 import { isBelow } from '../../code/files/fileRef'
 import { changesOf } from '../../code/review/cardChanges'
+import { useRepoState } from '../../code/useRepoState'
 import { visibleText } from '../../markdown/visibleText'
 import { PrFeedbackPanel } from '../../code/pullRequests/PrFeedbackPanel'
 import { useKnownTeam } from '../../server/useTeam'
@@ -48,7 +47,7 @@ export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene
 
 export const Branch = ({ card, task, projectId, office, settings, act }: CardScene) => {
   const [isReviewing, setReviewing] = useState(false)
-  const { value: repo } = useAnswer(api.repoState, card.id in office.worktrees ? projectId : undefined)
+  const { state: repo } = useRepoState(card.id in office.worktrees ? projectId : undefined)
   const { id, title, prUrl, doneNote, landedAs } = card
   const worktree = office.worktrees[id]
   const source = changesOf(card, office.worktrees)
