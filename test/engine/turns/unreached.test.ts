@@ -46,6 +46,28 @@ test.each([1, 4, 360])(
   },
 )
 
+test('a run tries the service itself where all that is queued waits for the person', async () => {
+  const start = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: start })
+  const team = await openHeldTeam({ maxParallel: 1 })
+  const { office } = team
+  office.startPending.set('cy', start) // A new hire's list waits for the person, and its job for that.
+  team.add({ c: { column: 'todo' } })
+  office.delegateCard('c', 'cy')
+  await team.run([{ a: {}, b: { agent: 'ben' } }])
+  expect(team.working()).toEqual(['a'])
+  team.agentAt('a').unreached = { wasHeard: false, text: '' }
+  await team.end('a', "Claude couldn't be reached.", false)
+  expect(team.status()).toBe('paused')
+  await team.act({ type: 'card_move', id: 'a', column: 'todo' })
+  for (let minute = 1; minute <= 10; minute += 1) {
+    vi.setSystemTime(start + minute * MINUTE)
+    office.limitReset()
+    await team.settle()
+  }
+  expect([team.status(), team.working()]).toEqual(['running', ['b']])
+})
+
 test('a card that never reached Claude goes on where it was, and nothing counts against it', async () => {
   const model = await scriptedModel()
   setEnvironment({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:1', CLAUDE_CODE_MAX_RETRIES: '0' })

@@ -148,10 +148,14 @@ export const pausesMethods = {
     this.scheduleLimitReset()
   },
 
-  /** The answer that a held run waits for only comes while some turn tries. Without one, the run tries itself. */
+  /**
+   * The answer that a held run waits for only comes while some turn tries. Where none has for a while, as when those left
+   * wait for the person, the run tries itself.
+   */
   lookForWork(this: Office): void {
-    const tries = [...this.agents.values()].some(({ running, queue }) => running || queue.length > 0)
-    if (tries) this.pauseUnreached(Date.now() + LOOK_AGAIN_MS)
+    const now = Date.now()
+    const tries = [...this.unreached.values()].some(({ until }) => until + LOOK_AGAIN_MS > now)
+    if (tries) this.pauseUnreached(now + LOOK_AGAIN_MS)
     else this.clearAccount()
   },
 
