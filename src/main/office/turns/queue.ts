@@ -40,7 +40,7 @@ export const queueMethods = {
       if (task.agentId !== agent.config.id) continue
       const place = task.status === 'queued' ? waiting.indexOf(task.id) + 1 : 0
       // Only the next one waits for a plan. Those behind it wait for their agent.
-      const waitsFor = place === 1 ? task.waitsFor : undefined
+      const waitsFor = place > 1 ? undefined : task.waitsFor
       if (place === (task.queuePos ?? 0) && waitsFor === task.waitsFor) continue
       const placed = { ...task, queuePos: place || undefined, waitsFor }
       this.state.tasks.put(placed)
