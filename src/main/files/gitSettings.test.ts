@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { temporaryProject } from '../../../test/kit/project'
-import { gitBrings } from './gitSettings'
+import { symlink } from 'node:fs/promises'
+import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
+import { gitBrings, repositoryOf } from './gitSettings'
 
 test.each<[settings: string, command?: string]>([
   [
@@ -38,4 +39,11 @@ test('a repository can hide its settings', async () => {
     'A hook that git runs: reference-transaction',
   ]
   expect(['linked', 'bare/hooks'].map(name => gitBrings(`${folder}/${name}`))).toEqual([brings, brings])
+})
+
+test('a project that is a link into a repository is in it', async () => {
+  const { folder } = await temporaryProject({ files: { 'shop/a.txt': '' } })
+  const elsewhere = await temporaryFolder()
+  await symlink(`${folder}/shop`, `${elsewhere}/shop`)
+  expect([repositoryOf(`${elsewhere}/shop`)?.top, repositoryOf(elsewhere)]).toEqual([folder, undefined])
 })

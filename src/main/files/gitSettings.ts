@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { isWithin } from './isWithin'
+import { isWithin, realPath } from './isWithin'
 import { readIfThere } from './readFile'
 
 /** In lines for the person. What runs only at a commit or a switch, as most hooks do, isn't among them. */
@@ -82,10 +82,20 @@ const valuesIn = (text: string, names: RegExp): readonly string[] =>
     ([, value = '']) => value.replaceAll(/\\\r?\n|\\?"/g, '').trim(),
   )
 
-/** The top of the checkout that a folder is in, and where git keeps its settings; nothing outside a repository. */
-export const repositoryOf = (
-  folder: string,
-): { readonly top: string; readonly places: readonly string[] } | undefined => {
+type Repository = { readonly top: string; readonly places: readonly string[] }
+
+/**
+ * The top of the checkout that a folder is in, and where git keeps its settings: what belongs to the checkout alone, then
+ * what all have in common. Nothing outside a repository. Starting git holds up the engine, so nobody asks it there.
+ */
+export const repositoryOf = (folder: string): Repository | undefined => {
+  const found = repositoryAbove(folder)
+  // Git looks upwards from where a link leads.
+  const real = found ? folder : (realPath(folder) ?? folder)
+  return real === folder ? found : repositoryAbove(real)
+}
+
+const repositoryAbove = (folder: string): Repository | undefined => {
   const inside = join(folder, '.git')
   // In a further checkout this is a file, which names the place.
   const link = readIfThere(inside)
@@ -95,5 +105,5 @@ export const repositoryOf = (
   // Git also takes a folder for a repository that only looks like the inside of one.
   if (existsSync(join(folder, 'HEAD')) && existsSync(join(folder, 'objects')))
     return { top: folder, places: [folder] }
-  return dirname(folder) === folder ? undefined : repositoryOf(dirname(folder))
+  return dirname(folder) === folder ? undefined : repositoryAbove(dirname(folder))
 }

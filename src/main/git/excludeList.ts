@@ -1,26 +1,27 @@
 /** The repository's own list of files that git leaves alone. Unlike ".gitignore", nobody else gets it. */
 import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
-import { git } from './git'
-import { ownGitFolders } from './plainHead'
+import { repositoryOf } from '../files/gitSettings'
+import { pathWithin, realPath } from '../files/isWithin'
 
 /** Lists paths, given from a folder of the repository, so that no status shows them and no commit takes them. */
 export const keepOutOfCommits = async (folder: string, paths: readonly string[]): Promise<void> => {
-  const { file, prefix } = await listFor(folder)
-  await addMissing(
-    file,
-    paths.map(path => `/${prefix}${path}`.replaceAll(/[\\*?[ ]/g, String.raw`\$&`)),
-  )
+  const list = listFor(folder)
+  if (!list) return
+  const lines = paths.map(path => `/${list.prefix}${path}`.replaceAll(/[\\*?[ ]/g, String.raw`\$&`))
+  await addMissing(list.file, lines)
 }
 
 /**
  * Has git pass by what the app writes all day, wherever a project lies in the repository. Who wants to take such a file
  * along adds it by force; from then on git goes on with it.
  */
-export const keepOwnListsOut = async (folder: string): Promise<void> =>
-  addMissing((await listFor(folder)).file, OWN_PATTERNS)
+export const keepOwnListsOut = async (folder: string): Promise<void> => {
+  const list = listFor(folder)
+  if (list) await addMissing(list.file, OWN_PATTERNS)
+}
 
 /** The lists that the app writes in a project's data folder, as long as anything there changes. */
 export const OWN_LISTS = ['board.json', 'sprints.json', 'claims.json', 'changelog.jsonl'] as const
@@ -48,13 +49,11 @@ const addMissing = async (file: string, lines: readonly string[]): Promise<void>
   await appendFile(file, `${known.at(-1) ? '\n' : ''}${missing.join('\n')}\n`)
 }
 
-const LIST = 'info/exclude'
-
-/** The list, and the way from the repository's top down to a folder. */
-const listFor = async (folder: string): Promise<{ readonly file: string; readonly prefix: string }> => {
-  const top = await ownGitFolders(folder)
-  if (top) return { file: join(top.shared, LIST), prefix: '' }
-  const asked = await git(folder, ['rev-parse', '--git-path', LIST, '--show-prefix'])
-  const [named = '', prefix = ''] = asked.split(/\r?\n/)
-  return { file: resolve(folder, named), prefix }
+/** The list, and the way from the repository's top down to a folder; nothing outside a repository. */
+const listFor = (folder: string): { readonly file: string; readonly prefix: string } | undefined => {
+  const repository = repositoryOf(folder)
+  if (!repository) return undefined
+  const { top, places } = repository
+  const below = pathWithin(realPath(top) ?? top, realPath(folder) ?? folder)
+  return { file: join(places.at(-1) ?? top, 'info', 'exclude'), prefix: below ? `${below}/` : '' }
 }

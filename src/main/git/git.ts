@@ -1,5 +1,5 @@
 /** The one way in which the app runs git. */
-import { realpathSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
 import { repositoryOf } from '../files/gitSettings'
@@ -90,15 +90,9 @@ export const git = async (
  */
 const NEED_REPOSITORY = new Set(['for-each-ref', 'ls-files', 'remote', 'rev-parse', 'status', 'worktree'])
 
-const isOutsideRepositories = (folder: string): boolean => {
-  // Then git doesn't look for it around the folder.
-  if (process.env.GIT_DIR) return false
-  try {
-    return !repositoryOf(realpathSync.native(folder))
-  } catch {
-    return false
-  }
-}
+const isOutsideRepositories = (folder: string): boolean =>
+  // With this, git doesn't look for it around the folder.
+  !process.env.GIT_DIR && existsSync(folder) && !repositoryOf(folder)
 
 /** In git's own words. */
 const NO_REPOSITORY = {

@@ -1,5 +1,6 @@
 /** How a handoff gets from one person's copy of a project to another's. */
 import type { Handoff } from '../../shared/agents/handoffs'
+import { repositoryOf } from '../files/gitSettings'
 import { handoffPath } from '../files/project/handoffFiles'
 import { switchBranch } from './branches'
 import { lockIndex, lockWorktree } from './checkouts/lock'
@@ -9,7 +10,13 @@ import { gitFetch, gitPush } from './remote'
 import { currentBranch, root } from './repository'
 
 /** The person's name, as their teammates know it from git. */
-export const gitUser = async (folder: string): Promise<string> =>
+export const gitUser = (folder: string): Promise<string> =>
+  repositoryOf(folder) ? askName(folder) : (nameElsewhere ??= askName(folder))
+
+/** Git gives the same everywhere outside a repository, so all projects there ask once. */
+let nameElsewhere: Promise<string> | undefined
+
+const askName = async (folder: string): Promise<string> =>
   (await tryGit(folder, ['config', 'user.name'])).trim() || process.env.USER || 'me'
 
 /** Commits the handoff's file alone, whatever else is staged, and pushes. */

@@ -4,6 +4,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { PRODUCT_ID } from '../../shared/app/brand'
+import { repositoryOf } from '../files/gitSettings'
 import { addCheckout } from './checkouts/adding'
 import { lockIndexOn, lockWorktree } from './checkouts/lock'
 import { git, tryGit, TWO_MINUTES } from './git'
@@ -62,7 +63,7 @@ const TEMPORARY_NAME = new RegExp(`^${PRODUCT_ID}-[\\w.-]+-[\\da-f]{16}$`)
 
 /** Removes the temporary checkouts that a quit or a crash left behind: each keeps its branch from everyone else. */
 export const removeTemporaryCheckouts = async (folder: string): Promise<void> => {
-  if (await isOnlyCheckout(folder)) return
+  if (isOnlyCheckout(folder)) return
   const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
   // The first is the repository itself.
   const [, ...checkouts] = Array.from(listing.matchAll(/^worktree (.+)$/gm), ([, path = '']) => path)

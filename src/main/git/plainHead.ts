@@ -5,6 +5,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { repositoryOf } from '../files/gitSettings'
 
 type GitFolders = {
   /** What belongs to this checkout alone. */
@@ -29,12 +30,6 @@ export const gitFolders = async (folder: string): Promise<GitFolders> => {
   return { own: linked, shared: resolve(linked, (await textOf(join(linked, 'commondir'))) ?? '') }
 }
 
-/** The same; nothing unless the folder surely is the top of a checkout. */
-export const ownGitFolders = async (folder: string): Promise<GitFolders | undefined> => {
-  const folders = await gitFolders(folder)
-  return (await textOf(join(folders.own, 'HEAD'))) === undefined ? undefined : folders
-}
-
 export const plainHead = async (folder: string): Promise<Head> => {
   const { own, shared } = await gitFolders(folder)
   const head = await textOf(join(own, 'HEAD'))
@@ -53,17 +48,16 @@ export const plainCommit = async (folder: string, ref: string): Promise<string |
   return branch && commitIn(await tipOf((await gitFolders(folder)).shared, branch))
 }
 
-/** Whether the repository surely has no second checkout: most have never had one. */
-export const isOnlyCheckout = async (folder: string): Promise<boolean> => {
-  const folders = await ownGitFolders(folder)
-  return Boolean(folders && !existsSync(join(folders.shared, 'worktrees')))
+/** Whether a folder's repository, if it is in one, has no second checkout: most have never had one. */
+export const isOnlyCheckout = (folder: string): boolean => {
+  const shared = repositoryOf(folder)?.places.at(-1)
+  return shared === undefined || !existsSync(join(shared, 'worktrees'))
 }
 
 /** Whether there surely is no branch with this full name, here or as a remote has it. */
 export const surelyLacks = async (folder: string, ref: string): Promise<boolean> => {
-  const folders = await ownGitFolders(folder)
-  if (!folders || !/^refs\/(?:heads|remotes)(?:\/[\w-]+)+$/.test(ref)) return false
-  const { shared } = folders
+  const shared = repositoryOf(folder)?.places.at(-1)
+  if (shared === undefined || !/^refs\/(?:heads|remotes)(?:\/[\w-]+)+$/.test(ref)) return false
   // A repository that keeps its branches elsewhere has a file in place of this folder.
   if (!statSync(join(shared, 'refs', 'heads'), { throwIfNoEntry: false })?.isDirectory()) return false
   // In this order, because git packs a branch before it takes the file away.

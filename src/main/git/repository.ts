@@ -1,5 +1,6 @@
 /** Small questions about the repository that a folder is in. */
 import { unique } from '../../shared/basics/lists'
+import { repositoryOf } from '../files/gitSettings'
 import { ClosedToGit, git, gitEntries, gitAgrees, tryGit } from './git'
 import { localRef, originRef, plainName } from './names'
 import { plainCommit, plainHead, surelyLacks } from './plainHead'
@@ -12,6 +13,7 @@ import { plainCommit, plainHead, surelyLacks } from './plainHead'
 export const placeInRepo = async (
   folder: string,
 ): Promise<{ readonly top: string; readonly below: string } | undefined> => {
+  if (!repositoryOf(folder)) return undefined
   try {
     const said = await git(folder, ['rev-parse', '--show-prefix', '--show-toplevel'])
     // A folder's name may have line ends, too. The way down ends in a slash.

@@ -1,5 +1,5 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
-import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
@@ -7,7 +7,7 @@ import { grouped } from '../../../shared/basics/lists'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { isText } from '../../../shared/basics/shapes'
 import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
-import { isWithin } from '../../files/isWithin'
+import { isWithin, realPath } from '../../files/isWithin'
 import { readSettings } from '../../files/project/projectSettings'
 import { readJson, saveSoon, writeJson } from '../../files/store'
 import { send } from '../send'
@@ -174,12 +174,3 @@ const isProject = (entry: unknown): entry is Project =>
 /** A list that somebody wrote by hand may lack the names, and the window can't show a project without one. */
 const named = (project: Project): Project =>
   isText(project.name) ? project : { ...project, name: basename(project.folder) }
-
-/** A path without links, in the spelling that is on the disk, or nothing when it leads nowhere. */
-const realPath = (path: string): string | undefined => {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return undefined
-  }
-}

@@ -34,10 +34,8 @@ export const updateCodemap = async (root: string, dataDir: string): Promise<MapS
   const map = renderMap(entries)
 
   if (dataPath) {
-    // Not every project is a repository.
-    await keepOutOfCommits(root, [`${dataPath}/${MAP_FILE}`, `${dataPath}/${CACHE_FILE}`]).catch(
-      () => undefined,
-    )
+    const own = [MAP_FILE, CACHE_FILE].map(name => `${dataPath}/${name}`)
+    await keepOutOfCommits(root, own).catch(() => undefined) // The map is as good without it.
   }
   // A project that was deleted meanwhile isn't made anew for its map.
   if (existsSync(root) && map !== readMapFile(dataDir, MAP_FILE)) await writeMapFile(dataDir, MAP_FILE, map)
