@@ -19,7 +19,22 @@ export type Frontmatter = {
 }
 
 /** Reads a file's text. Fails when the block isn't valid YAML, with a sentence that says where. */
-export const parseFrontmatter = (file: string): Frontmatter => read(partsOf(file))
+export const parseFrontmatter = (file: string): Frontmatter => {
+  const known = latest.get(file)
+  if (known) return known
+  const parsed = read(partsOf(file))
+  const [oldest] = latest.size < MOST_KEPT ? [] : latest.keys()
+  if (oldest !== undefined) latest.delete(oldest)
+  latest.set(file, parsed)
+  return parsed
+}
+
+/**
+ * The texts that were read last. A project's opening reads its agents' files several times, those of the built-in agents
+ * are the same in all projects, and YAML takes long.
+ */
+const latest = new Map<string, Frontmatter>()
+const MOST_KEPT = 50
 
 /**
  * Gives a file's text with some keys changed: undefined removes one, new ones come last. A body replaces all
