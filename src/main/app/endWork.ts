@@ -11,6 +11,7 @@ import { endCommands } from '../runtimes/commandGroups'
 import { app, mcpHost, offices } from './state'
 
 export const endWork = async (): Promise<void> => {
+  offices.leaveRest()
   app.selfUpdater?.stop()
   stopAllDevServers()
   stopAllPreviews()

@@ -32,10 +32,11 @@ export const startApp = async (): Promise<void> => {
 
   loadSettings()
   const win = createWindow()
-  win.launch().catch(endWithoutWindow)
-  const { startWork, startRest } = await work()
+  const launched = win.launch().catch(endWithoutWindow)
+  const { startWork, openMeanwhile, startRest } = await work()
   try {
     await startWork()
+    await openMeanwhile(launched)
     await win.load()
   } catch (error) {
     // The window would stay empty for ever.

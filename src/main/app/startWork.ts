@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import type { Account } from '../../shared/accounts/accounts'
 import { CLAUDE } from '../../shared/accounts/plans'
+import type { Project } from '../../shared/app/projects'
 import { PACKAGED } from '../../shared/app/build'
 import { isListOf, withTexts } from '../../shared/basics/shapes'
 import type { AppWindow } from '../../shell/appWindow'
@@ -19,6 +20,7 @@ import {
   refreshPlans,
 } from '../accounts/plans'
 import { openUsageLog } from '../accounts/usageLog'
+import { openLibrary } from '../documents/libraries'
 import { accountFile } from '../files/dataDir'
 import { setContextStore } from '../files/profile'
 import { readJson } from '../files/store'
@@ -34,8 +36,9 @@ import { syncView } from '../server/viewSync'
 import { setProtectedRoots } from '../steps/places/protectedPaths'
 import { openOffice } from './projects/openOffice'
 import { loadProjects } from './projects/projects'
+import { shownLast, windowUsable } from './projects/shownProject'
 import { startDailyStandups } from './projects/standup'
-import { prepareQuit } from './quit'
+import { isQuitting, prepareQuit } from './quit'
 import { saveAccount } from './saveAccount'
 import { send } from './send'
 import { beginFirstRunIfNew } from './settings'
@@ -53,13 +56,25 @@ export const startWork = async (): Promise<void> => {
   openLogs()
   loadProjects()
   beginFirstRunIfNew(app.projects.length)
-  openProjects()
+  openFirst()
   registerIpc()
-  prepareSnapshot() // The browser is still starting.
+}
+
+/** Opens the other projects as long as the browser still starts. Then the page comes first. */
+export const openMeanwhile = async (started: Promise<unknown>): Promise<void> => {
+  let isStarting = true
+  void started.finally(() => {
+    isStarting = false
+  })
+  await offices.openRest(() => isStarting && !isQuitting())
 }
 
 /** What would only keep the window waiting. */
 export const startRest = async (win: AppWindow): Promise<void> => {
+  await windowUsable()
+  await offices.openRest(() => !isQuitting())
+  if (isQuitting()) return
+  offices.settle()
   // This starts the plans' own programs.
   void refreshPlans(true).catch(() => undefined) // The next turn reads them again.
   void import('./updates').then(({ startUpdaters }) => startUpdaters())
@@ -109,7 +124,8 @@ const loadAccount = (): void => {
     }
     if (isStale) saveAccount()
     send('account:changed', app.account)
-    for (const office of offices.values()) office.noticePlans(change)
+    // One that opens later sees how they stand by then.
+    for (const office of offices.opened) office.noticePlans(change)
   })
   noteClaudeLimits(app.account.limits)
 }
@@ -121,15 +137,26 @@ const openLogs = (): void => {
   openDevFlags(join(userDataFolder(), 'dev-flags.json'))
 }
 
-const openProjects = (): void => {
-  for (const project of app.projects) {
-    try {
-      openOffice(project)
-    } catch (error) {
-      console.error(`Couldn't open project ${project.name}`, error)
-      unopened.set(project.id, error)
-    }
+/** Opens the project that the window will show. The others follow in the order of the list. */
+const openFirst = (): void => {
+  offices.openLater(new Map(app.projects.map(project => [project.id, () => open(project)])))
+  for (const { id, name, folder } of app.projects) {
+    // Who looks for what the projects share finds theirs, too.
+    openLibrary(folder, { projectId: id, name: () => name, notes: () => offices.get(id)?.notes ?? [] })
   }
+  const last = shownLast()
+  const first = app.projects.find(({ id }) => id === last) ?? app.projects[0]
+  if (first) offices.get(first.id)
+}
+
+const open = (project: Project): void => {
+  try {
+    openOffice(project)
+  } catch (error) {
+    console.error(`Couldn't open project ${project.name}`, error)
+    unopened.set(project.id, error)
+  }
+  prepareSnapshot(project.id)
 }
 
 const resumeWaiting = (): void => {

@@ -8,6 +8,7 @@ import type { AppWindow } from '../../shell/appWindow'
 import type { Release } from '../git/releases'
 import type { Office } from '../office/office'
 import { McpHost } from '../tools/mcpHost'
+import { Offices } from './projects/offices'
 import type { SelfUpdater } from './updates/selfUpdater'
 
 type AppState = {
@@ -44,7 +45,7 @@ export const app: AppState = {
 }
 
 /** The office of each open project, by the project's id. */
-export const offices = new Map<string, Office>()
+export const offices = new Offices()
 
 export const officeOf = (projectId: string): Office => {
   const office = offices.get(projectId)

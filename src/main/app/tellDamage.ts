@@ -12,7 +12,7 @@ export const tellOfDamagedFiles = (): void => {
   onDamagedFile(({ file, message }) => {
     // A project that is opening has its office only after this step.
     queueMicrotask(() => {
-      const open = [...offices.values()]
+      const open = [...offices.opened]
       const concerned = open.find(office => keeps(office, file)) ?? open[0]
       if (concerned) concerned.tellProblem(message)
       else app.problems = [...app.problems, message]

@@ -40,14 +40,12 @@ export const registerApp = (): void => {
   })
 }
 
-/** Writes now what the page asks for first. Each office keeps its part, so that the answer is quick. */
-export const prepareSnapshot = (): void => {
-  for (const office of offices.values()) {
-    try {
-      office.snapshotJson()
-    } catch {
-      // The snapshot itself says so.
-    }
+/** Writes now what the page will ask for. The office keeps it, so that the answer is quick. */
+export const prepareSnapshot = (projectId: string): void => {
+  try {
+    offices.get(projectId)?.snapshotJson()
+  } catch {
+    // The snapshot itself says so.
   }
 }
 
@@ -56,9 +54,13 @@ export const prepareSnapshot = (): void => {
  * pinned project asks for all of it again, so each office keeps what it wrote before.
  */
 const snapshot = (part?: SnapshotPart): WrittenJson<AppSnapshot> => {
+  const asked = part ? [part.only] : app.projects.map(({ id }) => id)
+  const opened = asked.flatMap(id => {
+    const office = offices.get(id)
+    return office ? [{ id, office }] : []
+  })
   const failed = new Map(unopened)
-  const shown = [...offices].flatMap(([id, office]) => {
-    if (part && ('only' in part ? part.only !== id : part.without === id)) return []
+  const shown = opened.flatMap(({ id, office }) => {
     try {
       return [[id, new WrittenJson(office.snapshotJson())] as const]
     } catch (error) {

@@ -1,6 +1,7 @@
 /** The engine's side of the contract: who answers each channel. Events to the window go through `send`. */
 import type { OneWays, Requests } from '../../shared/channels'
 import type { WrittenJson } from '../../shared/channels/wire'
+import { offices } from '../app/state'
 
 /** What a handler may give: its answer, a promise of it, or its answer as JSON that is written already. */
 type Answer<Result> = Result | Promise<Result> | WrittenJson<Result>
@@ -24,8 +25,16 @@ export const listen = <Name extends keyof OneWays>(
 
 /** What the window's socket calls; names that nobody registered fail there. */
 export const handlers = {
-  request: (channel: string, args: unknown[]): unknown => find(requests, channel)(...args),
-  message: (channel: string, args: unknown[]): void => void find(oneWays, channel)(...args),
+  request: (channel: string, args: unknown[]): unknown => call(requests, channel, args),
+  message: (channel: string, args: unknown[]): void => void call(oneWays, channel, args),
+}
+
+/** Most channels begin with the project that they are about. Not all ask for its office, which knows whom to trust there. */
+const call = (channels: Map<string, Handler>, channel: string, args: unknown[]): unknown => {
+  const handler = find(channels, channel)
+  const [about] = args
+  if (typeof about === 'string') offices.get(about)
+  return handler(...args)
 }
 
 const register = (channels: Map<string, Handler>, channel: string, handler: Handler): void => {

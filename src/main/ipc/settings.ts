@@ -2,6 +2,7 @@
 import { viewOf } from '../../shared/app/view'
 import { setOnScreen } from '../app/attention/attention'
 import { playSound } from '../app/attention/sounds'
+import { noteShown } from '../app/projects/shownProject'
 import { send } from '../app/send'
 import { getSettings, saveSettings } from '../app/settings'
 import { shareView } from '../server/viewSync'
@@ -20,7 +21,10 @@ export const registerSettings = (): void => {
 
   listen('settings:test-sound', playSound)
 
-  listen('view:on-screen', (projectId, agentId) => setOnScreen(projectId || undefined, agentId || undefined))
+  listen('view:on-screen', (projectId, agentId) => {
+    setOnScreen(projectId || undefined, agentId || undefined)
+    noteShown(projectId || undefined)
+  })
 }
 
 const isRecord = (value: unknown): boolean =>

@@ -16,6 +16,7 @@ import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
 import type { WorkspaceRules } from '../../shared/server/teamServer'
 import type { Plans } from '../accounts/plans'
+import { atLeisure } from '../basics/atLeisure'
 import type { AgentBrowser } from '../browser/agentBrowser'
 import { CodeNav } from '../code/navigation/codeNav'
 import { closeLibrary, type Library, openLibrary } from '../documents/libraries'
@@ -88,6 +89,8 @@ export type OfficeOptions = {
   readonly mcpHost: McpHost
   /** The plans that the person is signed in to. Without them every agent stays on its own runtime. */
   readonly plans?: Plans
+  /** What the opening sets off waits for this: the app may have others to open first. */
+  readonly settled?: Promise<void>
   /** The other computer that the agents run on at that moment, if any. */
   readonly runner?: () => Runner | undefined
   /** Whether a team shares the project at that moment. */
@@ -125,6 +128,7 @@ export class Office {
   readonly browser: AgentBrowser
   readonly mcpHost: McpHost
   readonly plans: Plans | undefined
+  readonly settled: Promise<void>
   readonly runner: () => Runner | undefined
   readonly isShared: () => boolean
 
@@ -187,6 +191,7 @@ export class Office {
     this.browser = options.browser
     this.mcpHost = options.mcpHost
     this.plans = options.plans
+    this.settled = options.settled ?? Promise.resolve()
     this.runner = options.runner ?? (() => undefined)
     this.isShared = options.isShared ?? (() => false)
     furnish(this, ROOMS)
@@ -196,6 +201,7 @@ export class Office {
     const roster = loadRoster()
     const { state, oldChats, ...cutOff } = readState(stateFile)
     this.state = state
+    this.me = state.me ?? this.me
     this.log = new MessageLog(join(dirname(stateFile), 'messages'), problem => this.tellProblem(problem))
     this.moveOldChats(oldChats)
     this.settings = this.loadSettings()
@@ -212,9 +218,8 @@ export class Office {
     openLibrary(folder, this.library)
     this.unwatch = watchWorkspace(folder, changed => this.readChangedFiles(changed))
     this.soon(() => learnTexts(folder))
-    this.soon(() => this.learnMyName())
-    // Not every project is a repository.
-    this.soon(() => keepOwnListsOut(folder).catch(() => undefined))
+    this.soon(() => atLeisure(() => this.learnMyName()))
+    this.soon(() => atLeisure(() => keepOwnListsOut(folder)).catch(() => undefined))
 
     // The team, and what has to be put right before it works.
     this.openTeam(roster, cutOff)

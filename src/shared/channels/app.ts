@@ -59,8 +59,8 @@ export type NavigateOptions = {
   readonly view?: 'autopilot'
 }
 
-/** Which projects' offices a snapshot has. */
-export type SnapshotPart = { readonly only: string } | { readonly without: string }
+/** Which project's office a snapshot has. */
+export type SnapshotPart = { readonly only: string }
 
 export type AppRequests = {
   /** Of all offices, unless a part is asked for. */

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { MAP_FILE } from '../../../src/main/code/map/mapFiles'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { agentsWithoutUntrusted, rememberMode } from '../../../src/main/files/project/folderTrust'
 import { MessageLog } from '../../../src/main/files/project/messageLog'
@@ -12,9 +13,10 @@ import { Office } from '../../../src/main/office/office'
 import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
 import type { Task, TaskStatus } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
+import { setEnvironment } from '../../kit/cleanup'
 import { hold, scriptedModel } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
-import { temporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
 
 const textsOf = ({ office }: OpenedOffice, agentId = 'lead'): readonly string[] =>
   office.chatOf(agentId).list.flatMap(message => ('text' in message ? message.text : []))
@@ -415,3 +417,41 @@ test('a looser mode releases only what it would not have asked about', async () 
   office.releasePermissions(office.mustGet('lead'), 'bypassPermissions')
   expect(released()).toEqual(['outside', 'command'])
 })
+
+test('outside any repository, git is asked for the person alone, and once for all projects', async () => {
+  const folder = await temporaryFolder()
+  const log = join(folder, 'asked')
+  await writeFile(join(folder, 'git'), `#!/bin/sh\necho "$*" >> '${log}'\necho Ada\n`, { mode: 0o755 })
+  setEnvironment({ PATH: [folder, process.env.PATH].join(delimiter) })
+  const opened = await Promise.all(
+    [1, 2].map(async () => openOffice(await temporaryProject({ git: false, files: { 'a.ts': 'let a' } }))),
+  )
+  for (const { office } of opened) {
+    await vi.waitFor(() => expect(office.me).toBe('Ada'))
+    await vi.waitFor(() => expect(existsSync(join(office.dataDir, MAP_FILE))).toBe(true))
+  }
+  expect(await readFile(log, 'utf8')).toBe('-c core.fsmonitor=false config user.name\n')
+})
+
+test('a board that was once brought in line is only read by later starts, until its file changes', async () => {
+  const outdated = (updatedAt: number): string => {
+    const texts = { problem: 'Slow.', solution: 'Cache.', description: 'Old note' }
+    return JSON.stringify({ cards: [card('a', { ...texts, updatedAt })] })
+  }
+  const project = await temporaryProject({ files: { [BOARD]: outdated(1) } })
+  const opened = await openOffice(project)
+  const inLine = opened.office.board.get('a') ?? expect.unreachable()
+  expect(inLine.description).toContain('## Problem\n\nSlow.')
+  // Brought in line again, the card would lose its problem.
+  opened.office.board.put({ ...inLine, description: '## Done when\n\nIt is fast.' })
+  opened.office.saveBoard()
+  opened.office.persistNow()
+  const again = await opened.reopen()
+  expect(again.office.board.get('a')?.problem).toBe('Slow.')
+
+  flushSaves()
+  await project.write({ [BOARD]: outdated(Date.now()) })
+  expect((await again.reopen()).office.board.get('a')?.description).toBe(inLine.description)
+})
+
+const BOARD = '.halvo/board.json'

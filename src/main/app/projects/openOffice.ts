@@ -35,7 +35,9 @@ export const openOffice = (project: Project): void => {
     emit: event => announce(id, event),
     browser: browserFor(id),
     mcpHost,
-    plans,
+    // What the others know of the plans counts before a turn starts.
+    plans: { ...plans, refresh: () => offices.settled.then(plans.refresh) },
+    settled: offices.settled,
     runner: () => listed().runner,
     isShared: () => listed().share !== undefined,
   })

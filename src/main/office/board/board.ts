@@ -134,6 +134,7 @@ export const boardMethods = {
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
     if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)
+    this.hasBroughtCards = true
     this.emit({ type: 'cards', cards: this.settleCards().cards, ids: this.board.ids })
     this.landBrought(merged, before)
     this.replanBrought(before)
@@ -173,6 +174,7 @@ export const boardMethods = {
       brought.length !== this.board.size || brought.some((card, at) => card !== this.board.list[at])
     if (isOlder) {
       this.board.replaceAll(brought)
+      this.hasBroughtCards = true
       this.board.settle()
       this.writeBoardSoon()
     }
@@ -244,6 +246,7 @@ export const boardMethods = {
     const isBack = !given && found !== undefined && boardFile.wasEmpty(this.folder)
     if (isBack || !isLost(kept.length, found)) return false
     this.board.replaceAll(kept)
+    this.hasBroughtCards = true
     this.board.settle()
     this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: this.bringBackBoard(found) })
     this.emit({ type: 'board', cards: this.board.list })

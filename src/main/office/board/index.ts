@@ -18,6 +18,8 @@ class BoardFields {
   readonly notesDue = new Map<string, Note | undefined>()
   /** The person knows that notes can't be written. */
   toldOfNotes = false
+  /** Cards came from elsewhere since the opening, maybe with a description that their sections don't follow. */
+  hasBroughtCards = false
   /** What git was seen to hold in the project's folder. */
   heldByGit: string | undefined
   /** When the lists may be written again that git holds. */

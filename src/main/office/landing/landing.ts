@@ -229,7 +229,10 @@ export const landingMethods = {
       if (landAsked && !merged && column !== 'review') this.callOffLanding(id)
     }
     // Before any landing: one that was left behind keeps its branch from every other checkout.
-    void lockWorktree(this.folder, () => (this.runner() ? undefined : removeTemporaryCheckouts(this.folder)))
+    void lockWorktree(this.folder, async () => {
+      await this.settled
+      if (!this.runner()) await removeTemporaryCheckouts(this.folder)
+    })
     this.soon(() => {
       this.retryLandings()
       return this.cleanupMergedCards().finally(() => this.retryLandings(true))

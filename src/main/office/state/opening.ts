@@ -6,13 +6,14 @@ import type { BoardCard } from '../../../shared/board/board'
 import { repairSections } from '../../../shared/board/briefs'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { isActiveTask } from '../../../shared/tasks/tasks'
+import { atLeisure } from '../../basics/atLeisure'
 import { after } from '../../basics/timers'
 import { boardPath, readBoard, writeBoard } from '../../files/project/boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../../files/project/compactTasks'
 import { readHandoffs } from '../../files/project/handoffFiles'
 import { notesChanged } from '../../files/project/noteFiles'
 import { replacedTexts } from '../../files/project/ownTexts'
-import { renameFirst } from '../../files/replaceFile'
+import { fileMark, renameFirst } from '../../files/replaceFile'
 import { sprintsChanged, sprintsFile } from '../../files/project/sprintsFile'
 import { saving } from '../../files/store'
 import type { Watched } from '../../files/watchWorkspace'
@@ -27,7 +28,7 @@ export const openingMethods = {
    * closed office does nothing more.
    */
   soon(this: Office, step: () => unknown): void {
-    Promise.resolve()
+    this.settled
       .then(() => (this.disposed ? undefined : step()))
       .catch((error: unknown) => console.error(`${this.projectName}:`, error))
   },
@@ -62,10 +63,13 @@ export const openingMethods = {
 
   /** Reads the board, with each card's description and sections in line. No lead is picking anyone yet. */
   readRepairedBoard(this: Office): readonly BoardCard[] {
+    const mark = fileMark(boardPath(this.folder))
     const cards = readBoard(this.folder)
-    const repaired = cards.map(card =>
-      repairSections(card.assigning ? { ...card, assigning: undefined, unassigned: CUT_OFF } : card),
-    )
+    // On a long board this takes as long as reading it.
+    const isInLine = mark !== undefined && mark === this.state.repairedBoard
+    const repaired = cards
+      .map(card => (card.assigning ? { ...card, assigning: undefined, unassigned: CUT_OFF } : card))
+      .map(card => (isInLine ? card : repairSections(card)))
     if (repaired.some((card, at) => card !== cards[at])) {
       try {
         writeBoard(this.folder, repaired)
@@ -81,6 +85,7 @@ export const openingMethods = {
     const name = await gitUser(this.folder)
     if (this.disposed || name === this.me) return
     this.me = name
+    this.state.me = name // It can wait for the next save.
     this.emitSnapshot()
   },
 
@@ -112,7 +117,7 @@ export const openingMethods = {
     this.soon(() => this.resumeCardPlans())
     // A team's budgets count only once its server has said what is spent of them.
     if (!this.workspace) this.soon(() => this.resumeAfterBudget())
-    this.soon(() => this.refreshCodemap())
+    this.soon(() => atLeisure(() => this.refreshCodemap()))
   },
 
   /** Keeps the list of tasks short: see `compactTasks`. What can't be put away stays for the next opening. */

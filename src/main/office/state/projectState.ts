@@ -44,6 +44,8 @@ export type ProjectState = {
   readonly tasks: Records<Task>
   /** By the id of the card that owns the checkout. */
   readonly worktrees: Map<string, WorktreeRecord>
+  /** The person's name, as git had it last. */
+  me?: string | undefined
   /** What each lead hears at the start of its next turn. */
   readonly inbox: Map<string, readonly string[]>
   /** The turns that started and haven't ended. */
@@ -60,6 +62,8 @@ export type ProjectState = {
   outputs: readonly OutputEntry[]
   /** The board's file as it was when it held the whole board. */
   boardMark?: string | undefined
+  /** The same, if all cards had their description and sections in line then. */
+  repairedBoard?: string | undefined
   /**
    * The cards that were deleted last. A team that is out of reach hears of them later, and no older branch brings them
    * back to it.

@@ -25,6 +25,7 @@ export const savingMethods = {
     if (this.disposed) return
     saveTextSoon(this.stateFile, () => {
       this.state.boardMark = boardFile.markOf(this.folder, this.board.list)
+      this.state.repairedBoard = this.hasBroughtCards ? undefined : this.state.boardMark
       return stateJson(this.state)
     })
     saveSoon(liveFile(this.stateFile), () => this.liveState())

@@ -47,7 +47,7 @@ beforeEach(() => {
     getSnapshot: async (part?: SnapshotPart) => {
       asked++
       parts.push(part)
-      if (part && 'without' in part) send('a', spent(3))
+      if (part?.only === 'b') for (const id of ['a', 'b']) send(id, spent(3))
       const next = answers.shift()
       if (!next) throw new Error('The engine is busy.')
       return next
@@ -98,34 +98,39 @@ test('a snapshot takes the place of what came before it, and later events go on 
   expect(state.offices.a?.spendToday).toBe(2)
 })
 
-test('the open project shows before the others are read, and keeps what happened meanwhile', async () => {
+test('the open project shows before the others are read, one by one, and keeps what happened meanwhile', async () => {
   await settle()
   stop()
-  const [a, b, c] = [answer('a'), answer('b', 'c'), answer('a', 'b')]
-  const projects = [...a.projects, ...b.projects]
-  answers = [{ ...a, projects }]
+  const { projects } = answer('a', 'b', 'c')
+  const only = (id: string): AppSnapshot => ({ ...answer(id), projects })
+  answers = [only('a')]
   parts = []
   stop = start('a')
   await settle()
   expect([state.loaded, Object.keys(state.offices), parts]).toEqual([
     true,
     ['a'],
-    [{ only: 'a' }, { without: 'a' }, undefined],
+    [{ only: 'a' }, { only: 'b' }, undefined],
   ])
-  // The others couldn't be read, so all is asked for again.
-  answers = [c]
+  // The second couldn't be read, so all is asked for again.
+  answers = [answer('a', 'b')]
   await vi.advanceTimersByTimeAsync(1000)
   expect(Object.keys(state.offices)).toEqual(['a', 'b'])
 
   stop()
-  answers = [
-    { ...a, projects },
-    { ...b, projects },
-  ]
+  const problems = ['B is damaged.']
+  answers = [only('a'), { ...only('b'), problems }, only('c')]
   stop = start('a')
   await settle()
-  expect(Object.keys(state.offices).toSorted()).toEqual(['a', 'b', 'c'])
-  expect(state.offices.a?.spendToday).toBe(3)
+  expect([Object.keys(state.offices), state.problems]).toEqual([['a', 'b', 'c'], problems])
+  // What the second announced before its answer is part of that.
+  expect([state.offices.a?.spendToday, state.offices.b?.spendToday]).toEqual([3, 0])
+
+  stop()
+  answers = [{ ...only('a'), offices: {} }, answer('b')]
+  stop = start('gone')
+  await settle()
+  expect([state.projects.length, Object.keys(state.offices)]).toEqual([1, ['b']])
 })
 
 test('streamed text leaves the state alone, and goes in the redraw that brings the message', () => {

@@ -2,10 +2,11 @@
 import { flushSync } from 'react-dom'
 import type { Bridge } from '../../../bridge'
 import type { AppSnapshot } from '../../../shared/channels/app'
+import { unique } from '../../../shared/basics/lists'
 import { showHomeAs } from '../../ui/format'
 import { frameQueue } from './frameQueue'
 import type { Schedule } from './frameQueue'
-import { idRecord, withEntry } from './idRecord'
+import { idRecord } from './idRecord'
 import { applyEvents, officeFrom } from './officeState'
 import type { AppState, OfficeChange, OfficeState } from './officeState'
 import { streaming } from './streaming'
@@ -27,12 +28,15 @@ export const followEngine = (
   let live = true
   let retry: ReturnType<typeof setTimeout> | undefined
 
+  /** The projects whose offices are still to come, with all that has happened there by then. */
+  let awaited: ReadonlySet<string> = new Set()
+
   const queue = frameQueue<OfficeChange>(batch => {
     const changes: OfficeChange[] = []
     for (const [projectId, event] of batch) {
       if (event.type === 'delta') streaming.append(projectId, event.agentId, event.text)
       else if (event.type === 'delta_clear') streaming.clear(projectId, event.agentId)
-      else changes.push([projectId, event])
+      else if (!awaited.has(projectId)) changes.push([projectId, event])
     }
     // One redraw for both, so that a finished reply takes the place of its streamed text.
     flushSync(() => {
@@ -51,25 +55,38 @@ export const followEngine = (
     }
     // Events that came before the answer are part of it; only their streamed text is not.
     queue.flush()
+    awaited = new Set()
     update(() => loadedFrom(snapshot))
   }
 
   const begin = async (id: string): Promise<void> => {
     const snapshot = await engine.getSnapshot({ only: id }).catch(() => undefined)
     if (!live) return
-    if (!snapshot) return refresh()
+    // A home without its projects would say that nothing is going on.
+    if (!snapshot?.offices[id]) return refresh()
     queue.flush()
+    awaited = new Set(snapshot.projects.flatMap(project => (project.id === id ? [] : project.id)))
     flushSync(() => update(() => loadedFrom(snapshot)))
-    // What kept a project from showing is told with the whole.
-    if (snapshot.problems) return refresh()
-    const others = await engine.getSnapshot({ without: id }).catch(() => undefined)
-    if (!live) return
-    if (!others) return refresh()
+    for (const other of awaited) if (!(await add(other))) return
+  }
+
+  /** Takes in one more project. Each by itself holds up neither the engine nor the page. Gives whether more are to come. */
+  const add = async (id: string): Promise<boolean> => {
+    const snapshot = await engine.getSnapshot({ only: id }).catch(() => undefined)
+    // All were read anew meanwhile.
+    if (!live || !awaited.has(id)) return false
+    if (!snapshot) {
+      void refresh()
+      return false
+    }
     queue.flush()
-    update(({ offices }) => {
-      const [loaded, shown] = [loadedFrom(others), offices[id]]
-      return shown ? { ...loaded, offices: withEntry(loaded.offices, id, shown) } : loaded
+    awaited = new Set([...awaited].filter(other => other !== id))
+    update(({ offices, problems = [] }) => {
+      const next = loadedFrom(snapshot)
+      const told = unique([...problems, ...(next.problems ?? [])])
+      return { ...next, offices: idRecord({ ...offices, ...next.offices }), problems: told }
     })
+    return true
   }
 
   const stopEvents = engine.onEvent((projectId, event) => queue.push([projectId, event]))
