@@ -45,7 +45,7 @@ export const app: AppState = {
 }
 
 /** The office of each open project, by the project's id. */
-export const offices = new Offices()
+export const offices = new Offices<Office>()
 
 export const officeOf = (projectId: string): Office => {
   const office = offices.get(projectId)

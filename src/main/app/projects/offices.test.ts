@@ -1,25 +1,26 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { openOffice } from '../../../../test/kit/office'
 import { temporaryProject } from '../../../../test/kit/project'
-import type { Office } from '../../office/office'
 import { Offices } from './offices'
 
-let offices: Offices
+type Named = { readonly projectId: string }
+
+let offices: Offices<Named>
 /** What each opening found open. */
 let found: Record<string, string[]>
 
-const namesOf = (open: Iterable<Office>): string[] => [...open].map(({ projectId }) => projectId)
+const namesOf = (open: Iterable<Named>): string[] => [...open].map(({ projectId }) => projectId)
 
 const later = (...ids: string[]): void => {
   const open = (id: string) => (): void => {
     found[id] = namesOf(offices.values())
-    if (id !== 'damaged') offices.set(id, { projectId: id } as Office)
+    if (id !== 'damaged') offices.set(id, { projectId: id })
   }
   offices.openLater(new Map(ids.map(id => [id, open(id)])))
 }
 
 beforeEach(() => {
-  offices = new Offices()
+  offices = new Offices<Named>()
   found = {}
 })
 

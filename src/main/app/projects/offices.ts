@@ -3,9 +3,8 @@
  * once: to everybody else, all projects are open from the start.
  */
 import { setImmediate as nextStep } from 'node:timers/promises'
-import type { Office } from '../../office/office'
 
-export class Offices {
+export class Offices<Office> {
   readonly #open = new Map<string, Office>()
   /** What opens those that are still to come, by the project's id. */
   readonly #due = new Map<string, () => void>()
