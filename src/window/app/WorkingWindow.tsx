@@ -91,7 +91,8 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
           {project && office ? (
             <ProjectPage key={project.id} {...{ frame, project, office, sidebar }} />
           ) : (
-            <HomePage frame={frame} />
+            // Until it knows all projects, what it says wouldn't be true. The one that was just opened may come next.
+            !state.isPart && <HomePage frame={frame} />
           )}
         </PageGuard>
         <PaneArea frame={frame} />

@@ -107,7 +107,8 @@ test('the open project shows before the others are read, one by one, and keeps w
   parts = []
   stop = start('a')
   await settle()
-  expect([state.loaded, Object.keys(state.offices), parts]).toEqual([
+  expect([state.loaded, state.isPart, Object.keys(state.offices), parts]).toEqual([
+    true,
     true,
     ['a'],
     [{ only: 'a' }, { only: 'b' }, undefined],
@@ -122,7 +123,11 @@ test('the open project shows before the others are read, one by one, and keeps w
   answers = [only('a'), { ...only('b'), problems }, only('c')]
   stop = start('a')
   await settle()
-  expect([Object.keys(state.offices), state.problems]).toEqual([['a', 'b', 'c'], problems])
+  expect([state.isPart, Object.keys(state.offices), state.problems]).toEqual([
+    false,
+    ['a', 'b', 'c'],
+    problems,
+  ])
   // What the second announced before its answer is part of that.
   expect([state.offices.a?.spendToday, state.offices.b?.spendToday]).toEqual([3, 0])
 

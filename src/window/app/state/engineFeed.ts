@@ -66,8 +66,9 @@ export const followEngine = (
     if (!snapshot?.offices[id]) return refresh()
     queue.flush()
     awaited = new Set(snapshot.projects.flatMap(project => (project.id === id ? [] : project.id)))
-    flushSync(() => update(() => loadedFrom(snapshot)))
-    for (const other of awaited) if (!(await add(other))) return
+    const others = awaited
+    flushSync(() => update(() => ({ ...loadedFrom(snapshot), isPart: others.size > 0 })))
+    for (const other of others) if (!(await add(other))) return
   }
 
   /** Takes in one more project. Each by itself holds up neither the engine nor the page. Gives whether more are to come. */
@@ -80,11 +81,13 @@ export const followEngine = (
       return false
     }
     queue.flush()
-    awaited = new Set([...awaited].filter(other => other !== id))
+    const others = new Set([...awaited].filter(other => other !== id))
+    awaited = others
     update(({ offices, problems = [] }) => {
       const next = loadedFrom(snapshot)
       const told = unique([...problems, ...(next.problems ?? [])])
-      return { ...next, offices: idRecord({ ...offices, ...next.offices }), problems: told }
+      const all = idRecord({ ...offices, ...next.offices })
+      return { ...next, offices: all, isPart: others.size > 0, problems: told }
     })
     return true
   }

@@ -48,6 +48,8 @@ export type AppState = {
   readonly loaded: boolean
   readonly projects: readonly Project[]
   readonly offices: IdRecord<OfficeState>
+  /** Some offices are still on their way, which takes a moment after a start. */
+  readonly isPart?: boolean
   readonly problems?: AppSnapshot['problems']
   readonly build?: AppBuild
 }
