@@ -37,7 +37,7 @@ for (let run = 0; run < RUNS; run++) {
   full.push(await openApp())
   watching.push(await openApp('--from-source'))
 }
-print('Start to a usable window, against a blank page', ratio(full, blank), 'at most 1.5')
+print('Start to a usable window, against a blank page', ratio(full, blank), 'at most 1.4')
 detail('The same with a watch over its own code, against without', ratio(watching, full), 'at most 1.02')
 await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 

@@ -17,8 +17,9 @@ const FirstRun = atFirstUse(async () => (await import('../firstRun/FirstRun')).F
 
 /** The window's root: nothing until there is something to show, then the first run, then the projects. */
 export const App = () => {
-  const frame = useFrame()
+  // Asked for ahead of the projects, they are here when there is something to show.
   const settings = useSettings()
+  const frame = useFrame()
   const { state, act, connection, project, office, here } = frame
   const ready = state.loaded && settings !== undefined
   useIntroEnd(ready)

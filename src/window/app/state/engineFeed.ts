@@ -16,14 +16,22 @@ export const NOT_LOADED: AppState = { loaded: false, projects: [], offices: idRe
 /** How long until the snapshot is asked for again after a request that failed, in milliseconds. */
 const ASK_AGAIN = 1000
 
+type FeedOptions = {
+  /** The project that shows before the others are read. */
+  readonly first?: string | null
+  readonly schedule?: Schedule
+  /** Calls the given function once, as soon as the window has nothing else to do. */
+  readonly whenIdle?: Schedule
+}
+
 /**
  * Starts following the engine, and gives the function that stops it. Only one may run in a window: each
- * would add every chunk of streamed text once more. The project named first shows before the others are read.
+ * would add every chunk of streamed text once more.
  */
 export const followEngine = (
   engine: Pick<Bridge, 'getSnapshot' | 'onEvent' | 'onProjectsChanged'>,
   update: (change: (state: AppState) => AppState) => void,
-  { first, schedule }: { readonly first?: string | null; readonly schedule?: Schedule } = {},
+  { first, schedule, whenIdle = run => run() }: FeedOptions = {},
 ): (() => void) => {
   let live = true
   let retry: ReturnType<typeof setTimeout> | undefined
@@ -73,6 +81,7 @@ export const followEngine = (
 
   /** Takes in one more project. Each by itself holds up neither the engine nor the page. Gives whether more are to come. */
   const add = async (id: string): Promise<boolean> => {
+    await new Promise<void>(whenIdle)
     const snapshot = await engine.getSnapshot({ only: id }).catch(() => undefined)
     // All were read anew meanwhile.
     if (!live || !awaited.has(id)) return false
