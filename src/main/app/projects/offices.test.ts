@@ -1,7 +1,12 @@
+import { setTimeout } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { openOffice } from '../../../../test/kit/office'
-import { temporaryProject } from '../../../../test/kit/project'
+import { atEnd } from '../../../../test/kit/cleanup'
+import { temporaryFolder, temporaryProject } from '../../../../test/kit/project'
+import { setUserDataFolder } from '../../../shell/folders'
+import { plans } from '../../accounts/plans'
+import * as state from '../state'
 import { Offices } from './offices'
+import { openOffice } from './openOffice'
 
 type Named = { readonly projectId: string }
 
@@ -47,15 +52,23 @@ test('an app that ends opens no more', async () => {
   expect([offices.get('b'), namesOf(offices.values())]).toEqual([undefined, ['a']])
 })
 
-test('what an opening sets off waits until all projects are open', async () => {
-  later('a')
-  const map = vi.fn(async () => undefined)
-  const { office } = await openOffice(await temporaryProject({ git: false }), { settled: offices.settled })
-  office.refreshCodemap = map
-  office.soon(map)
-  await offices.openRest()
-  await new Promise(resolve => setTimeout(resolve, 50))
-  expect(map).not.toHaveBeenCalled()
-  offices.settle()
-  await vi.waitFor(() => expect(map).toHaveBeenCalledTimes(2))
+test('no turn starts before all projects are open, nor anything else that an opening sets off', async () => {
+  setUserDataFolder(await temporaryFolder())
+  const { folder } = await temporaryProject({ git: false })
+  const shop = { id: 'shop', name: 'Shop', folder }
+  state.app.projects = [shop]
+  state.offices.openLater(new Map([[shop.id, () => openOffice(shop)]]))
+  const office = state.offices.get(shop.id) ?? expect.unreachable()
+  atEnd(() => office.dispose())
+  vi.spyOn(plans, 'refresh').mockResolvedValue()
+  const work = [
+    vi.spyOn(office, 'refreshCodemap').mockResolvedValue(),
+    vi.spyOn(office, 'runItem').mockResolvedValue(undefined),
+  ]
+  office.act({ type: 'send', agentId: office.leadId, text: 'Hello' })
+  await state.offices.openRest()
+  await setTimeout(50)
+  for (const piece of work) expect(piece).not.toHaveBeenCalled()
+  state.offices.settle()
+  for (const piece of work) await vi.waitFor(() => expect(piece).toHaveBeenCalledOnce())
 })
