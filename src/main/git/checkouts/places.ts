@@ -96,7 +96,7 @@ export const goneCheckouts = async (folder: string): Promise<readonly string[]> 
 
 /** The checkouts that git lists anywhere within a folder. */
 const listedWithin = async (folder: string, home: string): Promise<readonly Listed[]> => {
-  if (!existsSync(home) || (isOnlyCheckout(folder))) return []
+  if (!existsSync(home) || isOnlyCheckout(folder)) return []
   const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
   // The first is the repository itself.
   const [, ...blocks] = listing.split(/\r?\n\r?\n/)
