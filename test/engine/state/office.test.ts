@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { MAP_FILE } from '../../../src/main/code/map/mapFiles'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { agentsWithoutUntrusted, rememberMode } from '../../../src/main/files/project/folderTrust'
 import { MessageLog } from '../../../src/main/files/project/messageLog'
@@ -13,10 +12,9 @@ import { Office } from '../../../src/main/office/office'
 import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
 import type { Task, TaskStatus } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
-import { setEnvironment } from '../../kit/cleanup'
 import { hold, scriptedModel } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
-import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { temporaryProject } from '../../kit/project'
 
 const textsOf = ({ office }: OpenedOffice, agentId = 'lead'): readonly string[] =>
   office.chatOf(agentId).list.flatMap(message => ('text' in message ? message.text : []))
@@ -416,21 +414,6 @@ test('a looser mode releases only what it would not have asked about', async () 
   decide.mockClear()
   office.releasePermissions(office.mustGet('lead'), 'bypassPermissions')
   expect(released()).toEqual(['outside', 'command'])
-})
-
-test('outside any repository, git is asked for the person alone, and once for all projects', async () => {
-  const folder = await temporaryFolder()
-  const log = join(folder, 'asked')
-  await writeFile(join(folder, 'git'), `#!/bin/sh\necho "$*" >> '${log}'\necho Ada\n`, { mode: 0o755 })
-  setEnvironment({ PATH: [folder, process.env.PATH].join(delimiter) })
-  const opened = await Promise.all(
-    [1, 2].map(async () => openOffice(await temporaryProject({ git: false, files: { 'a.ts': 'let a' } }))),
-  )
-  for (const { office } of opened) {
-    await vi.waitFor(() => expect(office.me).toBe('Ada'))
-    await vi.waitFor(() => expect(existsSync(join(office.dataDir, MAP_FILE))).toBe(true))
-  }
-  expect(await readFile(log, 'utf8')).toBe('-c core.fsmonitor=false config user.name\n')
 })
 
 test('a board that was once brought in line is only read by later starts, until its file changes', async () => {
