@@ -35,11 +35,11 @@ export const decrypt = async (bytes: Uint8Array): Promise<string | undefined> =>
 }
 
 /** Why a secret wasn't saved. */
-const noSecureStorage = (what: string, platform: NodeJS.Platform = process.platform): string => {
-  if (platform === 'linux') {
+const noSecureStorage = (what: string): string => {
+  if (process.platform === 'linux') {
     return `No system keyring is running (GNOME Keyring or KWallet), so ${what} wasn't saved. Install or unlock one, then try again.`
   }
-  const store = platform === 'win32' ? 'Windows (DPAPI)' : 'the macOS Keychain'
+  const store = process.platform === 'win32' ? 'Windows (DPAPI)' : 'the macOS Keychain'
   return `Secure storage (${store}) isn't available, so ${what} wasn't saved.`
 }
 

@@ -41,7 +41,7 @@ export const recordUsage = (call: MeteredCall): void => {
     credits: toCredits(call.usd),
   }
   records.push(record)
-  if (records.length >= 2 * MOST_RECORDS) records = latest()
+  if (records.length >= 2 * MOST_RECORDS) records = records.slice(-MOST_RECORDS)
   save()
   logCost(record)
 }
@@ -54,11 +54,11 @@ export const resetUsage = (from: Timestamp = Date.now()): void => {
 }
 
 /** The latest calls, oldest first. */
-export const usageRecords = (): readonly CallRecord[] => latest()
+export const usageRecords = (): readonly CallRecord[] => records.slice(-MOST_RECORDS)
 
 /** What is still here of a project's calls. */
 export const callsOf = (projectId: string): KeptCalls => {
-  const kept = latest()
+  const kept = usageRecords()
   return {
     records: kept.filter(record => record.projectId === projectId),
     since: kept.length < MOST_RECORDS ? undefined : kept[0]?.at,
@@ -66,12 +66,10 @@ export const callsOf = (projectId: string): KeptCalls => {
 }
 
 /** What the calls since measuring began cost, in all and by whom. */
-export const usageSummary = (): UsageSummary => summarizeUsage(since, latest())
-
-const latest = () => records.slice(-MOST_RECORDS)
+export const usageSummary = (): UsageSummary => summarizeUsage(since, usageRecords())
 
 const save = () => {
-  if (file) saveSoon(file, () => ({ since, records: latest() }), SAVE_AFTER_MS)
+  if (file) saveSoon(file, () => ({ since, records: usageRecords() }), SAVE_AFTER_MS)
 }
 
 /** When measuring began must be known after a crash, too. */

@@ -35,14 +35,10 @@ export const runPackageProgram = async (
 }
 
 /** A command line that finds the project's programs as a package script does. A login shell may have reset the PATH. */
-export const withPackagePrograms = (
-  folder: string,
-  line: string,
-  platform: NodeJS.Platform = process.platform,
-): string => {
-  if (platform === 'win32') return line
+export const withPackagePrograms = (folder: string, line: string): string => {
+  if (process.platform === 'win32') return line
   const path = [programFolder(join(folder, 'node_modules')), ...pathFolders(process.env)].join(delimiter)
-  return `export PATH=${quoteArg(path, platform)}:"$PATH"; ${line}`
+  return `export PATH=${quoteArg(path)}:"$PATH"; ${line}`
 }
 
 /** What a folder's package.json holds. One that can't be read counts as empty. */

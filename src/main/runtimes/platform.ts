@@ -111,16 +111,16 @@ export const endGroup = async (
 }
 
 /** Interrupts a group as Ctrl+C would, and waits a moment for its leader to tidy up. Windows has no such signal. */
-export const interruptGroup = async (child: Ending, platform: Platform = process.platform): Promise<void> => {
-  if (platform === 'win32' || !isRunning(child)) return
+export const interruptGroup = async (child: Ending): Promise<void> => {
+  if (process.platform === 'win32' || !isRunning(child)) return
   signalGroup(child, 'SIGINT')
   for (let waited = 0; isRunning(child) && waited < GRACE_MS; waited += LOOK_EVERY_MS)
     await pause(LOOK_EVERY_MS)
 }
 
 /** Whether a child that was started with `inOwnGroup`, or anything it started, runs. Windows knows only of the child. */
-export const groupRuns = (child: Ending, platform: Platform = process.platform): boolean =>
-  isRunning(child) || (platform !== 'win32' && child.pid !== undefined && signalGroup(child, 0))
+export const groupRuns = (child: Ending): boolean =>
+  isRunning(child) || (process.platform !== 'win32' && child.pid !== undefined && signalGroup(child, 0))
 
 /** The ways to open a terminal window that runs a command line and stays open, in the order to try. */
 export const terminalLaunch = (
@@ -152,12 +152,8 @@ export const openInTerminal = async (line: string, platform: Platform = process.
 }
 
 /** Copies a folder without using room or time for it, on a system that has a way to. */
-export const cloneCommand = (
-  from: string,
-  to: string,
-  platform: Platform = process.platform,
-): ProgramStart | undefined =>
-  platform === 'darwin' ? { file: 'cp', args: ['-c', '-R', from, to] } : undefined
+export const cloneCommand = (from: string, to: string): ProgramStart | undefined =>
+  process.platform === 'darwin' ? { file: 'cp', args: ['-c', '-R', from, to] } : undefined
 
 /** Writes a zip file; run it in the folder that holds the entries. */
 export const zipCommand = (

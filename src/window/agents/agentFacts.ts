@@ -1,5 +1,4 @@
 /** What an agent's hover card tells of its work so far. */
-import type { Timestamp } from '../../shared/basics/timestamp'
 import type { AssistantMessage, ChatMessage, ToolMessage } from '../../shared/chat/chat'
 import { countTasks } from '../../shared/tasks/countTasks'
 import type { Task } from '../../shared/tasks/tasks'
@@ -8,7 +7,6 @@ import type { OfficeState } from '../app/state/officeState'
 type AgentFacts = {
   readonly lastReply?: AssistantMessage
   readonly lastTool?: ToolMessage
-  readonly lastUserAt?: Timestamp
   /** How often the person wrote to it. */
   readonly turns: number
   /** The task it works on. */
@@ -23,12 +21,10 @@ export const agentFacts = (
   tasks: readonly Task[],
   olderTasks?: OfficeState['olderTasks'],
 ): AgentFacts => {
-  const asked = messages.filter(message => message.kind === 'user')
   return {
     lastReply: messages.findLast(message => message.kind === 'assistant'),
     lastTool: messages.findLast(message => message.kind === 'tool'),
-    lastUserAt: asked.at(-1)?.at,
-    turns: asked.length,
+    turns: messages.filter(message => message.kind === 'user').length,
     current: tasks.find(({ agentId, status }) => agentId === agent.id && status === 'running'),
     done: countTasks(tasks, olderTasks, ['done'], agent.id),
   }

@@ -6,12 +6,12 @@ import { withoutStartOptions } from '../../runtimes/installFolders'
 const OWN_SWITCHES = new RegExp(`^(${PRODUCT_ID}_|DORVU_|HIDDEN_WINDOW$|WINDOW_DEV_URL$)`, 'i')
 
 /** The environment of the person's shell. */
-export const shellEnv = (env: Environment = process.env): Environment => ({
+export const shellEnv = (): Environment => ({
   ...Object.fromEntries(
-    Object.entries(withoutStartOptions(env)).filter(([name]) => !OWN_SWITCHES.test(name)),
+    Object.entries(withoutStartOptions(process.env)).filter(([name]) => !OWN_SWITCHES.test(name)),
   ),
   TERM: 'xterm-256color',
   COLORTERM: 'truecolor',
   TERM_PROGRAM: PRODUCT_NAME,
-  LANG: env.LANG || 'en_US.UTF-8',
+  LANG: process.env.LANG || 'en_US.UTF-8',
 })

@@ -17,7 +17,6 @@ const SLACK_MS = 20
 export const usePresence = <Item>(
   list: readonly Item[],
   keyOf: (item: Item) => string,
-  holdMs = HOLD_MS,
 ): readonly Present<Item>[] => {
   const [drawn, setDrawn] = useState(() => entriesAfter([], list, keyOf))
   const staying = drawn.filter(({ leaving }) => !leaving)
@@ -29,9 +28,9 @@ export const usePresence = <Item>(
   useEffect(() => {
     if (firstLeft === Infinity) return undefined
     const drop = (): void => setDrawn(now => now.filter(({ leftAt }) => leftAt !== firstLeft))
-    const timer = setTimeout(drop, Math.min(firstLeft - Date.now(), 0) + holdMs + SLACK_MS)
+    const timer = setTimeout(drop, Math.min(firstLeft - Date.now(), 0) + HOLD_MS + SLACK_MS)
     return () => clearTimeout(timer)
-  }, [firstLeft, holdMs])
+  }, [firstLeft])
   return entries
 }
 
