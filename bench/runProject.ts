@@ -3,7 +3,6 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeBoard } from '../src/main/files/project/boardFile'
 import type { Office } from '../src/main/office/office'
-import type { ProjectSettings } from '../src/shared/app/projectSettings'
 import type { BoardCard } from '../src/shared/board/board'
 import { card } from '../test/kit/card'
 import type { ReceivedRequest } from '../test/kit/modelRequest'
@@ -29,7 +28,7 @@ export const workCards = (count: number, fields: Partial<BoardCard> = {}): reado
   })
 
 /** Two cards at a time in the project's own folder, done without a review. */
-export const workUnattended = (office: Office, otherwise: Partial<ProjectSettings> = {}): void => {
+export const workUnattended = (office: Office): void => {
   office.setSettings({
     ...office.settings,
     isolation: 'shared',
@@ -37,7 +36,6 @@ export const workUnattended = (office: Office, otherwise: Partial<ProjectSetting
     parallel: 'manual',
     maxParallel: 2,
     autopilotCheckpoints: 'none',
-    ...otherwise,
   })
   office.ensureAreaNote = () => undefined
   // The Focused view would have its checker look at each card.

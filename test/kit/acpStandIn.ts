@@ -48,7 +48,7 @@ export async function acpStandIn(play: Play = {}, name = 'stand-in'): Promise<Ac
 export const says = (text: string, kind = 'agent_message_chunk'): Move => ({
   update: { sessionUpdate: kind, content: { type: 'text', text } },
 })
-export const ends = (stopReason = 'end_turn', usage?: object): Move => ({ result: { stopReason, usage } })
+export const ends = (stopReason = 'end_turn'): Move => ({ result: { stopReason } })
 export const calls = (call: object, kind = 'tool_call'): Move => ({
   update: { sessionUpdate: kind, ...call },
 })

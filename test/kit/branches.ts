@@ -114,8 +114,9 @@ export function shopOf(opened: OpenedOffice, project: TemporaryProject, held = t
     },
     /** Runs a shell line in a card's checkout. */
     inCheckout: (id: string, line: string): Promise<string> => shell(checkoutOf(id).path, line),
-    subjects: async (branch = 'dev'): Promise<string[]> =>
-      (await project.git('log', '--format=%s', `refs/heads/${branch}`)).split('\n'),
+    /** Those of the work branch's commits. */
+    subjects: async (): Promise<string[]> =>
+      (await project.git('log', '--format=%s', 'refs/heads/dev')).split('\n'),
     leftovers: (): Promise<readonly string[]> => leftoversOf(project),
   }
 }

@@ -71,7 +71,6 @@ export const usageOf = (acts: readonly Act[]): Usage =>
 
 /** Answers with one of the service's failures instead. */
 export function refuse(response: ServerResponse, failure: Failure): void {
-  if (failure.retryAfter !== undefined) response.setHeader('retry-after', failure.retryAfter)
   for (const [name, value] of Object.entries(failure.headers ?? {})) response.setHeader(name, value)
   if (failure.final) response.setHeader('x-should-retry', 'false')
   sendJson(response, failure.status, errorBody(failure))

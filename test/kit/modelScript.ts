@@ -33,8 +33,6 @@ export type Failure = {
   readonly does: 'fail'
   readonly status: keyof typeof FAILURES
   readonly message: string
-  /** In seconds. */
-  readonly retryAfter: number | undefined
   readonly headers?: Readonly<Record<string, string>>
   /** Whether Claude Code is told to give up. */
   readonly final: boolean
@@ -86,15 +84,13 @@ export const slowly = (text: string, { every = 20 } = {}): Act => ({ does: 'say'
 /** What the answer costs in which this stands; without it, 1,000 tokens in and 100 out. */
 export const usage = (usage: Partial<Usage>): Act => ({ does: 'use', usage })
 
-/**
- * The service fails. Claude Code tries again after half a second, or `retryAfter` seconds, and gets the next step;
- * without one it is told to give up.
- */
-export const failure = (
-  status: Failure['status'],
-  message = 'The service fails, as scripted.',
-  { retryAfter }: { readonly retryAfter?: number } = {},
-): Failure => ({ does: 'fail', status, message, retryAfter, final: false })
+/** The service fails. Claude Code tries again after half a second, and is told to give up if there is no next step. */
+export const failure = (status: Failure['status'], message = 'The service fails, as scripted.'): Failure => ({
+  does: 'fail',
+  status,
+  message,
+  final: false,
+})
 
 /** A limit of the person's plan is reached until then. Claude Code heeds that only after `onPlan`; Codex always. */
 export const usedUp = (limit: 'seven_day' | 'seven_day_opus', until: number): Failure => ({

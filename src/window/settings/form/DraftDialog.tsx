@@ -11,8 +11,6 @@ import type { Draft } from './useDialogDraft'
 type DraftDialogProps = {
   readonly title: string
   readonly draft: Draft
-  /** In pixels. */
-  readonly width?: number
   readonly className?: string
   /** At the near end of the foot. */
   readonly aside?: ReactNode
@@ -28,7 +26,6 @@ type DraftDialogProps = {
 export const DraftDialog = ({
   title,
   draft,
-  width = 720,
   className,
   aside,
   incomplete = false,
@@ -44,7 +41,7 @@ export const DraftDialog = ({
   return (
     <Modal
       label={title}
-      width={width}
+      width={720}
       className={classes('draft-dialog', className)}
       onClose={() => draft.leave()}
     >

@@ -38,19 +38,19 @@ const Face = ({ label, hint, preview }: Pick<ChoiceCardProps, 'label' | 'hint' |
   </>
 )
 
-type ChoiceButtonProps = Pick<ChoiceCardProps, 'label' | 'hint' | 'preview' | 'disabled'> & {
+type ChoiceButtonProps = Pick<ChoiceCardProps, 'label' | 'hint' | 'preview'> & {
   /** It is in force now. */
   readonly chosen?: boolean
   readonly onClick: () => void
 }
 
 /** A choice that is the answer as soon as it is pressed, also when it is in force already. */
-export const ChoiceButton = ({ label, hint, preview, disabled, chosen, onClick }: ChoiceButtonProps) => (
+export const ChoiceButton = ({ label, hint, preview, chosen, onClick }: ChoiceButtonProps) => (
   <button
     type="button"
     className={classes('choice', chosen && 'choice-chosen')}
     aria-pressed={chosen}
-    {...{ disabled, onClick }}
+    onClick={onClick}
   >
     <Face {...{ label, hint, preview }} />
   </button>
