@@ -64,8 +64,14 @@ test('a standing job starts once a day, also when a missed one is made up for in
     office.checkRoutines()
     return office.state.tasks.size
   }
-  office.addRoutine('sales', { title: 'Post', brief: '', hireId: 'maya', every: 'day' })
+  const post = { title: 'Post', brief: '', hireId: 'maya', every: 'day' } as const
+  // The home names the day on which it comes next.
+  const next = () => office.areaById('sales')?.routines?.[0]?.nextAt
+  vi.setSystemTime(at('03-20T08:00'))
+  office.addRoutine('sales', { ...post, lastAt: Date.now() })
+  expect(next()).toBe(at('03-21T09:00'))
   expect(started('03-22T08:30')).toBe(1)
+  expect(next()).toBe(at('03-23T09:00'))
   for (const task of office.state.tasks.list) office.updateTask(task, { status: 'done' })
   expect(started('03-22T09:00')).toBe(1)
   setEnvironment({ TZ: 'America/New_York' })

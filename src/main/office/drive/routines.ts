@@ -2,6 +2,7 @@
 import { shorten } from '../../../shared/basics/cutText'
 import { localDay } from '../../../shared/basics/localDay'
 import { newId } from '../../../shared/basics/newId'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import { sameName } from '../../../shared/basics/words'
 import type { Routine } from '../../../shared/focused/business'
 import { nextSlot, rhythmLine } from '../../../shared/focused/rhythms'
@@ -40,7 +41,7 @@ export const routinesMethods = {
     const area = this.areaById(areaId)
     if (!area) return
     const others = (area.routines ?? []).filter(({ title }) => !sameName(title, routine.title))
-    const added = { ...routine, id: newId(), nextAt: nextSlot(routine, Date.now()) }
+    const added = { ...routine, id: newId(), nextAt: nextStart(routine, Date.now()) }
     this.changeArea(area.id, { routines: [...others, added].slice(-MOST_ROUTINES) })
   },
 
@@ -60,15 +61,18 @@ export const routinesMethods = {
     if (!this.drives() || !due.length) return
     for (const { areaId, routine } of due) {
       const { id: routineId, title, brief, lastAt } = routine
-      this.changeRoutine(areaId, routineId, { nextAt: nextSlot(routine, now) })
-      // This morning's start made up for one that was missed. Another would do the same work twice within hours.
+      this.changeRoutine(areaId, routineId, { nextAt: nextStart(routine, now) })
+      // After a flight west, its day comes once more.
       if (lastAt && localDay(lastAt) === localDay(now)) continue
       const agentId = this.doerOf(routine.hireId, areaId)?.info.id
       const isUnderWay = this.state.tasks.list.some(
         task => task.routineId === routineId && OPEN.has(task.status),
       )
       if (!agentId || isUnderWay) continue
-      this.changeRoutine(areaId, routineId, { lastAt: now })
+      this.changeRoutine(areaId, routineId, {
+        lastAt: now,
+        nextAt: nextStart({ ...routine, lastAt: now }, now),
+      })
       this.startJob({ agentId, title, brief, startedBy: 'rhythm', routineId })
       this.state.rhythmRuns = [...this.state.rhythmRuns, { title, agentId, at: now }].slice(-MOST_RUNS)
       this.addMessage(agentId, {
@@ -85,8 +89,15 @@ export const routinesMethods = {
     const routine = this.areaById(areaId)?.routines?.find(({ id }) => id === routineId)
     if (!routine) return
     const now = Date.now()
-    const nextAt = paused || routine.nextAt > now ? routine.nextAt : nextSlot(routine, now)
+    const nextAt = paused || routine.nextAt > now ? routine.nextAt : nextStart(routine, now)
     this.changeRoutine(areaId, routineId, { paused: paused || undefined, nextAt })
     this.driveChanged()
   },
+}
+
+/** The next slot on a day without a start: another within hours would do the same work twice. */
+const nextStart = (routine: Omit<Routine, 'id' | 'nextAt'>, now: Timestamp): Timestamp => {
+  const slot = nextSlot(routine, now)
+  const isSecond = routine.lastAt !== undefined && localDay(routine.lastAt) === localDay(slot)
+  return isSecond ? nextSlot(routine, slot) : slot
 }
