@@ -71,7 +71,7 @@ export const git = async (
     try {
       return await run()
     } catch (error) {
-      if (waitMs === undefined || !isLockedOut(error)) throw error
+      if (waitMs === undefined || !isLockedOut(error, args)) throw error
       await wait(waitMs)
       return inTurn(later)
     }
@@ -105,10 +105,11 @@ const NO_REPOSITORY = {
 /** A shell's prompt or an agent's status holds the index for a moment only. A lock that stays is left to the person. */
 const LOCK_WAITS_MS = [50, 150, 400, 1000]
 
-/** Whether git found the index locked before it did anything. */
-const isLockedOut = (error: unknown): boolean =>
+/** Whether git found the index locked before it did anything. Halfway through, a rebase says so in a merge's words. */
+const isLockedOut = (error: unknown, args: readonly string[]): boolean =>
   error instanceof ProgramFailure &&
-  /^fatal: Unable to create '.*index\.lock': File exists/.test(error.stderr)
+  /^(?:fatal|error): Unable to create '.*index\.lock': File exists/.test(error.stderr) &&
+  (error.stderr.startsWith('fatal') || args.includes('merge'))
 
 /** The same, where a failure reads as no answer. Never ask so before something is deleted. */
 export const tryGit = (folder: string, args: readonly string[], options?: GitOptions): Promise<string> =>

@@ -7,6 +7,7 @@ import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
 import { branchDiff, branchFileDiff } from './branchDiff'
 import { gitCommitStaged, gitDiscard, gitDiscardHunk, gitInit, gitStage, gitUnstage } from './changes'
 import { gitDiff, gitFileVersions } from './fileDiff'
+import { gitCommitting } from './git'
 import { gitPush, gitSync } from './remote'
 import { gitStatus, projectEnv } from './status'
 
@@ -293,15 +294,23 @@ test("a branch is pushed to origin and held against origin's base", async () => 
 })
 
 test('a lock that another program holds for a moment is waited for, and one that stays is told', async () => {
-  const { folder, write, git } = await temporaryProject({ files: { 'a.txt': 'a\n' } })
+  const { folder, write, git, commit } = await temporaryProject({ files: { 'a.txt': 'a\n' } })
+  await git('switch', '-c', 'card')
+  await commit('A card', { 'b.txt': 'b\n' })
+  await git('switch', 'main')
   await write({ 'a.txt': 'b\n' })
   const lock = join(folder, '.git/index.lock')
-  await writeFile(lock, '')
-  const discarded = gitDiscard(folder, ['a.txt'])
-  await pause(100)
-  await rm(lock)
-  await discarded
-  expect(await git('status', '--short')).toBe('')
+  for (const change of [
+    () => gitDiscard(folder, ['a.txt']),
+    () => gitCommitting(folder, ['merge', '--squash', 'card']),
+  ]) {
+    await writeFile(lock, '')
+    const changed = change()
+    await pause(100)
+    await rm(lock)
+    await changed
+  }
+  expect(await git('status', '--short')).toBe('A  b.txt')
   await writeFile(lock, '')
   await expect(gitStage(folder, ['a.txt'])).rejects.toThrow('Another git process seems to be running')
 })
