@@ -418,6 +418,20 @@ test('a card that is revised after it has landed names its files by the way from
   expect([shop.taskOf('menu').id, office.changedBy(taskId)]).toEqual([taskId, ['menu.md']])
 })
 
+test("work for a branch of the person's that they deleted waits for it, and says how it gets on", async () => {
+  const shop = await openShop()
+  shop.set({ workBranch: undefined })
+  await shop.git('switch', '-qc', 'autumn')
+  await shop.begin('menu', { 'menu.md': 'Soup\n' })
+  await shop.git('switch', '-q', 'main')
+  await shop.git('branch', '-D', 'autumn')
+  await shop.end('menu')
+  expect(shop.cardOf('menu').landError?.detail).toContain('with “git branch autumn”')
+  await shop.git('branch', 'autumn')
+  await shop.office.land('menu')
+  expect(await shop.git('show', 'autumn:menu.md')).toBe('Soup')
+})
+
 test('a parent lands only when its child has ended, and comes back for a child that ends later', async () => {
   const shop = await openShop()
   await shop.begin('site', { 'site.md': 'Site\n' })

@@ -87,10 +87,16 @@ export const checkoutsMethods = {
     return restored
   },
 
-  /** The person may delete the work branch, after a promote, while a card that was cut from it still runs. */
+  /**
+   * The person may delete a branch once it is merged, while a card that was cut from it still runs. Only the work branch
+   * is sure to be wanted again: what merged into another unasked might never be seen.
+   */
   async restoreBase(this: Office, { base }: WorktreeRecord): Promise<void> {
-    const isLost = base === this.settings.workBranch && !(await hasBranch(this.folder, base))
-    if (isLost) await ensureWorkBranch(this.folder, base)
+    if (await hasBranch(this.folder, base)) return
+    if (base === this.settings.workBranch) return ensureWorkBranch(this.folder, base)
+    throw new Error(
+      `This merges into ${base}, and that branch is gone. Make it again with “git branch ${base}” in the project's folder, then try again.`,
+    )
   },
 
   /** Saves a checkout's record at once, since what a kill leaves of a landing is read from it. */
