@@ -1,4 +1,6 @@
 /** Who looks at finished work, and what their word does to its card. */
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
@@ -237,6 +239,18 @@ test("a trusted hire's job is done unchecked, until the owner has it checked", a
   expect(shop.cardOf('menu').doneNote).toBe('Done · merged into dev')
   await Promise.all([shop.office.haveItChecked('menu'), shop.office.haveItChecked('menu')])
   expect(shop.queueOf('reviewer')).toEqual([expect.stringContaining('merged into the branch dev')])
+  await shop.review('menu', 'VERDICT: PASS')
+  expect(shop.cardOf('menu')).toMatchObject({ column: 'done', review: { verdict: 'pass' } })
+})
+
+test('a check that a kill cut off begins again, also when its checker has left meanwhile', async () => {
+  const before = await openShop({ focused: true })
+  before.office.setTrustMode('ada', 'trust')
+  await before.finish('menu', MENU)
+  await before.office.haveItChecked('menu')
+  rmSync(join(before.folder, '.halvo/agents/reviewer.md'))
+  const shop = shopOf(await before.reopen(), before)
+  await vi.waitFor(() => expect(shop.queueOf('reviewer')).toHaveLength(1), TURNS)
   await shop.review('menu', 'VERDICT: PASS')
   expect(shop.cardOf('menu')).toMatchObject({ column: 'done', review: { verdict: 'pass' } })
 })

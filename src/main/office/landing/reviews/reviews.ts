@@ -222,23 +222,21 @@ export const reviewsMethods = {
   resumeReviews(this: Office, cards: readonly BoardCard[] = this.board.inColumn('review')): void {
     for (const { id, taskId, review } of cards) {
       const task = this.taskById(taskId)
-      const reviewer = review?.verdict === 'running' ? this.agents.get(review.by) : undefined
-      if (
-        task?.status !== 'done' ||
-        !reviewer ||
-        reviewer.reviewing === id ||
-        this.isReviewAhead(id, reviewer)
-      )
-        continue
+      if (task?.status !== 'done' || review?.verdict !== 'running') continue
+      // Whoever did it may have left since: then it is another's.
+      const reviewer = this.agents.get(review.by)
+      if (reviewer?.reviewing === id || this.isReviewAhead(id, reviewer)) continue
       const card = this.saveCard({ id, review: undefined })
-      this.handToReview(card, task).catch((error: unknown) => {
+      // That it is checked was decided, by lot or by the owner.
+      this.handToReview(card, task, this.focusedReview(card, task, true)).catch((error: unknown) => {
         console.error(`Couldn't go on with the review of “${card.title}”`, error)
       })
     }
   },
 
   /** Whether a turn that reviews a card is yet to begin. */
-  isReviewAhead(this: Office, cardId: string, { queue }: LiveAgent): boolean {
-    return this.reviewStarts.has(cardId) || queue.some(({ reviewCardId }) => reviewCardId === cardId)
+  isReviewAhead(this: Office, cardId: string, reviewer?: LiveAgent): boolean {
+    const isQueued = reviewer?.queue.some(({ reviewCardId }) => reviewCardId === cardId)
+    return this.reviewStarts.has(cardId) || isQueued === true
   },
 }
