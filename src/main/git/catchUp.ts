@@ -67,8 +67,9 @@ const askOrigin = async (folder: string, shared: string, branch: string): Promis
     `+${localRef(branch)}:${originRef(branch)}`,
   ]).then(
     () => true,
-    // It may not have the branch, which it says at once.
-    () => performance.now() - started < LONG_MS,
+    // It may not have the branch, which is an answer too, and without a connection git says so at once.
+    (error: unknown) =>
+      /couldn't find remote ref/i.test(messageOf(error)) || performance.now() - started < LONG_MS,
   )
   if (hasAnswered) silent.delete(shared)
   else silent.add(shared)

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { readBoard } from '../../../src/main/files/project/boardFile'
 import { promote } from '../../../src/main/checks/promote'
@@ -586,12 +587,43 @@ test('cards wait once for an origin that never answers, and say so', async () =>
     vi.waitFor(() => expect(shop.taskOf('soup').waitsFor).toBe(text), TURNS)
   const soup = shop.begin('soup')
   await says('Asking origin for the newest code')
+  // One that hangs up within a second doesn't keep anybody waiting.
+  await vi.waitFor(() => expect(held.size).toBe(2), TURNS)
+  await wait(1100)
   hangUp()
   await soup
   await says(undefined)
   const started = performance.now()
   await shop.begin('fish')
   expect(performance.now() - started).toBeLessThan(8000)
+})
+
+test('cards wait for the newest code of a slow origin, which may lack the work branch', async () => {
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
+  const origin = await temporaryFolder()
+  await shop.git('clone', '-q', '--bare', '.', origin)
+  await shop.git('remote', 'add', 'origin', origin)
+  // Of the two questions, the one for the work branch is asked first and answered last.
+  const slowly = `{ mkdir '${origin}/asked' 2>/dev/null && sleep 2.5 || { sleep 1.2; rmdir '${origin}/asked'; }; } && git-upload-pack`
+  await shop.git('config', 'remote.origin.uploadpack', slowly)
+  for (const id of ['soup', 'fish']) {
+    const tree = await shop.git('-C', origin, 'rev-parse', 'main^{tree}')
+    const others = [
+      '-c',
+      'user.name=Kim',
+      '-c',
+      'user.email=k@x',
+      'commit-tree',
+      tree,
+      '-p',
+      'main',
+      '-m',
+      id,
+    ]
+    await shop.git('-C', origin, 'update-ref', 'refs/heads/main', await shop.git('-C', origin, ...others))
+    await shop.begin(id)
+    expect(await shop.subjects()).toContain(id)
+  }
 })
 
 test('a card starts on the newest code, without what conflicts with finished work', async () => {
