@@ -138,7 +138,18 @@ export class ListFile<T extends Entry> {
       return own && base && base !== record ? withChanges(base, own, record) : (own ?? record)
     })
     const there = new Set(theirs.map(({ id }) => id))
-    return [...merged, ...mine.filter(({ id }) => !there.has(id) && (changedHere.has(id) || isOther))]
+    const isNews = this.isNewsTo(folder)
+    const stays = (record: T): boolean => changedHere.has(record.id) || isOther || isNews(record)
+    return [...merged, ...mine.filter(record => !there.has(record.id) && stays(record))]
+  }
+
+  /**
+   * Tells the records that changed after the file was written. A cloud drive may bring another computer's list late, and
+   * nobody there has deleted what they didn't know of.
+   */
+  isNewsTo(folder: string): (record: T) => boolean {
+    const writtenAt = statSync(this.path(folder), { throwIfNoEntry: false })?.mtimeMs ?? Infinity
+    return ({ updatedAt = 0 }) => updatedAt > writtenAt
   }
 
   /** Whether git has put an earlier list or another branch's in the file. What that lacks wasn't deleted. */

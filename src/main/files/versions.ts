@@ -29,13 +29,13 @@ export const timeAfter = (before: { readonly updatedAt?: Timestamp } | undefined
 type Stamped = { readonly id: string; readonly updatedAt?: Timestamp }
 
 /**
- * What a changed file brings to the list that is here. Of two versions the newer counts. With `keepAll` what the file
- * lacks stays.
+ * What a changed file brings to the list that is here. Of two versions the newer counts. What the file lacks `stays` or
+ * goes.
  */
 export const broughtBy = <Version extends Stamped>(
   found: readonly Version[],
   here: readonly Version[],
-  keepAll: boolean,
+  stays: boolean | ((entry: Version) => boolean),
 ): readonly Version[] => {
   const known = new Map(here.map(entry => [entry.id, entry]))
   const newest = found.map(entry => {
@@ -43,7 +43,8 @@ export const broughtBy = <Version extends Stamped>(
     known.delete(entry.id)
     return mine && isOlder(entry, mine) ? mine : entry
   })
-  return keepAll ? [...newest, ...known.values()] : newest
+  const lacking = [...known.values()]
+  return [...newest, ...lacking.filter(entry => (typeof stays === 'boolean' ? stays : stays(entry)))]
 }
 
 export const isOlder = (entry: Stamped, other: Stamped): boolean =>

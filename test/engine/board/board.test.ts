@@ -1,5 +1,14 @@
 import { spawnSync } from 'node:child_process'
-import { closeSync, existsSync, futimesSync, openSync, readdirSync, writeFileSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  futimesSync,
+  openSync,
+  readdirSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { readFile, rename, rm, type writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
@@ -355,6 +364,24 @@ test('a card that was deleted on another computer right after it was made goes h
   opened.office.dispose()
   await project.write({ [BOARD]: boardOf(...left.slice(0, 1)) })
   expect(ids(await opened.reopen())).toEqual(['c1'])
+})
+
+test('a card stays that is newer than the list which another computer sends late', async () => {
+  const opened = await openWith(card('a'), card('b'))
+  const sendLate = async (): Promise<void> => {
+    await project.write({ [BOARD]: boardOf(card('a')) })
+    const anHourAgo = Date.now() / 1000 - 3600
+    utimesSync(boardPath(project.folder), anHourAgo, anHourAgo)
+  }
+  const ids = ({ office }: OpenedOffice) => office.board.list.map(({ id }) => id)
+  opened.office.saveCard({ id: 'new' })
+  flushSaves()
+  await sendLate()
+  await vi.waitFor(() => expect(ids(opened)).toEqual(['a', 'new']))
+  flushSaves()
+  opened.office.dispose()
+  await sendLate()
+  expect(ids(await opened.reopen())).toEqual(['a', 'new'])
 })
 
 describe('in a repository that tracks the lists', () => {

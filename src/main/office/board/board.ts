@@ -168,7 +168,8 @@ export const boardMethods = {
     const before = boardFile.listIn(copy) ?? []
     if (this.guardBoard(before)) return
     const isSetBack = boardFile.isSetBack(this.folder, this.board.list, before)
-    const found = broughtBy(this.board.list, before, isSetBack || this.isShared())
+    const stays = isSetBack || this.isShared() || boardFile.isNewsTo(this.folder)
+    const found = broughtBy(this.board.list, before, stays)
     const brought = this.withRunsHere(this.withoutDeleted(found, before), before)
     const isOlder =
       brought.length !== this.board.size || brought.some((card, at) => card !== this.board.list[at])

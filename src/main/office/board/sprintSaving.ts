@@ -30,7 +30,8 @@ export const sprintSavingMethods = {
     const found = sprintList.read(this.folder)
     if (!found) return this.withClosed(copy)
     const isSetBack = sprintList.isSetBack(this.folder, found, copy)
-    return this.withClosed(broughtBy(found, copy, isSetBack || this.isShared()))
+    const stays = isSetBack || this.isShared() || sprintList.isNewsTo(this.folder)
+    return this.withClosed(broughtBy(found, copy, stays))
   },
 
   sprintsCopy(this: Office): string {
