@@ -378,7 +378,8 @@ test('a card stays that is newer than the list which another computer sends late
   flushSaves()
   await sendLate()
   await vi.waitFor(() => expect(ids(opened)).toEqual(['a', 'new']))
-  flushSaves()
+  // The other computer gets it, too.
+  await vi.waitFor(async () => expect(await onDisk()).toHaveLength(2))
   opened.office.dispose()
   await sendLate()
   expect(ids(await opened.reopen())).toEqual(['a', 'new'])

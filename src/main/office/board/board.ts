@@ -129,8 +129,8 @@ export const boardMethods = {
     const hasConflict = boardFile.hasConflict(this.folder)
     const onDisk = isBack ? boardFile.read(this.folder) : boardFile.merge(this.folder, before)
     const found = broughtBy(onDisk ?? before, before, isBack || this.isShared())
-    if (isBack) this.writeBoardSoon()
     const merged = this.withRunsHere(this.withoutDeleted(found, before), before)
+    if (isBack || merged.some(boardFile.isNewsTo(this.folder))) this.writeBoardSoon()
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
     if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)

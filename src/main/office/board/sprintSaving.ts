@@ -20,7 +20,8 @@ export const sprintSavingMethods = {
       return
     }
     this.sprints = this.withClosed(broughtBy(found, this.sprints, isBack || this.isShared()))
-    if (isBack || sprintList.hasConflict(this.folder)) this.writeSprintsSoon()
+    const hasNews = this.sprints.some(sprintList.isNewsTo(this.folder))
+    if (isBack || hasNews || sprintList.hasConflict(this.folder)) this.writeSprintsSoon()
     this.emit({ type: 'sprints', sprints: this.sprints })
   },
 
