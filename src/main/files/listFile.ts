@@ -144,12 +144,14 @@ export class ListFile<T extends Entry> {
   }
 
   /**
-   * Tells the records that changed after the file was written. A cloud drive may bring another computer's list late, and
-   * nobody there has deleted what they didn't know of.
+   * Tells the records that the file lacks because it was written before they changed. A cloud drive may bring another
+   * computer's list late, and nobody there has deleted what they didn't know of.
    */
   isNewsTo(folder: string): (record: T) => boolean {
-    const writtenAt = statSync(this.path(folder), { throwIfNoEntry: false })?.mtimeMs ?? Infinity
-    return ({ updatedAt = 0 }) => updatedAt > writtenAt
+    const file = this.path(folder)
+    const writtenAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity
+    const inFile = new Set(this.held(file).map(({ id }) => id))
+    return ({ id, updatedAt = 0 }) => updatedAt > writtenAt && !inFile.has(id)
   }
 
   /** Whether git has put an earlier list or another branch's in the file. What that lacks wasn't deleted. */
