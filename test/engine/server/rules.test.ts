@@ -104,7 +104,7 @@ it.runIf(hasKeyring)('gives back what the team used', async () => {
   const many = await app.usage(team, 30)
   expect(many).toHaveLength(5000)
   expect(new Set(many.map(({ at }) => at)).size).toBe(5000)
-  expect(many.at(-1)).toMatchObject({ userName: 'Teammate', projectName: 'Removed project' })
+  expect(many.at(-1)).toMatchObject({ userName: 'Ben', projectName: 'Removed project' })
   expect(await app.usage(team, 1)).toHaveLength(721)
   expect(await app.monthSpend(team)).toEqual({ me: 1.25, projects: { [projectId]: 1.25 } })
 })
