@@ -52,6 +52,10 @@ test('notes about branches and earlier runs are technical', () => {
   expect(plainProblem("Couldn't undo “New branch”: its branch is in use.")).toBe(
     "Couldn't undo “New branch”: its copy is in use.",
   )
+  const push = "Merged “Menu” into dev, but couldn't push dev: ! [rejected]\nhint: Updates were rejected"
+  expect(plainProblem(push)).toMatch(
+    /^The team's finished work is saved [^\n]*Ask your manager to see why\.$/,
+  )
   expect(plainParkText('Wanted to use Bash, and nobody answered for 10 minutes. Go on?')).toBe(
     'Stopped waiting for an answer: nobody answered for 10 minutes. Go on?',
   )

@@ -18,13 +18,17 @@ export const technicalNote = ({ text, technical, tone, needs }: Omit<NoteMessage
 
 /** What went wrong, in an owner's words. Titles stay as they are. */
 export const plainProblem = (text: string): string =>
-  RUN_PROBLEMS.reduce((said, [shape, plain]) => said.replace(shape, plain), text)
+  PROBLEMS.reduce((said, [shape, plain]) => said.replace(shape, plain), text)
     .split(/(“[^“”]*”)/)
     .map((part, at) => (at % 2 ? part : plainWords(part)))
     .join('')
 
-/** What holds up the plan that Go started. */
-const RUN_PROBLEMS: readonly (readonly [RegExp, string])[] = [
+/** What holds up the plan that Go started, or finished work on its way online. */
+const PROBLEMS: readonly (readonly [RegExp, string])[] = [
+  [
+    /^Merged “[^]*” into \S+, but couldn't push \S+: [^]*$/,
+    "The team's finished work is saved on this computer, but the copy online couldn't be updated. Ask your manager to see why.",
+  ],
   [
     /^Autopilot planning failed[^:]*: The planner finished without a plan\.$/,
     "The plan couldn't start. Press Go to try again.",

@@ -46,6 +46,18 @@ export const conflictLines = (said: string): string => {
 /** What git says to whoever is in the middle of a merge. By the time that it is read, the merge has been taken back. */
 const ADVICE = /^(?:hint: |Auto-merging |Automatic merge failed)/
 
+/** Why origin didn't take the branch on which cards land, and what the person can do about it. */
+export const pushProblem = (base: string, said: string): string => {
+  if (/\((?:fetch first|non-fast-forward)\)/.test(said))
+    return `origin has commits that yours lacks. Join them in a terminal: switch to ${base}, run “git pull --no-rebase origin ${base}”, then push.`
+  const [, refusal] = /\[remote rejected\].*\((.+)\)/.exec(said) ?? []
+  if (refusal)
+    return `origin refuses it (${refusal}). Allow pushes to ${base} there, or choose another work branch in the project's settings.`
+  const [line = ''] = said.trim().split('\n', 1)
+  const why = line.replace(/^(?:fatal|error|remote): /i, '').replace(/\.?\s*$/, '.')
+  return `${why} The next merge tries again.`
+}
+
 export const mergedNote = (base: string | undefined): string => `Done · merged into ${base || 'its base'}`
 
 /** The body of a card's pull request. */

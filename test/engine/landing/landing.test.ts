@@ -513,6 +513,30 @@ test('a checkout whose folder has gone lands from its branch, and an approval ou
   expect(again.office.state.outputs.map(output => output.path)).toEqual([join(shop.folder, 'menu.md')])
 })
 
+test('a push that origin rejects is told in one sentence, and again only once the reason is another', async () => {
+  const shop = await openShop()
+  const land = async (id: string) => {
+    await shop.finish(id, { [`${id}.md`]: id })
+    await shop.columnIs(id, 'done')
+  }
+  await land('milk')
+  const origin = await temporaryFolder()
+  await shop.git('clone', '-q', '--bare', '.', origin)
+  await shop.git('remote', 'add', 'origin', origin)
+  // Somebody else has pushed to it.
+  const theirs = await shop.git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Theirs')
+  await shop.git('push', '-q', '-f', 'origin', `${theirs}:refs/heads/dev`)
+  await land('soup')
+  await land('fish')
+  await shell(origin, "printf '#!/bin/sh\\nexit 1' >hooks/update; chmod +x hooks/update; git branch -D dev")
+  await land('cake')
+  await land('tea')
+  expect(shop.notesOf('lead').filter(note => note.includes('push'))).toEqual([
+    "Merged “soup” into dev, but couldn't push dev: origin has commits that yours lacks. Join them in a terminal: switch to dev, run “git pull --no-rebase origin dev”, then push.",
+    "Merged “cake” into dev, but couldn't push dev: origin refuses it (hook declined). Allow pushes to dev there, or choose another work branch in the project's settings.",
+  ])
+})
+
 test('in a shared folder a card asks before the switch to the work branch, and a clean folder just switches', async () => {
   const shop = await openShop({ files: { 'a.md': 'A\n' }, settings: { isolation: 'shared' } })
   await shop.write({ 'a.md': 'Mine\n' })

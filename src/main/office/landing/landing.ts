@@ -7,7 +7,7 @@ import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import { NO_CHANGES_NOTE } from '../../../shared/board/doneNotes'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { LandingRoute } from '../../../shared/landing/rules'
-import { mergedNote } from '../../../shared/landing/texts'
+import { mergedNote, pushProblem } from '../../../shared/landing/texts'
 import { lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { isIntact } from '../../git/checkouts/places'
 import { removeTemporaryCheckouts } from '../../git/onBranch'
@@ -15,6 +15,7 @@ import { hasBranch } from '../../git/repository'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
 import { stopPreviewIn } from './previews'
+import { steadyWords } from './retries'
 import { endCall, tellLead } from './telling'
 
 export const landingMethods = {
@@ -146,13 +147,7 @@ export const landingMethods = {
         tellLead(this, 'info', `Merged “${title}”, but couldn't delete ${branch} on GitHub: ${problem}`)
       await this.followMerge(base)
     } else {
-      await landingOps.pushBase(folder, base).catch((error: unknown) => {
-        tellLead(
-          this,
-          'error',
-          `Merged “${title}” into ${base}, but couldn't push ${base}: ${messageOf(error)}`,
-        )
-      })
+      await this.pushLanded(base, title)
       await landingOps.removeWorktree(folder, record, true)
     }
     const commit = work && (await landingOps.landingCommit(folder, base, work).catch(() => undefined))
@@ -170,6 +165,22 @@ export const landingMethods = {
       : `“${title}” is done. It changed no files.`
     tellLead(this, 'info', text)
     if (task) this.logOutcome(task, 'landed', merged)
+  },
+
+  /** Gives origin what has landed. While it goes on failing for one reason, the person hears of that once. */
+  async pushLanded(this: Office, base: string, title: string): Promise<void> {
+    const problem = await landingOps.pushBase(this.folder, base).then(
+      () => undefined,
+      (error: unknown) => pushProblem(base, messageOf(error)),
+    )
+    const before = this.pushProblem
+    this.pushProblem = problem
+    if (problem === undefined || (before !== undefined && steadyWords(before) === steadyWords(problem)))
+      return
+    const text = `Merged “${title}” into ${base}, but couldn't push ${base}: ${problem}`
+    tellLead(this, 'error', text)
+    // In the Focused view, the owner is sent to their manager with it.
+    this.note(this.leadId, `The user was told: ${text}`)
   },
 
   /** A card's work is in its base, and its checkout has gone. */

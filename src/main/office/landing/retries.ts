@@ -36,7 +36,9 @@ export const retriesMethods = {
     })
     this.landStatus = status
     this.watchFolderForLandings()
-    const isKnown = files ? before?.detail === detail : before && wordsOf(before.detail) === wordsOf(detail)
+    const isKnown = files
+      ? before?.detail === detail
+      : before && steadyWords(before.detail) === steadyWords(detail)
     if (isKnown) return
     tellNeed(this, card, `Couldn't merge “${title}”: ${detail}`)
     callPerson(this, card, `Couldn't merge: ${title}`, this.taskById(card.taskId)?.agentId)
@@ -134,7 +136,7 @@ export const retriesMethods = {
 }
 
 /** A failure's words, but for those that differ at each try: how long a hook took, or a temporary folder's name. */
-const wordsOf = (detail: string): string =>
+export const steadyWords = (detail: string): string =>
   detail
     .split(/\s+/)
     .filter(word => !/\d/.test(word))
