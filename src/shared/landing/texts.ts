@@ -36,6 +36,10 @@ const conflictBrief = (base: string, said: string, tries: number): string =>
 /** What the person has added below it stays. */
 const CONFLICT_SECTION = /\n*^## Merge conflict \(try \d+\)\n+This branch .*\n+(`{3,}).*\n[^]*?\n\1$/gm
 
+/** What a card asks whose finished work can't be found, as in a project that was copied without its branches. */
+export const WORK_GONE =
+  "Its finished work isn't on this computer: the project has no branch for it. Carry on starts it again."
+
 /** The lines of git's account that say what conflicted. */
 export const conflictLines = (said: string): string => {
   const lines = said.split(/\r\n|[\r\n]/).filter(line => !ADVICE.test(line))

@@ -5,6 +5,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { flushSaves } from '../../../src/main/files/store'
 import { readBoard } from '../../../src/main/files/project/boardFile'
 import { promote } from '../../../src/main/checks/promote'
 import { gitStage } from '../../../src/main/git/changes'
@@ -13,9 +14,11 @@ import { repoState } from '../../../src/main/git/repoState'
 import { branchDiff } from '../../../src/main/git/branchDiff'
 import { gitFileVersions } from '../../../src/main/git/fileDiff'
 import { startCardPreview } from '../../../src/main/office/landing/previews'
+import { WORK_GONE } from '../../../src/shared/landing/texts'
 import { landRetry } from '../../../src/main/office/landing/retries'
-import { openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
+import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
+import { openOffice } from '../../kit/office'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { TURNS } from '../../kit/team'
@@ -308,6 +311,40 @@ test('a second conflict parks the card, which lands by itself once the way is cl
   await shop.finish('bread', { 'menu.md': 'Bread\n' }, { assignee: 'ben' })
   await shop.columnIs('fish', 'done')
   expect(shop.cardOf('fish').needsInput).toBeUndefined()
+})
+
+test.each([
+  ['takes up its branch, when that is there', true],
+  ['says that its work is gone, and then starts it again', false],
+])('on a computer that only has the project, Carry on after a conflict %s', async (_, hasBranch) => {
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
+  await shop.finish('fish', { 'menu.md': 'Fish\n' }, BY_PERSON)
+  await shop.finish('soup', { 'menu.md': 'Soup\n' }, { assignee: 'ben' })
+  shop.office.approveLand('fish')
+  await vi.waitFor(() => expect(shop.cardOf('fish').needsInput?.reason).toBe('conflict'), TURNS)
+  await shop.quiet()
+  const { path, branch } = shop.checkoutOf('fish')
+  flushSaves()
+  shop.office.dispose()
+  // Git still lists the checkout from there, in a home that this computer doesn't have.
+  const elsewhere = join(await temporaryFolder(), 'fish')
+  await shop.git('worktree', 'move', path, elsewhere)
+  await rm(elsewhere, { recursive: true })
+  if (!hasBranch) await shop.git('update-ref', '-d', `refs/heads/${branch}`)
+
+  const copy = shopOf(await openOffice(shop, { projectName: 'Copied' }), shop)
+  copy.set(ON_BRANCHES)
+  copy.office.answerCard('fish', 'Carry on')
+  if (hasBranch) {
+    // It still conflicts, which is for its agent to resolve.
+    await vi.waitFor(() => expect(copy.cardOf('fish').landTries).toBe(1), TURNS)
+    expect(copy.checkoutOf('fish').branch).toBe(branch)
+    return
+  }
+  await vi.waitFor(() => expect(copy.cardOf('fish').needsInput?.question).toBe(WORK_GONE), TURNS)
+  copy.office.answerCard('fish', 'Carry on')
+  await vi.waitFor(() => expect(copy.taskOf('fish').status).toBe('queued'), TURNS)
+  expect(copy.cardOf('fish').needsInput).toBeUndefined()
 })
 
 test('what a conflict led to is on disk before the wish to land is gone from there', async () => {

@@ -31,12 +31,14 @@ type NewCheckout = {
   /** The project's set-up command. */
   readonly command: string
   readonly workBranch?: string | undefined
+  /** The one that has the card's work, where that is known. */
+  readonly branch?: string | undefined
 }
 
 /** Makes a card's checkout, or finds the one it has. A branch of its name that outlived a checkout is taken up again. */
 export const createWorktree = async (
   folder: string,
-  { projectName, card, command, workBranch }: NewCheckout,
+  { projectName, card, command, workBranch, branch }: NewCheckout,
 ): Promise<WorktreeRecord> => {
   if (workBranch) await ensureWorkBranch(folder, workBranch)
   const base = workBranch || (await currentBranch(folder))
@@ -44,7 +46,7 @@ export const createWorktree = async (
   if (!(await hasBranch(folder, base))) throw new Error(`There is no commit on ${base} yet.`)
   const name = checkoutName(card)
   const wanted = join(checkoutsFolder(projectName), name)
-  return openCheckout(folder, wanted, { branch: BRANCH_PREFIX + name, base }, command)
+  return openCheckout(folder, wanted, { branch: branch ?? BRANCH_PREFIX + name, base }, command)
 }
 
 /** Gives a record a checkout again, on its branch: its folder was deleted, or the project has moved. */
@@ -74,7 +76,7 @@ const openCheckout = async (
 ): Promise<WorktreeRecord> => {
   const home = dirname(wanted)
   await mkdir(home, { recursive: true })
-  await forgetGoneCheckouts(folder)
+  await forgetGoneCheckouts(folder, branch)
   const [listed, prefix] = await Promise.all([checkoutsIn(folder, home), pathFromRoot(folder)])
   const live = listed.find(each => each.branch === branch) ?? listed.find(({ top }) => top === wanted)
   if (live) {

@@ -90,20 +90,32 @@ export const checkoutOn = async (folder: string, branch = ''): Promise<string | 
     ? (await listedWithin(folder, worktreesFolder())).find(each => each.branch === branch)?.top
     : undefined
 
-/** The app's own checkouts that git lists, and whose folders have gone. */
-export const goneCheckouts = async (folder: string): Promise<readonly string[]> =>
-  (await listedWithin(folder, worktreesFolder())).map(({ top }) => top).filter(top => !existsSync(top))
+/**
+ * The app's own checkouts that git lists, and whose folders have gone. One of `branch`, which is a card's, counts wherever
+ * it was: in a project that was copied from another computer, git still lists those from there.
+ */
+export const goneCheckouts = async (folder: string, branch: string): Promise<readonly string[]> => {
+  if (isOnlyCheckout(folder)) return []
+  const home = worktreesFolder()
+  const isOwn = (top: string): boolean => existsSync(home) && isWithin(realpathSync.native(home), top)
+  return (await listedCheckouts(folder))
+    .filter(({ top, branch: its }) => !existsSync(top) && (its === branch || isOwn(top)))
+    .map(({ top }) => top)
+}
 
 /** The checkouts that git lists anywhere within a folder. */
 const listedWithin = async (folder: string, home: string): Promise<readonly Listed[]> => {
   if (!existsSync(home) || isOnlyCheckout(folder)) return []
+  return (await listedCheckouts(folder)).filter(({ top }) => isWithin(realpathSync.native(home), top))
+}
+
+const listedCheckouts = async (folder: string): Promise<readonly Listed[]> => {
   const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
   // The first is the repository itself.
   const [, ...blocks] = listing.split(/\r?\n\r?\n/)
   return blocks.flatMap(block => {
     const top = worktreePath(block)
-    if (!top || !isWithin(realpathSync.native(home), top)) return []
-    return { top, branch: /^branch refs\/heads\/(.+)$/m.exec(block)?.[1] }
+    return top ? { top, branch: /^branch refs\/heads\/(.+)$/m.exec(block)?.[1] } : []
   })
 }
 

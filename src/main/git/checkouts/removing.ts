@@ -29,8 +29,8 @@ export const removeWorktree = async (
  * Has git forget the app's checkouts whose folders have gone: each keeps its branch from everyone else. "prune" would
  * forget the person's own as well, which may be on a drive that isn't connected now.
  */
-export const forgetGoneCheckouts = async (folder: string): Promise<void> => {
-  for (const top of await goneCheckouts(folder)) await tryGit(folder, [...REMOVE, top])
+export const forgetGoneCheckouts = async (folder: string, branch: string): Promise<void> => {
+  for (const top of await goneCheckouts(folder, branch)) await tryGit(folder, [...REMOVE, top])
 }
 
 /** Twice by force, for one that is locked. */

@@ -11,6 +11,7 @@ import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import { NOT_MERGED_NOTE } from '../../../shared/board/doneNotes'
 import { permissionWhat } from '../../../shared/permissions/askWords'
 import { branchParkChoice } from '../../../shared/git/workBranch'
+import { WORK_GONE } from '../../../shared/landing/texts'
 import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
@@ -141,7 +142,7 @@ export const answersMethods = {
     } else if (choice === 'Stop, unfinished') {
       this.moveCard(id, 'done')
       this.saveCard({ id, doneNote: NOT_MERGED_NOTE })
-    } else void this.carryOnLanding(id)
+    } else void this.carryOnLanding(id, card.needsInput?.question === WORK_GONE)
   },
 }
 

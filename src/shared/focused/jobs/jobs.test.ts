@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { WORK_GONE } from '../../landing/texts'
 import { card } from '../../../../test/kit/card'
 import { task } from '../../../../test/kit/task'
 import { MINUTE } from '../../basics/durations'
@@ -222,4 +223,13 @@ test.each<[Partial<BoardCard>, stopped: string, answer: string | undefined]>([
   const story = stuckStory(card('c', { taskId: 't', ...fields }), task('t', 'input'), 'Ada')
   expect(story.stopped).toContain(stopped)
   expect(story.primary?.action).toEqual(answer && { type: 'card_answer', id: 'c', answer })
+})
+
+test('work whose landing clashed on another computer can be answered here, where it has no task', () => {
+  const story = stuckStory(
+    card('c', { taskId: 't', ...parked('conflict', { question: WORK_GONE }) }),
+    undefined,
+  )
+  expect(story.stopped).toBe("Its finished work isn't on this computer, so it has to start again.")
+  expect(story.primary?.action).toEqual({ type: 'card_answer', id: 'c', answer: 'Carry on' })
 })

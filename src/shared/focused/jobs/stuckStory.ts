@@ -7,6 +7,7 @@ import { ASK_USER_TOOL } from '../../chat/askUser'
 import { plainTurnError } from '../../chat/turnErrors'
 import type { Note } from '../../documents/notes'
 import { BRING_CHANGES } from '../../git/workBranch'
+import { WORK_GONE } from '../../landing/texts'
 import { isRisky, ownToolAction, parkedTool, permissionWhat } from '../../permissions/askWords'
 import type { Task } from '../../tasks/tasks'
 import { YOU_STOPPED_IT } from '../../tasks/taskStates'
@@ -48,7 +49,7 @@ export const stuckStory = (
       : {
           ...failureOf(task?.result),
           ...(taskId && {
-            primary: { label: `Have ${who} try again`, action: retryAction(id, taskId, task) },
+            primary: { label: `Have ${who} try again`, action: retryAction(card, taskId, task) },
           }),
         }
   // A card that waits to start hears only its own options, and finished work that clashed has nobody to tell.
@@ -76,11 +77,12 @@ export const failureOf = (report = ''): Stop => {
   return { stopped: plain?.sentence ?? WENT_WRONG, tone: 'danger', ...(plain?.fix && { signIn: true }) }
 }
 
-const parkStop = ({ id, taskId }: BoardCard, park: CardInput, who: string, task: Task | undefined): Stop => {
+const parkStop = (card: BoardCard, park: CardInput, who: string, task: Task | undefined): Stop => {
+  const { id, taskId } = card
   const { reason, pending, question } = park
   const carryOn = {
     label: `Let ${who} carry on`,
-    action: taskId ? retryAction(id, taskId, task) : cardAnswer(id, 'Carry on'),
+    action: taskId ? retryAction(card, taskId, task) : cardAnswer(id, 'Carry on'),
   }
   const stop = (stopped: string, primary?: Stop['primary']): Stop => ({
     stopped: `${capitalized(stopped)}.`,
@@ -122,7 +124,7 @@ const parkStop = ({ id, taskId }: BoardCard, park: CardInput, who: string, task:
       // It would only be stopped again.
       return stop(stuckReason(reason))
     default:
-      return stop(stuckReason(reason), carryOn)
+      return stop(stuckReason(reason, question), carryOn)
   }
 }
 
@@ -138,15 +140,25 @@ const STUCK: Readonly<Partial<Record<ParkReason, string>>> = {
   conflict: 'It clashed with other work',
 }
 
-export const stuckReason = (reason: ParkReason): string => STUCK[reason] ?? 'It needs you before it can go on'
+export const stuckReason = (reason: ParkReason, question?: string): string =>
+  question === WORK_GONE
+    ? "Its finished work isn't on this computer, so it has to start again"
+    : (STUCK[reason] ?? 'It needs you before it can go on')
 
 export const stuckTitle = (job: string, who?: string): string =>
   who ? `${who} got stuck on ${quoted(job)}` : job
 
-/** Try again. A parked task, and finished work that clashed, go on by an answer: retrying passes them over. */
-export const retryAction = (cardId: string, taskId: string, task?: Pick<Task, 'status'>): OfficeAction =>
-  task?.status === 'input' || task?.status === 'done'
-    ? cardAnswer(cardId, 'Carry on')
+/**
+ * Try again. A parked task, and finished work that clashed, go on by an answer: retrying passes them over. On another
+ * computer, such work has no task any more.
+ */
+export const retryAction = (
+  { id, needsInput }: Pick<BoardCard, 'id' | 'needsInput'>,
+  taskId: string,
+  task?: Pick<Task, 'status'>,
+): OfficeAction =>
+  task?.status === 'input' || task?.status === 'done' || needsInput?.reason === 'conflict'
+    ? cardAnswer(id, 'Carry on')
     : { type: 'task_retry', taskId }
 
 export const cardAnswer = (id: string, answer: string): OfficeAction => ({ type: 'card_answer', id, answer })

@@ -69,7 +69,7 @@ export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): Ne
   }
   const waysOn =
     reason === 'branch' && story.primary ? [story.primary] : [...tryAgain(card, task), LOOK_FIRST]
-  return { ...stuck(job, stuckReason(reason), waysOn), story }
+  return { ...stuck(job, stuckReason(reason, question), waysOn), story }
 }
 
 /** It failed its check twice, and the manager couldn't put it right. */
@@ -259,7 +259,7 @@ const stuck = (job: Job, sentence: string, buttons: readonly NeedButton[]): Need
 const answers = ({ id }: BoardCard, labels: readonly string[]): readonly NeedButton[] =>
   labels.map(label => ({ label, action: cardAnswer(id, label) }))
 
-const tryAgain = ({ id, taskId }: BoardCard, task: Task | undefined): readonly NeedButton[] =>
-  taskId ? [{ label: 'Try again', action: retryAction(id, taskId, task) }] : []
+const tryAgain = (card: BoardCard, task: Task | undefined): readonly NeedButton[] =>
+  card.taskId ? [{ label: 'Try again', action: retryAction(card, card.taskId, task) }] : []
 
 const withoutStop = (sentence: string): string => sentence.replace(/\.$/, '')
