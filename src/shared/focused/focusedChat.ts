@@ -23,7 +23,7 @@ export const plainProblem = (text: string): string =>
     .map((part, at) => (at % 2 ? part : plainWords(part)))
     .join('')
 
-/** What holds up the plan that Go started, or finished work on its way online. */
+/** What holds up the plan that Go started, one job, or finished work on its way online. */
 const PROBLEMS: readonly (readonly [RegExp, string])[] = [
   [
     /^Merged “[^]*” into \S+, but couldn't push \S+: [^]*$/,
@@ -42,6 +42,11 @@ const PROBLEMS: readonly (readonly [RegExp, string])[] = [
   [
     /^Autopilot (?:paused: [^]* cap is used|is at its cap)\.[^]*$/,
     'The team reached your spending limit and stopped. Raise the limit under Needs you to go on.',
+  ],
+  // An owner can't assign a card. Their manager can do the job, and hire.
+  [
+    /^(“[^]*”) has no agent to (?:send it back to|revise it|retry it)\.[^]*$/,
+    'Nobody on the team can take on $1 now. Ask your manager to do it, or to hire someone for it.',
   ],
   [/^Autopilot paused: /, 'The team stopped: '],
 ]

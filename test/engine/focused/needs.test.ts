@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { DAY } from '../../../src/shared/basics/durations'
 import { sum } from '../../../src/shared/basics/lists'
+import { plainProblem } from '../../../src/shared/focused/focusedChat'
 import { agentNow } from '../../../src/shared/focused/jobs/atWork'
 import { cardAnswer } from '../../../src/shared/focused/jobs/stuckStory'
 import { withAmount } from '../../../src/shared/focused/needs/blockers'
@@ -247,6 +248,9 @@ test('work that is sent back to a hire that was let go looks for somebody else',
   await scene.act({ type: 'card_review', id: 'Menu', decision: 'send_back', note: 'More soup' })
   expect(scene.needs().items.map(reads)).toEqual([NOBODY])
   expect(scene.cardOf('Menu').description).toContain('More soup')
+  expect(plainProblem(scene.notesOf('lead').at(-1) ?? '')).toBe(
+    'Nobody on the team can take on “Menu” now. Ask your manager to do it, or to hire someone for it.',
+  )
 })
 
 test('the manager does what it had planned for a hire that was let go', async () => {

@@ -64,6 +64,8 @@ export const decisionsMethods = {
     if (!this.startCard(failed, { now: true, reason: 'send-back' })) {
       // There the owner is asked who should do it; in Review it would only be offered for approval again.
       if (focused) this.moveCard(id, 'todo')
+      // It has failed too often, which the chat says already.
+      if (this.board.get(id)?.blocked) return
       return tellLead(this, 'error', `“${title}” has no agent to send it back to. Assign one on the card.`)
     }
     this.note(fromId ?? this.leadId, `${whoIs(by)} sent “${title}” back${note ? `: ${note}` : '.'}`)
