@@ -211,6 +211,15 @@ test('a checkout whose making was cut off goes with its card', async () => {
   expect(shop.notesOf('lead').at(-1)).toContain('Cleaned up 1 leftover checkout.')
 })
 
+test('that an agent is at work is no reason any more once its card waits for the person', async () => {
+  const shop = await openShop()
+  await shop.begin('site')
+  await shop.office.landCard('site', 'merge')
+  expect(shop.checkoutOf('site').refusal).toContain('still working on it')
+  shop.office.parkInput(shop.taskOf('site').id, { reason: 'asked', question: 'Which?' })
+  expect(shop.checkoutOf('site').refusal).toBeUndefined()
+})
+
 test('Discard stops the run and the preview before the checkout goes, and the next run starts afresh', async () => {
   const model = await scriptedModel()
   const shop = await openShop({ held: false })

@@ -239,6 +239,7 @@ export const landingMethods = {
       const { column = 'review' } = this.board.get(id) ?? {}
       if (landAsked && !merged && column !== 'review') this.callOffLanding(id)
     }
+    this.endRefusals()
     // Before any landing: one that was left behind keeps its branch from every other checkout.
     void lockWorktree(this.folder, async () => {
       await this.settled

@@ -45,6 +45,15 @@ export const undoingMethods = {
     }
   },
 
+  /** Takes back that agents were at work, from the cards where none is any more. */
+  endRefusals(this: Office): void {
+    for (const [id, { refusal }] of this.state.worktrees) {
+      const isAtWork = (): boolean =>
+        this.isWorkedIn(id) || this.cardsIn(id).some(card => this.isRunning(card))
+      if (refusal?.endsWith(AT_WORK) && !isAtWork()) this.changeCheckout(id, { refusal: undefined })
+    }
+  },
+
   async offerWork(this: Office, card: BoardCard): Promise<void> {
     const record = await this.intactCheckout(card.id)
     if (!record) throw new Error(MERGED)

@@ -47,8 +47,11 @@ export const visitsMethods = {
       return await turn
     } finally {
       this.visits.delete(agent)
-      // A landing may have waited for it.
-      this.soon(() => this.retryLandings())
+      this.soon(() => {
+        this.endRefusals()
+        // A landing may have waited for it.
+        this.retryLandings()
+      })
     }
   },
 

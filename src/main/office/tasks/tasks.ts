@@ -157,8 +157,10 @@ export const tasksMethods = {
       this.resolveNeeds(id, needsOutcome(task, undefined) ?? 'No longer needed')
     }
     // One that stops running makes room, unless it only waits for its next turn.
-    if (status && isActiveTask(before.status) && !isActiveTask(status)) this.freeWaiting()
-    else if (status) this.queueWaitCheck()
+    if (status && isActiveTask(before.status) && !isActiveTask(status)) {
+      this.freeWaiting()
+      this.endRefusals()
+    } else if (status) this.queueWaitCheck()
     if (isUnderWay(before) && !isUnderWay(task)) {
       // It stayed only for this.
       if (this.agents.get(task.agentId)?.isAway) this.soonOnce('take in the team', () => this.takeInTeam())
