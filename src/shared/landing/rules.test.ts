@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { landRetryWait } from './rules'
-import { conflictLines, landErrorReason, withConflict } from './texts'
+import { conflictLines, landErrorReason, pushProblem, withConflict } from './texts'
 
 test('the wait doubles up to the longest', () => {
   expect([0, 1, 2, 5, 6, 2000].map(tries => landRetryWait(tries, 60, 1800))).toEqual([
@@ -33,4 +33,21 @@ test('a brief tells of the last conflict only, and keeps what was written around
   const second = withConflict(`${first}\n\nHot, please.`, 'dev', said, 1)
   expect(second).toMatch(/^Do soup\.\n\nHot, please\.\n\n## Merge conflict \(try 1\)\n\nThis branch /)
   expect(second).toMatch(/\n\n```text\nCONFLICT \(content\): Merge conflict in menu\.md\n```$/)
+})
+
+test.each([
+  [
+    "fatal: unable to access 'https://x.org/': Couldn't connect to server\n",
+    "unable to access 'https://x.org/': Couldn't connect to server.",
+  ],
+  [
+    'git@x.org: Permission denied (publickey).\nfatal: Could not read from remote repository.',
+    'git@x.org: Permission denied (publickey).',
+  ],
+  [
+    "To x.org:shop\n ! [rejected] dev -> dev (stale info)\nerror: failed to push some refs to 'x.org:shop'",
+    '[rejected] dev -> dev (stale info).',
+  ],
+])('of a push that never got through, the person reads one line: %j', (said, line) => {
+  expect(pushProblem('dev', said)).toBe(`${line} The next merge tries again.`)
 })

@@ -57,8 +57,9 @@ export const pushProblem = (base: string, said: string): string => {
   const [, refusal] = /\[remote rejected\].*\((.+)\)/.exec(said) ?? []
   if (refusal)
     return `origin refuses it (${refusal}). Allow pushes to ${base} there, or choose another work branch in the project's settings.`
-  const [line = ''] = said.trim().split('\n', 1)
-  const why = line.replace(/^(?:fatal|error|remote): /i, '').replace(/\.?\s*$/, '.')
+  // Git names the place first where it got that far.
+  const line = said.split('\n').find(each => each.trim() && !each.startsWith('To ')) ?? ''
+  const why = line.replace(/^(?:(?:fatal|error|remote): |\s*! )+/i, '').replace(/\.?\s*$/, '.')
   return `${why} The next merge tries again.`
 }
 
