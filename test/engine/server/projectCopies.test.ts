@@ -1,5 +1,6 @@
 /** Which copy on the team server a project follows. */
 import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { app, offices } from '../../../src/main/app/state'
 import { dataDir } from '../../../src/main/files/dataDir'
@@ -68,11 +69,15 @@ it.runIf(hasKeyring)('has one backup, which becomes the team’s, and a new one 
 
   office.saveNote({ title: 'Recipe', body: 'Flour' })
   const remoteId = app.projects[0]?.share?.remoteId ?? expect.unreachable()
+  // A write that was under way may leave an empty folder.
   const kept = (): readonly string[] =>
-    readdirSync(dataDir(), { recursive: true, encoding: 'utf8' }).filter(path => path.includes(remoteId))
-  await expect.poll(() => kept().some(path => path.startsWith('team-notes'))).toBe(true)
+    readdirSync(dataDir(), { recursive: true, withFileTypes: true })
+      .filter(entry => entry.isFile())
+      .map(entry => join(entry.parentPath, entry.name))
+      .filter(path => path.includes(remoteId))
+  await expect.poll(() => kept().some(path => path.includes('team-notes'))).toBe(true)
   await unshareProject(project.id)
-  expect(kept()).toEqual([])
+  await expect.poll(kept).toEqual([])
   office.saveCard({ title: 'Own' })
   await expect
     .poll(copies)

@@ -48,6 +48,8 @@ test("an owner's first day, from asking for a setup to letting a hire go", { tim
   await enter('[aria-label="Your answer: Which prices?"]', 'Two to five euros.')
   await shows('.starting header').toContain('2 of 4 done')
   await press('Skip')
+  // The rows below it move with each answer.
+  await shows('.starting header').toContain('3 of 4 done')
   await press('Pick a tool')
   await enter('[aria-label="Which tool: Your files"]', 'Drive')
   await shows('.starting').toMatch(/^Started .*Drive · Needs your sign-in/)
