@@ -40,7 +40,7 @@ const FILES: Readonly<Record<string, string>> = {
     {
       packages: {
         'node_modules/web': { resolved: 'packages/web', link: true },
-        'node_modules/a': { resolved: 'https://registry.npmjs.org/a/-/a-1.0.0.tgz', hasInstallScript: true },
+        'node_modules/a': { resolved: 'https://registry.example/a/-/a-1.0.0.tgz', hasInstallScript: true },
       },
     },
     null,
@@ -138,7 +138,7 @@ nohup npm run dev > dev.log 2>&1 & sleep 2; curl -s http://localhost:3000/
 curl -s localhost:3000/api/users | jq .
 curl -X POST http://localhost:3000/api/login -H "Authorization: Bearer $TOKEN" -d '{"a":1}'
 curl -I https://example.com
-curl -s https://registry.npmjs.org/react/latest | jq -r .version
+curl -s https://registry.example/react/latest | jq -r .version
 curl -fsSLo tool.tgz https://example.com/tool-1.2.tgz
 curl -L "https://example.com/tool-$(uname -s)-$(uname -m)" -o tool.bin
 VERSION=1.2; curl -LO "https://example.com/v$VERSION/tool.tgz"
