@@ -8,7 +8,7 @@ import { MessageLog } from '../../../src/main/files/project/messageLog'
 import { writeBoard } from '../../../src/main/files/project/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
 import { gitStatus } from '../../../src/main/git/status'
-import { Office } from '../../../src/main/office/office'
+import { Office, type OfficeOptions } from '../../../src/main/office/office'
 import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
 import type { Task, TaskStatus } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
@@ -29,6 +29,16 @@ const task = (id: string, status: TaskStatus, patch: Partial<Task> = {}): Task =
   updatedAt: 1,
   ...patch,
 })
+
+/** Of three starts, the second ends before the projects go on with their work. */
+const secondCutShort = (): Partial<OfficeOptions> => {
+  const starts = [Promise.resolve(), new Promise<void>(() => undefined), Promise.resolve()]
+  return {
+    get settled() {
+      return starts.shift() ?? expect.unreachable()
+    },
+  }
+}
 
 const LEAD = '---\nname: Lead\norchestrator: true\n---\n'
 
@@ -57,6 +67,43 @@ test('a turn that a quit cut off goes on, and then what the person said meanwhil
     'And the attic',
   ])
   held.release()
+})
+
+test('a start that ends before its projects go on loses nothing of what was under way', async () => {
+  const model = await scriptedModel()
+  const held = hold()
+  const opened = await openOffice(await temporaryProject(), secondCutShort())
+  model.replies(held)
+  opened.office.act({ type: 'send', agentId: 'lead', text: 'Tidy up' })
+  await held.reached
+  opened.office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
+
+  const cutShort = await opened.reopen()
+  cutShort.office.act({ type: 'card_save', card: { title: 'Sweep' } })
+  const again = await cutShort.reopen()
+  model.replies('It is tidy.')
+  model.replies('The attic too.')
+  await vi.waitFor(() => expect(textsOf(again)).toContain('The attic too.'))
+  expect(textsOf(again).filter(text => text.startsWith('Picking up'))).toHaveLength(1)
+  held.release()
+})
+
+test('a card whose task had ended before a kill ends with those that ran in it, also after a start that was cut short', async () => {
+  const opened = await openOffice(await temporaryProject(), secondCutShort())
+  const { office } = opened
+  office.state.tasks.put(task('t1', 'done'))
+  office.board.put(card('menu', { column: 'doing', taskId: 't1', startedAt: 1 }))
+  office.board.put(card('sign', { column: 'doing', bundledWith: 'menu' }))
+  office.saveBoard()
+  office.persistNow()
+
+  const again = await (await opened.reopen()).reopen()
+  await vi.waitFor(() =>
+    expect(again.office.board.list.map(({ id, column }) => [id, column])).toEqual([
+      ['menu', 'done'],
+      ['sign', 'done'],
+    ]),
+  )
 })
 
 test('tasks that a quit cut off start again, unless their agent is gone', async () => {

@@ -101,9 +101,10 @@ export const openingMethods = {
       .toSorted((a, b) => (a.queuePos ?? 0) - (b.queuePos ?? 0))
       .map(({ id }) => id)
     this.state.inFlight = []
+    this.cutOff = { inFlight: turns, waiting }
     for (const { pid } of turns) if (pid) void endStray(pid)
     if (turns.length || waiting.length || active.length) {
-      this.soon(() => this.resumeInterrupted(turns, waiting, active))
+      this.soon(() => this.resumeInterrupted(active))
     }
     this.soon(() => this.resumeReviews())
     this.knowLimits()

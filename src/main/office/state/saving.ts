@@ -10,14 +10,7 @@ import { hurrySave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../file
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { STOPPED } from '../tasks/finishing'
-import {
-  type InFlightTurn,
-  LIVE_TASK_MS,
-  type LiveState,
-  OPEN,
-  stateJson,
-  type WaitingItem,
-} from './projectState'
+import { type InFlightTurn, LIVE_TASK_MS, type LiveState, OPEN, stateJson } from './projectState'
 
 export const savingMethods = {
   /** Has the state saved soon. Whoever changes `state` calls this. */
@@ -56,15 +49,17 @@ export const savingMethods = {
 
   /** What the live file holds at this moment. */
   liveState(this: Office): LiveState {
+    const { cutOff } = this
     const { inFlight, autopilot, worktrees, tasks } = this.state
     const recent = Date.now() - LIVE_TASK_MS
+    const waiting = [...this.agents].flatMap(([agentId, { queue, turn }]) =>
+      [...(turn?.input?.unread ?? []), ...queue]
+        .filter(item => this.outlasts(item))
+        .map(item => ({ agentId, item })),
+    )
     return {
-      inFlight,
-      waiting: [...this.agents].flatMap(([agentId, { queue, turn }]) =>
-        [...(turn?.input?.unread ?? []), ...queue]
-          .filter(item => this.outlasts(item))
-          .map(item => ({ agentId, item })),
-      ),
+      inFlight: [...cutOff.inFlight, ...inFlight],
+      waiting: [...cutOff.waiting, ...waiting],
       edits: [...this.state.turns.filter(({ at }) => at >= recent), ...this.editsUnderWay()],
       autopilot,
       worktrees: Object.fromEntries(worktrees),
@@ -148,10 +143,15 @@ export const savingMethods = {
       } else if (isActiveTask(status) && (needsInput || waiting)) {
         this.saveCard({ id, needsInput: undefined, waiting: undefined })
       } else if (startedAt && (status === 'done' || status === 'failed')) {
-        // The time until now wasn't spent on it.
-        this.followTask({ ...card, startedAt: undefined }, status, 'running')
-        // Nobody has heard of it yet: not its reviewer, nor the cards that ran in it.
-        if (status === 'done') this.soon(() => this.endCard(task.id, { ok: true, text: task.result ?? '' }))
+        // In one step, by which the next opening knows that this was to be done.
+        this.soon(() => {
+          const ended = this.cardForTask(task.id)
+          if (ended?.column !== 'doing') return
+          // The time until now wasn't spent on it.
+          this.followTask({ ...ended, startedAt: undefined }, status, 'running')
+          // Nobody has heard of it yet: not its reviewer, nor the cards that ran in it.
+          if (status === 'done') this.endCard(task.id, { ok: true, text: task.result ?? '' })
+        })
       }
     }
   },
@@ -190,12 +190,9 @@ export const savingMethods = {
   },
 
   /** Goes on with what was cut off: turns under way, what the person had said meanwhile, and started tasks. */
-  resumeInterrupted(
-    this: Office,
-    turns: readonly InFlightTurn[],
-    waiting: readonly WaitingItem[],
-    activeTasks: readonly string[],
-  ): void {
+  resumeInterrupted(this: Office, activeTasks: readonly string[]): void {
+    const { inFlight: turns, waiting } = this.cutOff
+    this.cutOff = { inFlight: [], waiting: [] }
     const { tasks } = this.state
     const goneOn = new Set<string>()
     const goOn = (agentId: string, item: QueueItem): void => {
