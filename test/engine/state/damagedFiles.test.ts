@@ -31,6 +31,9 @@ test('a project opens whatever became of its files, keeps what they held, and sa
   const project = { id: 'p', name: 'Shop', folder }
   app.projects = [project]
   tellOfDamagedFiles()
+  // It doesn't wait for the other projects: the app may quit before they are open.
+  offices.openLater(new Map())
+  atEnd(() => offices.settle())
   openOffice(project)
   const office = offices.get('p')
   atEnd(() => office?.dispose())

@@ -117,8 +117,10 @@ export const savingMethods = {
 
   /** Tells the person, in the lead's chat, that something couldn't be read or saved. */
   tellProblem(this: Office, text: string): void {
-    // The lead isn't known yet while the project opens.
-    this.soon(() => this.addMessage(this.leadId, { kind: 'note', tone: 'error', text }))
+    // The lead isn't known yet while the project opens. What the agents wait for then may never come: the app may quit.
+    queueMicrotask(() => {
+      if (!this.disposed) this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
+    })
   },
 
   /** Tells the person that a save failed, which stays due. */
