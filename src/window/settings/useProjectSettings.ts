@@ -7,12 +7,17 @@ import { windowMap } from '../app/state/windowMap'
 /** What follows from its team is there only while a project is open. */
 export type KnownSettings = Awaited<ReturnType<typeof api.getProjectSettings>>
 
-/** Tells the screens that read a project's settings to read them again. */
-export const projectSettingsChanged = (projectId: string): void =>
-  raise('app:project-settings-changed', projectId)
-
 /** As they were read last: a screen that comes back is whole at once, and doesn't change under the person's hand. */
 const lastRead = windowMap<KnownSettings | undefined>(undefined)
+
+/**
+ * Tells the screens that read a project's settings to read them again. Until they have, what was `stored` counts: it isn't
+ * unsaved any more.
+ */
+export const projectSettingsChanged = (projectId: string, stored?: KnownSettings): void => {
+  if (stored) lastRead.change(projectId, () => stored)
+  raise('app:project-settings-changed', projectId)
+}
 
 /** A project's settings; nothing until they are here. They are read again whenever `revision` is another. */
 export const useProjectSettings = (

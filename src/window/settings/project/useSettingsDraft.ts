@@ -39,8 +39,9 @@ export const useSettingsDraft = (
   if (!saved || !draft) return undefined
 
   const store = async (changed: (current: KnownSettings) => KnownSettings): Promise<void> => {
-    await api.setProjectSettings(projectId, changed(await api.getProjectSettings(projectId)))
-    projectSettingsChanged(projectId)
+    const settings = changed(await api.getProjectSettings(projectId))
+    await api.setProjectSettings(projectId, settings)
+    projectSettingsChanged(projectId, settings)
   }
   const edit: EditSettings = patch =>
     setCopies(now => ({ ...now, draft: now.draft && { ...now.draft, ...patch } }))
