@@ -1,6 +1,5 @@
-import { useState } from 'react'
+import { useAttempt } from '../../settings/useAttempt'
 import { Button } from '../../ui/buttons/Button'
-import { errorText } from '../../ui/format'
 import type { IconName } from '../../ui/signs/Icon'
 import { Icon } from '../../ui/signs/Icon'
 import { repoChanged } from '../useRepoState'
@@ -18,13 +17,11 @@ type RepoDeedProps = {
 
 /** A line about the repository with one thing to do about it, and why that failed. */
 export const RepoDeed = ({ icon, words, tip, deed, doing, onDo }: RepoDeedProps) => {
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string>()
+  const { running, note, attempt } = useAttempt()
   const run = async (): Promise<void> => {
-    setBusy(true)
-    setError(undefined)
-    await onDo().catch((failure: unknown) => setError(errorText(failure)))
-    setBusy(false)
+    await attempt(doing, async () => {
+      await onDo()
+    })
     repoChanged()
   }
   return (
@@ -32,13 +29,13 @@ export const RepoDeed = ({ icon, words, tip, deed, doing, onDo }: RepoDeedProps)
       <div className="pane-row" data-tip={tip}>
         <Icon name={icon} />
         <span className="clip">{words}</span>
-        <Button kind="link" busy={busy} onClick={() => void run()}>
-          {busy ? doing : deed}
+        <Button kind="link" busy={running !== undefined} onClick={() => void run()}>
+          {running ?? deed}
         </Button>
       </div>
-      {error !== undefined && (
+      {note && (
         <p className="repo-error" role="alert">
-          {error}
+          {note.text}
         </p>
       )}
     </>
