@@ -25,8 +25,8 @@ export type OpenedOffice = {
   readonly events: readonly OfficeEvent[]
   /** Where the app keeps what it remembers of the project. */
   readonly userData: string
-  /** Ends this office as a quit does and opens the project again. */
-  readonly reopen: () => Promise<OpenedOffice>
+  /** Ends this office as a quit does and opens the project again, with other options if any are given. */
+  readonly reopen: (changed?: Partial<OfficeOptions>) => Promise<OpenedOffice>
 }
 
 /** Opens a project's office until the test ends. */
@@ -52,11 +52,11 @@ function open(folder: string, userData: string, options: Partial<OfficeOptions>)
     ...options,
   })
   atEnd(() => office.dispose())
-  const reopen = async (): Promise<OpenedOffice> => {
+  const reopen: OpenedOffice['reopen'] = async changed => {
     flushSaves()
     office.disposed = true
     await endAgentProcesses()
-    return open(folder, userData, options)
+    return open(folder, userData, { ...options, ...changed })
   }
   return { office, events, userData, reopen }
 }

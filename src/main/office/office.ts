@@ -45,7 +45,7 @@ import { promptsRoom } from './prompts'
 import { spendRoom } from './spend'
 import type { TeamSpend } from './spend/spend'
 import { stateRoom } from './state'
-import { type LiveState, type ProjectState, readState } from './state/projectState'
+import { type ProjectState, readState } from './state/projectState'
 import type { Records } from './state/records'
 import { tasksRoom } from './tasks'
 import { toolsRoom } from './tools'
@@ -172,8 +172,6 @@ export class Office {
   disposed = false
   /** No new turn starts, since the app waits to restart. */
   held = false
-  /** What the last quit or crash cut off, until the agents go on with it: this start may end before that, too. */
-  cutOff: Pick<LiveState, 'inFlight' | 'waiting'> = { inFlight: [], waiting: [] }
   /** What the folder brings that doesn't count yet. */
   folderTrust: FolderTrust | undefined
   /** Cancel what waits for its time, by what it is. */

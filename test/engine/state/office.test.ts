@@ -3,12 +3,13 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
+import { Offices } from '../../../src/main/app/projects/offices'
 import { agentsWithoutUntrusted, rememberMode } from '../../../src/main/files/project/folderTrust'
 import { MessageLog } from '../../../src/main/files/project/messageLog'
 import { writeBoard } from '../../../src/main/files/project/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
 import { gitStatus } from '../../../src/main/git/status'
-import { Office, type OfficeOptions } from '../../../src/main/office/office'
+import { Office } from '../../../src/main/office/office'
 import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
 import type { Task, TaskStatus } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
@@ -30,15 +31,9 @@ const task = (id: string, status: TaskStatus, patch: Partial<Task> = {}): Task =
   ...patch,
 })
 
-/** Of three starts, the second ends before the projects go on with their work. */
-const secondCutShort = (): Partial<OfficeOptions> => {
-  const starts = [Promise.resolve(), new Promise<void>(() => undefined), Promise.resolve()]
-  return {
-    get settled() {
-      return starts.shift() ?? expect.unreachable()
-    },
-  }
-}
+/** A start during which not all projects have opened yet. */
+const OPENING = { settled: new Promise<void>(() => undefined) }
+const OPENED = { settled: Promise.resolve() }
 
 const LEAD = '---\nname: Lead\norchestrator: true\n---\n'
 
@@ -72,15 +67,15 @@ test('a turn that a quit cut off goes on, and then what the person said meanwhil
 test('a start that ends before its projects go on loses nothing of what was under way', async () => {
   const model = await scriptedModel()
   const held = hold()
-  const opened = await openOffice(await temporaryProject(), secondCutShort())
+  const opened = await openOffice(await temporaryProject())
   model.replies(held)
   opened.office.act({ type: 'send', agentId: 'lead', text: 'Tidy up' })
   await held.reached
   opened.office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
 
-  const cutShort = await opened.reopen()
+  const cutShort = await opened.reopen(OPENING)
   cutShort.office.act({ type: 'card_save', card: { title: 'Sweep' } })
-  const again = await cutShort.reopen()
+  const again = await cutShort.reopen(OPENED)
   model.replies('It is tidy.')
   model.replies('The attic too.')
   await vi.waitFor(() => expect(textsOf(again)).toContain('The attic too.'))
@@ -88,8 +83,29 @@ test('a start that ends before its projects go on loses nothing of what was unde
   held.release()
 })
 
+test('a chat that is cleared before all projects are open begins anew, without the turn that was cut off', async () => {
+  const model = await scriptedModel()
+  const held = hold()
+  const opened = await openOffice(await temporaryProject())
+  model.replies(held)
+  opened.office.act({ type: 'send', agentId: 'lead', text: 'Tidy up' })
+  await held.reached
+  opened.office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
+
+  const projects = new Offices()
+  projects.openLater(new Map())
+  const again = await opened.reopen({ settled: projects.settled })
+  again.office.act({ type: 'clear', agentId: 'lead' })
+  again.office.act({ type: 'send', agentId: 'lead', text: 'Hello' })
+  model.replies('Good morning.')
+  projects.settle()
+  await vi.waitFor(() => expect(again.office.idle()).toBe(true))
+  expect(textsOf(again)).toEqual(['Hello', 'Good morning.'])
+  held.release()
+})
+
 test('a card whose task had ended before a kill ends with those that ran in it, also after a start that was cut short', async () => {
-  const opened = await openOffice(await temporaryProject(), secondCutShort())
+  const opened = await openOffice(await temporaryProject())
   const { office } = opened
   office.state.tasks.put(task('t1', 'done'))
   office.board.put(card('menu', { column: 'doing', taskId: 't1', startedAt: 1 }))
@@ -97,7 +113,7 @@ test('a card whose task had ended before a kill ends with those that ran in it, 
   office.saveBoard()
   office.persistNow()
 
-  const again = await (await opened.reopen()).reopen()
+  const again = await (await opened.reopen(OPENING)).reopen(OPENED)
   await vi.waitFor(() =>
     expect(again.office.board.list.map(({ id, column }) => [id, column])).toEqual([
       ['menu', 'done'],

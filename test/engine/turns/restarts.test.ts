@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { Offices } from '../../../src/main/app/projects/offices'
 import { flushSaves } from '../../../src/main/files/store'
 import { hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
 import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
@@ -70,6 +71,44 @@ test('what the person stopped just before a quit stays stopped, and what they wr
   expect(prompts).toContainEqual(expect.stringContaining('Tell me why'))
   expect(prompts).not.toContainEqual(expect.stringMatching(/interrupted by an app restart|Do c\.\n/))
   expect([team.notesOf('ada'), team.notesOf('ben')]).toEqual([['Stopped.'], ['Stopped.']])
+})
+
+test('what a quit cut off comes before what the person asks until all projects are open, and not at all once they stop it', async () => {
+  const working = [hold(), hold(), hold(), hold()] as const
+  const [tidying, painting, c, d] = working
+  model.on(/Tidy up/, tidying)
+  model.on(/Paint it/, painting)
+  model.on(/Do c\./, c)
+  model.on(/Do d\./, d)
+  team.office.act({ type: 'send', agentId: 'lead', text: 'Tidy up' })
+  team.office.act({ type: 'send', agentId: 'ada', text: 'Paint it' })
+  team.start('c', { assignee: 'ben' })
+  await Promise.all([tidying.reached, painting.reached, c.reached])
+  team.start('d', { assignee: 'ben' })
+  team.start('e', { assignee: 'ben' })
+  await vi.waitFor(() => expect(team.queueOf('ben')).toHaveLength(2))
+
+  const asked = model.requests.length
+  const projects = new Offices()
+  projects.openLater(new Map())
+  team = teamOf(await team.reopen({ settled: projects.settled }))
+  const { office } = team
+  expect(office.snapshot().agents).toContainEqual(expect.objectContaining({ id: 'ada', status: 'working' }))
+  office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
+  office.act({ type: 'stop', agentId: 'ada' })
+  office.act({ type: 'card_delete', id: 'c' })
+  office.act({ type: 'task_remove', taskId: team.taskOf('d').id })
+  projects.settle()
+  await team.taskIs('e', 'done')
+  await team.idle()
+
+  const prompts = model.requests.slice(asked).map(({ text }) => text)
+  const told = (words: RegExp): readonly number[] =>
+    prompts.flatMap((text, at) => (words.test(text) ? at : []))
+  expect(told(/interrupted by an app restart/)).toHaveLength(1)
+  expect(told(/And the attic/)[0]).toBeGreaterThan(told(/interrupted by an app restart/)[0] ?? Infinity)
+  expect(told(/Do [cd]\./)).toEqual([])
+  expect(team.notesOf('ada')).toEqual(['Stopped.'])
 })
 
 test('work on a card that the person moved off Doing just before a quit doesn’t go on', async () => {

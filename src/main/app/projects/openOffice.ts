@@ -35,8 +35,7 @@ export const openOffice = (project: Project): void => {
     emit: event => announce(id, event),
     browser: browserFor(id),
     mcpHost,
-    // What the others know of the plans counts before a turn starts.
-    plans: { ...plans, refresh: () => offices.settled.then(plans.refresh) },
+    plans,
     settled: offices.settled,
     runner: () => listed().runner,
     isShared: () => listed().share !== undefined,

@@ -5,7 +5,6 @@ import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import { repairSections } from '../../../shared/board/briefs'
 import type { ChatMessage } from '../../../shared/chat/chat'
-import { isActiveTask } from '../../../shared/tasks/tasks'
 import { atLeisure } from '../../basics/atLeisure'
 import { after } from '../../basics/timers'
 import { boardPath, readBoard, writeBoard } from '../../files/project/boardFile'
@@ -94,18 +93,8 @@ export const openingMethods = {
     for (const agent of this.agents.values()) this.endOpenSteps(agent, { startedAt: 0 })
     this.recordCutOff(edits)
     this.catchUpCards()
-    const turns = this.state.inFlight
-    // In the order that the person gave the queues; what ran has no place in one.
-    const active = this.state.tasks.list
-      .filter(({ status }) => isActiveTask(status))
-      .toSorted((a, b) => (a.queuePos ?? 0) - (b.queuePos ?? 0))
-      .map(({ id }) => id)
-    this.state.inFlight = []
-    this.cutOff = { inFlight: turns, waiting }
-    for (const { pid } of turns) if (pid) void endStray(pid)
-    if (turns.length || waiting.length || active.length) {
-      this.soon(() => this.resumeInterrupted(active))
-    }
+    for (const { pid } of this.state.inFlight) if (pid) void endStray(pid)
+    this.restoreWork(waiting)
     this.soon(() => this.resumeReviews())
     this.knowLimits()
     this.failCutOffPlanning()

@@ -10,7 +10,14 @@ import { hurrySave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../file
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { STOPPED } from '../tasks/finishing'
-import { type InFlightTurn, LIVE_TASK_MS, type LiveState, OPEN, stateJson } from './projectState'
+import {
+  type InFlightTurn,
+  LIVE_TASK_MS,
+  type LiveState,
+  OPEN,
+  stateJson,
+  type WaitingItem,
+} from './projectState'
 
 export const savingMethods = {
   /** Has the state saved soon. Whoever changes `state` calls this. */
@@ -49,7 +56,6 @@ export const savingMethods = {
 
   /** What the live file holds at this moment. */
   liveState(this: Office): LiveState {
-    const { cutOff } = this
     const { inFlight, autopilot, worktrees, tasks } = this.state
     const recent = Date.now() - LIVE_TASK_MS
     const waiting = [...this.agents].flatMap(([agentId, { queue, turn }]) =>
@@ -58,8 +64,8 @@ export const savingMethods = {
         .map(item => ({ agentId, item })),
     )
     return {
-      inFlight: [...cutOff.inFlight, ...inFlight],
-      waiting: [...cutOff.waiting, ...waiting],
+      inFlight,
+      waiting,
       edits: [...this.state.turns.filter(({ at }) => at >= recent), ...this.editsUnderWay()],
       autopilot,
       worktrees: Object.fromEntries(worktrees),
@@ -181,48 +187,83 @@ export const savingMethods = {
     this.saveBoard()
   },
 
-  /** At opening: ends a turn that the person had stopped before the app quit. */
+  /**
+   * At opening: puts back what a quit or a crash cut off, so that whatever the person does meets it as it was. A turn counts
+   * as under way, and its agent as at work, until `resumeTurns` has it go on. Everything else waits in its queue.
+   */
+  restoreWork(this: Office, waiting: readonly WaitingItem[]): void {
+    const { state } = this
+    state.inFlight = state.inFlight.filter(turn => this.cutOffItem(turn))
+    // Asked for before any queue starts, so what ran comes first.
+    this.soon(() => this.resumeTurns())
+
+    const goesOn = new Set(state.inFlight.map(({ taskId }) => taskId))
+    for (const { agentId, item } of waiting) {
+      const { taskId } = item
+      if (this.keepNews(agentId, item) || (taskId && !isActive(this.taskById(taskId)))) continue
+      this.agents.get(agentId)?.queue.push(item)
+      goesOn.add(taskId)
+    }
+    const others = state.tasks.list
+      .filter(task => isActive(task) && !goesOn.has(task.id))
+      // In the order that the person gave the queues; what ran has no place in one.
+      .toSorted((a, b) => (a.queuePos ?? 0) - (b.queuePos ?? 0))
+    for (const task of others) this.startTask(task)
+
+    for (const { agentId, isStopped } of state.inFlight) {
+      const agent = this.agents.get(agentId)
+      if (!agent || isStopped) continue
+      agent.info = { ...agent.info, status: 'working' }
+      void this.drain(agent)
+    }
+    this.wakeQueues()
+  },
+
+  /** Has each turn that was cut off go on ahead of its agent's queue, unless the person has stopped it by now. */
+  resumeTurns(this: Office): void {
+    const turns = this.state.inFlight
+    this.state.inFlight = []
+    for (const turn of turns) {
+      const { agentId, isStopped, unheard } = turn
+      const item = this.cutOffItem(turn)
+      const agent = this.onTeam(agentId)
+      if (!item) continue
+      if (isStopped) this.endStoppedTurn(turn)
+      else if (agent && !(unheard && this.keepNews(agentId, unheard))) {
+        if (!unheard) this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
+        const task = this.taskById(item.taskId)
+        if (task) this.updateTask(task, { status: 'queued' })
+        this.enqueueNext(agent, item)
+      }
+    }
+    this.persist()
+  },
+
+  /** What an agent is to hear when a turn that was cut off goes on; nothing when its task has ended or gone on since. */
+  cutOffItem(
+    this: Office,
+    { taskId, source, replyTo, unheard, isStopped }: InFlightTurn,
+  ): QueueItem | undefined {
+    const status = this.taskById(taskId)?.status
+    const goesOn = !taskId || status === 'running' || (status === 'queued' && unheard && !isStopped)
+    return goesOn ? (unheard ?? { prompt: RESUME_PROMPT, source, taskId, replyTo }) : undefined
+  },
+
+  /** Keeps a lead's news for its next turn. What IT was asked to do can't wait for that: it may never have one. */
+  keepNews(this: Office, agentId: string, { source, prompt }: QueueItem): boolean {
+    const isKept = source === 'update' && !this.agents.get(agentId)?.config.builtIn
+    if (isKept) this.note(agentId, prompt)
+    return isKept
+  },
+
+  /** Ends a turn that was cut off and that the person had stopped, before the app quit or since. */
   endStoppedTurn(this: Office, { agentId, taskId }: InFlightTurn): void {
-    if (taskId && this.taskById(taskId)?.status !== 'running') return
+    const agent = this.agents.get(agentId)
     // Its chat may have been cleared.
-    if (this.agents.has(agentId) && this.chatOf(agentId).size) {
+    if (agent && !agent.isCleared && this.chatOf(agentId).size) {
       this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED, endsTurn: true })
     }
     if (taskId) this.endTask(taskId, { ok: false, text: STOPPED })
-  },
-
-  /** Goes on with what was cut off: turns under way, what the person had said meanwhile, and started tasks. */
-  resumeInterrupted(this: Office, activeTasks: readonly string[]): void {
-    const { inFlight: turns, waiting } = this.cutOff
-    this.cutOff = { inFlight: [], waiting: [] }
-    const { tasks } = this.state
-    const goneOn = new Set<string>()
-    const goOn = (agentId: string, item: QueueItem): void => {
-      const agent = this.agents.get(agentId)
-      if (!agent) return
-      if (item.taskId) goneOn.add(item.taskId)
-      this.enqueue(agent, item)
-    }
-    for (const turn of turns) if (turn.isStopped) this.endStoppedTurn(turn)
-    const cutOff = turns.filter(({ isStopped }) => !isStopped)
-    for (const { agentId, taskId, source, replyTo, unheard } of cutOff) {
-      if (unheard || !this.agents.has(agentId)) continue
-      if (taskId && tasks.get(taskId)?.status !== 'running') continue
-      this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
-      goOn(agentId, { prompt: RESUME_PROMPT, source, taskId, replyTo })
-    }
-    const justBegun = cutOff.flatMap(({ agentId, unheard }) => (unheard ? { agentId, item: unheard } : []))
-    for (const { agentId, item } of [...justBegun, ...waiting]) {
-      // A lead's news can wait for its next turn. What IT was asked to do can't: it may never have one.
-      const canWait = item.source === 'update' && !this.agents.get(agentId)?.config.builtIn
-      if (canWait) this.note(agentId, item.prompt)
-      else if (!item.taskId || isActive(tasks.get(item.taskId))) goOn(agentId, item)
-    }
-    for (const id of activeTasks) {
-      const task = tasks.get(id)
-      if (task && isActive(task) && !goneOn.has(id)) this.startTask(task)
-    }
-    this.persist()
   },
 }
 

@@ -116,6 +116,7 @@ export const tasksMethods = {
         : undefined
     }
     try {
+      await this.settled
       if (this.isShared()) {
         await this.settleRuns()
         if (!wanted()) return

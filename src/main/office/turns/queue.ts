@@ -108,6 +108,8 @@ export const queueMethods = {
     this.noteBusy()
     let last: RanItem | undefined
     try {
+      // What one project knows, such as a plan that is used up, holds in all of them.
+      await this.settled
       // Looked at without a wait before the end, or a turn that is queued just then would stay behind.
       while (agent.queue.length) {
         const item = await this.nextItem(agent)
