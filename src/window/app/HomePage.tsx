@@ -23,6 +23,7 @@ export const HomePage = ({ frame }: { readonly frame: Frame }) => {
     <Home
       projects={state.projects}
       offices={state.offices}
+      isPart={state.isPart ?? false}
       act={act}
       onOpen={openProject}
       onOpenNeed={openNeed}

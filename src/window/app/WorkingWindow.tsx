@@ -16,6 +16,7 @@ import { ApiKeyGate } from '../settings/connection/ApiKeyGate'
 import { classes } from '../ui/classes'
 import { Guard } from '../ui/Guard'
 import { ImageViewer } from '../ui/overlays/ImageViewer'
+import { LoadingLine } from '../ui/signs/Loading'
 import { api } from './state/api'
 import { AppDialogs } from './AppDialogs'
 import { AppToasts } from './AppToasts'
@@ -90,9 +91,12 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
         <PageGuard resetKey={frame}>
           {project && office ? (
             <ProjectPage key={project.id} {...{ frame, project, office, sidebar }} />
+          ) : project && state.isPart ? (
+            <main className="page-to-come">
+              <LoadingLine />
+            </main>
           ) : (
-            // Until it knows all projects, what it says wouldn't be true. The one that was just opened may come next.
-            !state.isPart && <HomePage frame={frame} />
+            <HomePage frame={frame} />
           )}
         </PageGuard>
         <PaneArea frame={frame} />

@@ -1,11 +1,14 @@
 import type { ReactNode } from 'react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { Bridge } from '../../bridge'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { isConnected } from '../../shared/accounts/connection'
 import type { Project } from '../../shared/app/projects'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import { recallJson, remember, storageKey } from '../app/state/local'
 import type { AppState } from '../app/state/officeState'
 import { useStable } from '../app/state/stable'
+import { readMap } from '../app/state/storedMap'
 import { useView } from '../app/view'
 import { ConnectionChip } from '../settings/connection/ConnectionChip'
 import { useAttempt } from '../settings/useAttempt'
@@ -19,9 +22,16 @@ import { Projects } from './Projects'
 import { inHomeOrder, withNewlyKnown } from './summary'
 import './Home.css'
 
+/** Where the cards of projects stand that aren't known yet at a start. */
+const LAST_ACTIVE = storageKey('lastActive')
+
+const isTimestamp = (value: unknown): value is Timestamp => typeof value === 'number'
+
 type HomeProps = {
   readonly projects: readonly Project[]
   readonly offices: AppState['offices']
+  /** Some projects are still to come. Until then they show only what their list says. */
+  readonly isPart: boolean
   readonly act: Bridge['act']
   readonly onOpen: (projectId: string) => void
   /** Opens a business where one thing that needs the owner shows. */
@@ -41,17 +51,24 @@ type HomeProps = {
 
 /** All projects with how they stand, and the way to a new one. */
 export const Home = (props: HomeProps) => {
-  const { offices, connection, onConnection, onSample } = props
+  const { offices, isPart, connection, onConnection, onSample } = props
   const focused = useView() === 'simple'
   const { running, note, attempt } = useAttempt()
   const [settings, setSettings] = useState<OpenSettings>()
   // Cards that changed places while the page is open would get away from the pointer.
-  const [opened, setOpened] = useState(() => withNewlyKnown({}, offices))
+  const [opened, setOpened] = useState(() => {
+    const known = withNewlyKnown({}, offices)
+    return isPart ? { ...readMap(recallJson(LAST_ACTIVE), isTimestamp), ...known } : known
+  })
   const lastActive = withNewlyKnown(opened, offices)
   if (lastActive !== opened) setOpened(lastActive)
+  useEffect(() => {
+    if (!isPart) remember(LAST_ACTIVE, JSON.stringify(lastActive))
+  }, [isPart, lastActive])
   const shared = {
     projects: inHomeOrder(props.projects, lastActive),
     offices,
+    isPart,
     onOpen: useStable(props.onOpen),
     onSettings: useStable((project: Project) => setSettings({ project })),
   }

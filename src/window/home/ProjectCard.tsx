@@ -8,6 +8,7 @@ import { Button } from '../ui/buttons/Button'
 import { classes } from '../ui/classes'
 import { Count } from '../ui/signs/Count'
 import { Status } from '../ui/signs/Dot'
+import { SkeletonLine } from '../ui/signs/Loading'
 import { tildify, timeAgo } from '../ui/format'
 import { useNow } from '../ui/useNow'
 import { CardName, OpeningCard } from './OpeningCard'
@@ -16,7 +17,8 @@ import type { ProjectSummary } from './summary'
 
 type ProjectCardProps = {
   readonly project: Project
-  readonly summary: ProjectSummary
+  /** Nothing while the project is still to come. */
+  readonly summary: ProjectSummary | undefined
   readonly onOpen: (projectId: string) => void
   readonly onPin: (projectId: string, pinned: boolean) => void
   readonly onSettings: (project: Project) => void
@@ -27,10 +29,9 @@ const MOST_AVATARS = 5
 /** One project on the home. */
 export const ProjectCard = memo(({ project, summary, onOpen, onPin, onSettings }: ProjectCardProps) => {
   const { id, name, folder, pinned = false } = project
-  const { agents, needsYou } = summary
   return (
     <OpeningCard
-      className={classes('project-card', needsYou > 0 && 'project-needs')}
+      className={classes('project-card', summary && summary.needsYou > 0 && 'project-needs')}
       onOpen={() => onOpen(id)}
     >
       <header className="project-top">
@@ -49,6 +50,15 @@ export const ProjectCard = memo(({ project, summary, onOpen, onPin, onSettings }
         />
         <ProjectActions {...{ project, onSettings }} />
       </header>
+      {summary ? <Figures {...summary} /> : <ToCome />}
+    </OpeningCard>
+  )
+})
+
+const Figures = (summary: ProjectSummary) => {
+  const { agents, done, lastActive, cost } = summary
+  return (
+    <>
       <div className="project-team">
         {agents.slice(0, MOST_AVATARS).map(agent => (
           <span key={agent.id} data-tip={agent.name}>
@@ -60,15 +70,30 @@ export const ProjectCard = memo(({ project, summary, onOpen, onPin, onSettings }
       <Now {...summary} />
       <footer className="project-foot num">
         <span>
-          {summary.done} done · <LastActive at={summary.lastActive} />
+          {done} done · <LastActive at={lastActive} />
         </span>
         <span data-tip="Everything this project's team has spent since its costs were last reset">
-          {dollars(summary.cost)} total
+          {dollars(cost)} total
         </span>
       </footer>
-    </OpeningCard>
+    </>
   )
-})
+}
+
+const ToCome = () => (
+  <>
+    <div className="project-team">
+      <SkeletonLine width="40%" />
+    </div>
+    <p className="project-now">
+      <SkeletonLine width="25%" />
+    </p>
+    <footer className="project-foot">
+      <span className="spoken">Loading</span>
+      <SkeletonLine width="60%" />
+    </footer>
+  </>
+)
 
 const Now = ({ needsYou, working, running }: ProjectSummary) => (
   <p className="project-now num">

@@ -37,6 +37,8 @@ type ProjectsProps = {
   /** In the order in which they show. */
   readonly projects: readonly Project[]
   readonly offices: AppState['offices']
+  /** Some projects are still to come. */
+  readonly isPart: boolean
   readonly onOpen: (projectId: string) => void
   readonly onNew: () => void
   readonly onSample: () => void
@@ -49,7 +51,7 @@ type ProjectsProps = {
 
 /** The Advanced view's home, and in both views how it begins. */
 export const Projects = (props: ProjectsProps) => {
-  const { projects, offices, onOpen, onNew, onSample, isMakingSample, onPin, onSettings } = props
+  const { projects, offices, isPart, onOpen, onNew, onSample, isMakingSample, onPin, onSettings } = props
   const focused = useView() === 'simple'
   const [layout, setLayout] = useState<Layout>(
     () => LAYOUTS.find(({ value }) => value === recall(LAYOUT_KEY))?.value ?? 'grid',
@@ -60,7 +62,10 @@ export const Projects = (props: ProjectsProps) => {
   }
   const isEmpty = !projects.length
   const cards = useSame(
-    projects.map(project => ({ project, summary: summarize(offices[project.id]) })),
+    projects.map(project => {
+      const office = offices[project.id]
+      return { project, summary: office || !isPart ? summarize(office) : undefined }
+    }),
     sameValue,
   )
   return (
@@ -122,7 +127,7 @@ const First = ({ onNew, onSample, isMakingSample }: ProjectsProps) =>
   )
 
 type CardsProps = Pick<ProjectsProps, 'onOpen' | 'onNew' | 'onPin' | 'onSettings'> & {
-  readonly cards: readonly { readonly project: Project; readonly summary: ProjectSummary }[]
+  readonly cards: readonly { readonly project: Project; readonly summary: ProjectSummary | undefined }[]
   readonly layout: 'grid' | 'list'
 }
 

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { card } from '../../kit/card'
 import { problemsOf } from '../../kit/accessibility'
 import { screenOf } from '../../kit/screen'
+import { emptySnapshot } from '../../kit/snapshot'
 import { agent, lead, openWindow } from '../../kit/window'
 import { STUDIO } from '../focused/needsOffice'
 import { TEAMS } from '../focused/teamsOffice'
@@ -51,6 +52,48 @@ test('a business says what it needs, is opened right there, and stuck jobs are a
   await sees('Bakery')
   await page.waitForSelector('.tab-bar .tab')
 })
+
+test.each([
+  ['simple', '.business-card', 'Nothing needs you'],
+  ['developer', '.project-card', 'Idle'],
+] as const)(
+  'the home shows projects that are still to come by their names (%s), and the one that is opened comes next',
+  async (view, card, known) => {
+    const asked: unknown[] = []
+    const arrive: (() => void)[] = []
+    const names = ['Studio', 'Bakery', 'Florist']
+    const { page } = await openWindow(
+      {},
+      {
+        view,
+        answers: {
+          'app:snapshot': async part => {
+            asked.push(part?.only)
+            if (part?.only !== 'p') await new Promise<void>(resolve => arrive.push(resolve))
+            const office = { ...emptySnapshot, agents: [lead] }
+            const projects = names.map((name, at) => ({ id: at ? name : 'p', name, folder: `/home/${name}` }))
+            return { projects, offices: { [part?.only ?? '']: office }, version: '1' }
+          },
+        },
+      },
+    )
+    const { textsOf } = screenOf(page)
+    await page.locator(view === 'simple' ? '.tab-bar-back' : '.tab-bar-home').click()
+    await expect.poll(() => textsOf(`${card} .opening-name`)).toEqual(names)
+    expect(await textsOf(`${card}:has(.skeleton) .opening-name`)).toEqual(['Bakery', 'Florist'])
+    if (view === 'simple') expect(await page.$(`::-p-text(${known})`)).toBeNull()
+
+    await page.locator(`${card} ::-p-text(Florist)`).click()
+    await page.waitForSelector('.page-to-come')
+    arrive.shift()?.()
+    await expect.poll(() => asked).toEqual(['p', 'Bakery', 'Florist'])
+    arrive.shift()?.()
+    await page.waitForSelector('.composer, main[aria-label=Home]')
+    await page.locator(view === 'simple' ? '.tab-bar-back' : '.tab-bar-home').click()
+    await expect.poll(() => textsOf(`${card}:has(.skeleton)`)).toEqual([])
+    await page.waitForSelector(`::-p-text(${known})`)
+  },
+)
 
 test('the only business shows its teams', async () => {
   const { page } = await openWindow({}, { projects: { Studio: TEAMS }, view: 'simple' })

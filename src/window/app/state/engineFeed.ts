@@ -19,6 +19,8 @@ const ASK_AGAIN = 1000
 type FeedOptions = {
   /** The project that shows before the others are read. */
   readonly first?: string | null
+  /** The project that the person has open by now: it comes next. */
+  readonly openNow?: () => string | null
   readonly schedule?: Schedule
   /** Calls the given function once, as soon as the window has nothing else to do. */
   readonly whenIdle?: Schedule
@@ -31,7 +33,7 @@ type FeedOptions = {
 export const followEngine = (
   engine: Pick<Bridge, 'getSnapshot' | 'onEvent' | 'onProjectsChanged'>,
   update: (change: (state: AppState) => AppState) => void,
-  { first, schedule, whenIdle = run => run() }: FeedOptions = {},
+  { first, openNow = () => null, schedule, whenIdle = run => run() }: FeedOptions = {},
 ): (() => void) => {
   let live = true
   let retry: ReturnType<typeof setTimeout> | undefined
@@ -74,14 +76,17 @@ export const followEngine = (
     if (!snapshot?.offices[id]) return refresh()
     queue.flush()
     awaited = new Set(snapshot.projects.flatMap(project => (project.id === id ? [] : project.id)))
-    const others = awaited
-    flushSync(() => update(() => ({ ...loadedFrom(snapshot), isPart: others.size > 0 })))
-    for (const other of others) if (!(await add(other))) return
+    const isPart = awaited.size > 0
+    flushSync(() => update(() => ({ ...loadedFrom(snapshot), isPart })))
+    while (await addNext());
   }
 
-  /** Takes in one more project. Each by itself holds up neither the engine nor the page. Gives whether more are to come. */
-  const add = async (id: string): Promise<boolean> => {
+  /** Takes in one more project. Each by itself holds up neither the engine nor the page. Gives whether more may come. */
+  const addNext = async (): Promise<boolean> => {
     await new Promise<void>(whenIdle)
+    const wanted = openNow()
+    const id = wanted !== null && awaited.has(wanted) ? wanted : [...awaited][0]
+    if (!live || id === undefined) return false
     const snapshot = await engine.getSnapshot({ only: id }).catch(() => undefined)
     // All were read anew meanwhile.
     if (!live || !awaited.has(id)) return false

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { api } from './api'
 import { followEngine, NOT_LOADED } from './engineFeed'
 import type { AppState } from './officeState'
+import { useStable } from './stable'
 
 /**
  * Asks the engine to change a project's office. It answers with events, never directly; they change what
@@ -20,6 +21,7 @@ const whenIdle = (run: () => void): void => void requestIdleCallback(run, { time
 export const useApp = (open: string | null): { readonly state: AppState; readonly act: typeof act } => {
   const [state, setState] = useState(NOT_LOADED)
   const [first] = useState(open)
-  useEffect(() => followEngine(api, setState, { first, whenIdle }), [first])
+  const openNow = useStable(() => open)
+  useEffect(() => followEngine(api, setState, { first, openNow, whenIdle }), [first, openNow])
   return { state, act }
 }

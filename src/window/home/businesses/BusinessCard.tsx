@@ -12,6 +12,7 @@ import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import { Count } from '../../ui/signs/Count'
 import { Dot, Status } from '../../ui/signs/Dot'
+import { SkeletonLine } from '../../ui/signs/Loading'
 import { STAYS_INSIDE } from '../../ui/overlays/floating'
 import { Icon } from '../../ui/signs/Icon'
 import { CardName, OpeningCard } from '../OpeningCard'
@@ -20,7 +21,8 @@ import type { BusinessLine, BusinessSummary, BusinessTeam } from './businessSumm
 
 type BusinessCardProps = {
   readonly project: Project
-  readonly summary: BusinessSummary
+  /** Nothing while the business is still to come. */
+  readonly summary: BusinessSummary | undefined
   /** It is the only one, and so has room for its teams. */
   readonly alone: boolean
   readonly act: Bridge['act']
@@ -32,8 +34,6 @@ type BusinessCardProps = {
 /** One business on the home. A summary keeps its identity until the business changes. */
 export const BusinessCard = memo((props: BusinessCardProps) => {
   const { project, summary, alone, onOpen, onSettings } = props
-  const { lead, lines, teams } = summary
-  const managerName = lead?.name ?? MANAGER.name
   const open = (): void => onOpen(project.id)
   return (
     <OpeningCard className={classes('business-card', alone && 'business-alone')} onOpen={open}>
@@ -41,13 +41,34 @@ export const BusinessCard = memo((props: BusinessCardProps) => {
         <ProjectBadge name={project.name} size={36} />
         <div className="business-name">
           <CardName name={project.name} onOpen={open} />
-          <p className="clip muted">{staffLine(managerName, summary)}</p>
+          <p className="clip muted">{summary ? staffLine(summary) : <SkeletonLine width="60%" />}</p>
         </div>
         <ProjectActions {...{ project, onSettings }} />
         <Button size="small" onClick={open}>
           Open
         </Button>
       </header>
+      {summary ? <Facts {...props} {...summary} /> : <ToCome />}
+    </OpeningCard>
+  )
+})
+
+const ToCome = () => (
+  <div className="business-lines">
+    <span className="spoken">Loading</span>
+    <p className="business-line">
+      <SkeletonLine width="75%" />
+    </p>
+    <p className="business-line">
+      <SkeletonLine width="50%" />
+    </p>
+  </div>
+)
+
+const Facts = (props: BusinessCardProps & BusinessSummary) => {
+  const { alone, lead, lines, teams } = props
+  return (
+    <>
       {lines.length > 0 && (
         <ul className="business-lines">
           {lines.map(line => (
@@ -60,17 +81,19 @@ export const BusinessCard = memo((props: BusinessCardProps) => {
       {alone && teams.length > 0 && (
         <ul className="business-teams" aria-label="Teams">
           {teams.map(team => (
-            <Team key={team.id} {...{ team, managerName }} />
+            <Team key={team.id} team={team} managerName={nameOf(lead)} />
           ))}
         </ul>
       )}
-    </OpeningCard>
+    </>
   )
-})
+}
 
-const staffLine = (managerName: string, { hires, teams }: BusinessSummary): string =>
+const nameOf = (lead: BusinessSummary['lead']): string => lead?.name ?? MANAGER.name
+
+const staffLine = ({ lead, hires, teams }: BusinessSummary): string =>
   dotted(
-    hires ? `${managerName} and ${plural(hires, 'hire')}` : `${managerName}, no hires yet`,
+    hires ? `${nameOf(lead)} and ${plural(hires, 'hire')}` : `${nameOf(lead)}, no hires yet`,
     teams.length > 0 && plural(teams.length, 'team'),
   )
 

@@ -10,6 +10,7 @@ import type { AppState } from '../../app/state/officeState'
 import { useSame } from '../../app/state/stable'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
+import { SkeletonLine } from '../../ui/signs/Loading'
 import { useNow } from '../../ui/useNow'
 import { CardName, OpeningCard } from '../OpeningCard'
 import { BusinessCard } from './BusinessCard'
@@ -21,6 +22,8 @@ type BusinessesProps = {
   /** In the order in which they show. */
   readonly projects: readonly Project[]
   readonly offices: AppState['offices']
+  /** Some businesses are still to come. */
+  readonly isPart: boolean
   /** The owner's name; "me" while it isn't known. */
   readonly me: string | undefined
   readonly act: Bridge['act']
@@ -34,13 +37,17 @@ type BusinessesProps = {
 }
 
 /** The Focused view's home: every business with what matters in it now. */
-export const Businesses = ({ projects, offices, me, corner, onNew, ...business }: BusinessesProps) => {
+export const Businesses = (props: BusinessesProps) => {
+  const { projects, offices, isPart, me, corner, ...business } = props
   const now = useNow(MINUTE)
   const cards = useSame(
-    projects.map(project => ({ project, summary: businessSummary(offices[project.id], now) })),
+    projects.map(project => {
+      const office = offices[project.id]
+      return { project, summary: office || !isPart ? businessSummary(office, now) : undefined }
+    }),
     sameValue,
   )
-  const summaries = cards.map(({ summary }) => summary)
+  const summaries = cards.flatMap(({ summary }) => summary ?? [])
   const needs = sum(summaries.map(({ waiting }) => waiting))
   const [firstName] = me && me !== 'me' ? me.trim().split(/\s+/) : []
   return (
@@ -49,20 +56,27 @@ export const Businesses = ({ projects, offices, me, corner, onNew, ...business }
         <div>
           <h2>Your businesses</h2>
           <h1>{[greeting(new Date(now).getHours()), firstName].filter(Boolean).join(', ')}</h1>
-          <p>
-            {needs > 0 && <Dot tone="needs" />}
-            {summaryLine(summaries)}
-          </p>
+          {summaries.length < cards.length ? (
+            <p>
+              <span className="spoken">Loading</span>
+              <SkeletonLine width="160px" />
+            </p>
+          ) : (
+            <p>
+              {needs > 0 && <Dot tone="needs" />}
+              {summaryLine(summaries)}
+            </p>
+          )}
         </div>
         {corner}
       </header>
-      <Cards {...{ cards, onNew }} {...business} />
+      <Cards cards={cards} {...business} />
     </>
   )
 }
 
-type CardsProps = Omit<BusinessesProps, 'projects' | 'offices' | 'me' | 'corner'> & {
-  readonly cards: readonly { readonly project: Project; readonly summary: BusinessSummary }[]
+type CardsProps = Omit<BusinessesProps, 'projects' | 'offices' | 'isPart' | 'me' | 'corner'> & {
+  readonly cards: readonly { readonly project: Project; readonly summary: BusinessSummary | undefined }[]
 }
 
 /** Most events of an office change nothing here. */

@@ -7,3 +7,10 @@ export const LoadingLine = () => <progress className="loading-line" aria-label="
 export const Skeleton = ({ width = '100%' }: { readonly width?: string }) => (
   <span className="skeleton" style={{ width }} aria-hidden="true" />
 )
+
+/** The same with the height of that line, so that nothing moves when it comes. */
+export const SkeletonLine = ({ width }: { readonly width: string }) => (
+  <span className="skeleton-line">
+    <Skeleton width={width} />
+  </span>
+)
