@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
@@ -120,6 +120,22 @@ test('a card whose task had ended before a kill ends with those that ran in it, 
       ['sign', 'done'],
     ]),
   )
+})
+
+test('a card that a quit cut off counts no time while the app was closed', async () => {
+  const opened = await openOffice(await temporaryProject())
+  const { office, userData } = opened
+  const now = Date.now()
+  office.state.tasks.put(task('t1', 'running'))
+  office.board.put(card('menu', { column: 'doing', taskId: 't1', startedAt: now - 600_000 }))
+  office.saveBoard()
+  office.markInFlight('lead', { prompt: '', source: 'task', taskId: 't1' })
+  office.persistNow()
+  flushSaves()
+  const quitAt = new Date(now - 420_000)
+  for (const file of ['state.json', 'state.live.json']) await utimes(join(userData, file), quitAt, quitAt)
+  const { board } = (await (await opened.reopen(OPENING)).reopen(OPENING)).office
+  expect(board.get('menu')?.actual?.minutes).toBeCloseTo(3, 1)
 })
 
 test('tasks that a quit cut off start again, unless their agent is gone', async () => {

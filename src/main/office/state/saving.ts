@@ -10,6 +10,7 @@ import { hurrySave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../file
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { STOPPED } from '../tasks/finishing'
+import { withTimeUntil } from '../tasks/tasks'
 import {
   type InFlightTurn,
   LIVE_TASK_MS,
@@ -141,11 +142,17 @@ export const savingMethods = {
    * counts. One whose card never got its question or its wait goes on, and comes to that again.
    */
   catchUpCards(this: Office): void {
+    const savedAt = this.savedAt()
     for (const card of this.board.list) {
       const task = card.column === 'doing' ? this.taskById(card.taskId) : undefined
       if (!task) continue
       const { id, needsInput, waiting, startedAt } = card
       const { status } = task
+      // Nobody works on it while the app is closed.
+      if (startedAt && isActiveTask(status)) {
+        this.board.put(withTimeUntil(card, savedAt))
+        this.saveBoard()
+      }
       if ((status === 'input' && !needsInput) || (status === 'waiting' && !waiting)) {
         this.updateTask(task, { status: 'queued', unheard: [...(task.unheard ?? []), RESUME_PROMPT] })
       } else if (isActiveTask(status) && (needsInput || waiting)) {
@@ -164,13 +171,18 @@ export const savingMethods = {
     }
   },
 
+  /** At opening: when the app saved something last before it ended; 0 when it never did. */
+  savedAt(this: Office): Timestamp {
+    return Math.max(...[this.stateFile, liveFile(this.stateFile)].map(changeTime))
+  },
+
   /**
    * At opening, of a board that this office wrote last: a kill may have come between its save and that of the tasks, so
    * that cards stand in Doing with nothing behind them. Those can be started again. What made a card in that moment,
    * such as the week's plan, isn't saved either and makes it anew.
    */
   undoLostStarts(this: Office): void {
-    const savedAt = Math.max(...[this.stateFile, liveFile(this.stateFile)].map(changeTime))
+    const savedAt = this.savedAt()
     // Another computer's task isn't known here either.
     if (!savedAt || this.isShared()) return
     const isLost = (card: BoardCard): boolean => {

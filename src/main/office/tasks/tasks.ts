@@ -2,6 +2,7 @@
 import { MINUTE } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { newId } from '../../../shared/basics/newId'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import type { BriefSections, JobTraits } from '../../../shared/board/jobs'
 import { needsOutcome } from '../../../shared/tasks/needs'
@@ -202,7 +203,7 @@ const YET_TO_RUN: ReadonlySet<TaskStatus> = new Set(['proposed', 'queued', 'wait
 const STOPS_CLOCK: ReadonlySet<TaskStatus> = new Set(['done', 'failed', 'waiting', 'queued'])
 
 const withRunTime = (card: BoardCard, status: TaskStatus, before: TaskStatus): BoardCard => {
-  const { startedAt, actual, review } = card
+  const { startedAt, review } = card
   if (status === 'running') {
     return {
       ...card,
@@ -211,9 +212,15 @@ const withRunTime = (card: BoardCard, status: TaskStatus, before: TaskStatus): B
       review: review?.verdict === 'pass' ? undefined : review,
     }
   }
-  if (!startedAt || !STOPS_CLOCK.has(status)) return card
+  return STOPS_CLOCK.has(status) ? withTimeUntil(card, Date.now()) : card
+}
+
+/** A card with the time until then counted, if it was being worked on. */
+export const withTimeUntil = (card: BoardCard, at: Timestamp): BoardCard => {
+  const { startedAt, actual } = card
+  if (!startedAt) return card
   // The clock may have been set back meanwhile.
-  const minutes = (actual?.minutes ?? 0) + Math.max(0, Date.now() - startedAt) / MINUTE
+  const minutes = (actual?.minutes ?? 0) + Math.max(0, at - startedAt) / MINUTE
   return { ...card, startedAt: undefined, actual: { usd: actual?.usd ?? 0, minutes } }
 }
 
