@@ -264,6 +264,7 @@ export type ParkReason =
   | 'destructive'
   | 'review'
   | 'conflict'
+  | 'elsewhere'
   | 'branch'
 
 /** The answers to a card that the app stopped. */

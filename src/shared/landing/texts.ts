@@ -36,9 +36,12 @@ const conflictBrief = (base: string, said: string, tries: number): string =>
 /** What the person has added below it stays. */
 const CONFLICT_SECTION = /\n*^## Merge conflict \(try \d+\)\n+This branch .*\n+(`{3,}).*\n[^]*?\n\1$/gm
 
-/** What a card asks whose finished work can't be found, as in a project that was copied without its branches. */
-export const WORK_GONE =
-  "Its finished work isn't on this computer: the project has no branch for it. Carry on starts it again."
+/** What a card asks that is to go on here, while what was done on it is on another computer. */
+export const WORK_ELSEWHERE =
+  "Its work is on another computer, and can only go on there. Start again does all of it anew on this one, which costs as much again. Choose that only if the other computer's work is gone for good."
+
+/** The answers to that. */
+export const ELSEWHERE_OPTIONS = ['Leave it there', 'Start again'] as const
 
 /** The lines of git's account that say what conflicted. */
 export const conflictLines = (said: string): string => {

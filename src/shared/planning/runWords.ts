@@ -19,6 +19,7 @@ import type {
   PlanEntry,
 } from './autopilot'
 import { inRun } from './autopilotFixes'
+import { GOES_ON_ELSEWHERE } from './run/blockers'
 import { runLive } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
@@ -43,6 +44,7 @@ const PARK_LABEL: Readonly<Record<ParkReason, string>> = {
   destructive: 'Needs your OK',
   branch: 'Uncommitted changes',
   conflict: 'Merge conflict',
+  elsewhere: 'On another computer',
 }
 
 /** Why a card stopped. A board from a newer version may have reasons that this one doesn't know. */
@@ -189,6 +191,7 @@ export const blockerText = (blocker: Blocker, view: View): BlockerWords => {
         `${isExact ? 'Merge conflict' : "Its changes clash with another card's"}. Try again or skip it.`,
       )
     case 'stuck':
+      if (blocker.reason === GOES_ON_ELSEWHERE) return words(blocker.reason, 'Carry on')
       return words(
         "Waiting on work that can't finish before it. Carry on without it, or skip it.",
         'Carry on',

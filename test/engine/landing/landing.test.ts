@@ -14,7 +14,7 @@ import { repoState } from '../../../src/main/git/repoState'
 import { branchDiff } from '../../../src/main/git/branchDiff'
 import { gitFileVersions } from '../../../src/main/git/fileDiff'
 import { startCardPreview } from '../../../src/main/office/landing/previews'
-import { WORK_GONE } from '../../../src/shared/landing/texts'
+import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { landRetry } from '../../../src/main/office/landing/retries'
 import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
@@ -315,7 +315,7 @@ test('a second conflict parks the card, which lands by itself once the way is cl
 
 test.each([
   ['takes up its branch, when that is there', true],
-  ['says that its work is gone, and then starts it again', false],
+  ['says that its work isn’t there, and only Start again starts it', false],
 ])('on a computer that only has the project, Carry on after a conflict %s', async (_, hasBranch) => {
   const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
   await shop.finish('fish', { 'menu.md': 'Fish\n' }, BY_PERSON)
@@ -341,8 +341,8 @@ test.each([
     expect(copy.checkoutOf('fish').branch).toBe(branch)
     return
   }
-  await vi.waitFor(() => expect(copy.cardOf('fish').needsInput?.question).toBe(WORK_GONE), TURNS)
-  copy.office.answerCard('fish', 'Carry on')
+  await vi.waitFor(() => expect(copy.cardOf('fish').needsInput?.question).toBe(WORK_ELSEWHERE), TURNS)
+  copy.office.answerCard('fish', 'Start again')
   await vi.waitFor(() => expect(copy.taskOf('fish').status).toBe('queued'), TURNS)
   expect(copy.cardOf('fish').needsInput).toBeUndefined()
 })

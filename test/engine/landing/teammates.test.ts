@@ -1,10 +1,13 @@
 /** Decisions that teammates make, on their own computers, about work that was done here. */
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { flushSaves } from '../../../src/main/files/store'
-import type { BoardCard } from '../../../src/shared/board/board'
+import { type BoardCard, PARK_OPTIONS } from '../../../src/shared/board/board'
+import type { OfficeAction } from '../../../src/shared/channels/actions'
+import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { openShop, REVIEWER_FILES, type Shop, shopOf } from '../../kit/branches'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
+import { TURNS } from '../../kit/team'
 
 const BY_ROBIN = { reviewer: 'person:Robin' }
 
@@ -115,4 +118,74 @@ test('work on a branch lands when git brings a board on which its card is done',
   const again = shopOf(await shop.reopen(), shop)
   await again.columnIs('list', 'done')
   expect(await shop.subjects()).toEqual(['list', 'menu', 'First commit'])
+})
+
+test('what a teammate’s computer has isn’t done again here, whatever is pressed, until the person says so', async () => {
+  const shop = await openShop({ settings: { autoApproveTasks: true } })
+  const conflict = { reason: 'conflict', question: 'Soup or fish?', options: PARK_OPTIONS, since: 1 } as const
+  const landError = { reason: 'No', detail: 'No', tries: 1, at: 1 }
+  const brief = { problem: 'No menu.', solution: 'Write it.', doneWhen: 'It stands.' }
+  const ways: Readonly<Record<string, readonly [Partial<BoardCard>, OfficeAction | undefined]>> = {
+    answer: [
+      { column: 'review', needsInput: conflict },
+      { type: 'card_answer', id: 'answer', answer: 'Carry on' },
+    ],
+    retry: [
+      { column: 'review', landError },
+      { type: 'blocker_retry', cardId: 'retry' },
+    ],
+    drop: [{ column: 'review' }, { type: 'card_move', id: 'drop', column: 'doing' }],
+    agent: [{ column: 'review' }, { type: 'card_delegate', id: 'agent', agentId: 'ben' }],
+    again: [{ blocked: 'It failed.' }, { type: 'card_move', id: 'again', column: 'doing' }],
+    start: [{ taskId: undefined }, undefined],
+  }
+  const ids = Object.keys(ways)
+  for (const [id, [fields]] of Object.entries(ways)) {
+    shop.put(id, { ...brief, assignee: 'ada', taskId: `their-${id}`, branch: `halvo/x-${id}`, ...fields })
+  }
+  const pressAll = async ({ office }: Shop): Promise<void> => {
+    for (const id of ids) {
+      const press = ways[id]?.[1]
+      if (press) office.act(press)
+      else expect(await office.startCardFromBoard(id, true)).toEqual({ error: WORK_ELSEWHERE })
+    }
+    const asked = (): unknown => ids.map(id => office.board.get(id)?.needsInput?.question)
+    await vi.waitFor(() => expect(asked()).toEqual(ids.map(() => WORK_ELSEWHERE)), TURNS)
+    expect(office.state.tasks.list).toEqual([])
+  }
+  await pressAll(shop)
+  await pressAll(shop)
+  const later = shopOf(await shop.reopen(), shop)
+  await pressAll(later)
+
+  later.office.answerCard('drop', 'Leave it there')
+  expect(later.cardOf('drop')).toMatchObject({ column: 'review', branch: 'halvo/x-drop' })
+  expect(later.cardOf('drop').needsInput).toBeUndefined()
+  later.office.answerCard('answer', 'Start again')
+  await later.quiet()
+  expect(later.office.state.tasks.list).toMatchObject([{ title: 'answer', status: 'queued' }])
+  expect(later.cardOf('answer')).toMatchObject({ column: 'doing', branch: 'halvo/answer-answer' })
+
+  // A sprint leaves what is half done to the computer that has it.
+  later.put('half', { ...brief, assignee: 'ben', branch: 'halvo/half-half' })
+  expect(later.office.mayStart(later.cardOf('half'))).toBe(false)
+  expect(later.office.assignCard('half', 'ben')).toMatchObject({ isError: true })
+})
+
+test('a teammate who lacks the work of a card doesn’t take its question from the computer that has it', async () => {
+  const shop = await openShop()
+  await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_ROBIN)
+  shop.office.parkConflict(shop.cardOf('menu'), 'Soup or fish?', 'It conflicts.')
+  flushSaves()
+  const { cards } = JSON.parse(await shop.read('.halvo/board.json'))
+  const needsInput = { reason: 'elsewhere', question: WORK_ELSEWHERE, since: 1 }
+  const pulled = cards.map((card: BoardCard) => ({
+    ...card,
+    title: 'Menu',
+    needsInput,
+    updatedAt: Date.now() + 1,
+  }))
+  await shop.write({ '.halvo/board.json': JSON.stringify({ cards: pulled }) })
+  shop.office.readChangedFiles(new Set())
+  expect(shop.cardOf('menu')).toMatchObject({ title: 'Menu', needsInput: { question: 'Soup or fish?' } })
 })

@@ -1,6 +1,7 @@
 /** Cards that several people's computers start: one runs each, and the others leave it to that one. */
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { LiveSync } from '../../../src/main/server/liveSync'
+import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { fullCard, holdTurns, type Planned, THREE_HIRES } from '../../kit/heldTurns'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
@@ -153,6 +154,13 @@ it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it onl
   for (const { office, cardOf } of [hers, his]) expect(office.mayStart(cardOf('menu'))).toBe(false)
   await his.act(startOf('menu'))
   await runsOnlyAt(his, hers, 'menu')
+
+  // While it goes on there, to try again only asks.
+  await hers.act({ type: 'blocker_retry', cardId: 'menu' }, { type: 'blocker_retry', cardId: 'menu' })
+  await expect.poll(() => hers.cardOf('menu').needsInput?.question).toBe(WORK_ELSEWHERE)
+  await runsOnlyAt(his, hers, 'menu')
+  await hers.act({ type: 'card_answer', id: 'menu', answer: 'Start again' })
+  await runsOnlyAt(hers, his, 'menu')
 
   // Whoever was away meanwhile has lost it, though it is done there.
   await share(hers, his, 'sign', 'ben')

@@ -202,7 +202,8 @@ export const boardMethods = {
   /**
    * The cards of a board's file, which git may have set back to an older state. One that was worked on since stays as
    * it is: its work is still there, would be done and paid for again, or would go on in the project's own folder. So
-   * does one that a live run has taken, or the run would end without it.
+   * does one that a live run has taken, or the run would end without it. A computer that lacks a card's work may have it
+   * ask about that, but not where the work is.
    */
   withRunsHere(
     this: Office,
@@ -214,7 +215,9 @@ export const boardMethods = {
       const mine = known.get(card.id)
       known.delete(card.id)
       const isTaken = mine?.taskId !== undefined || this.isInRun(card.id)
-      return mine && isTaken && mine.updatedAt > card.updatedAt ? mine : card
+      if (mine && isTaken && mine.updatedAt > card.updatedAt) return mine
+      const lacksWork = card.needsInput?.reason === 'elsewhere' && this.state.worktrees.has(card.id)
+      return lacksWork ? { ...card, needsInput: mine?.needsInput } : card
     })
     const hasWork = ({ id, taskId }: BoardCard): boolean =>
       this.state.worktrees.has(id) || isUnderWay(this.taskById(taskId)) || this.isInRun(id)

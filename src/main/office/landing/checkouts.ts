@@ -7,7 +7,7 @@ import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { ensureWorkBranch } from '../../git/branches'
 import { lockCheckout, lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { createWorktree, restoreWorktree } from '../../git/checkouts/making'
-import { BRANCH_PREFIX, checkoutName, checkoutsFolder, idEnding, isIntact } from '../../git/checkouts/places'
+import { checkoutName, checkoutsFolder, isIntact } from '../../git/checkouts/places'
 import { prState } from '../../git/github/merging'
 import { hasBranch, isRepo, needGit } from '../../git/repository'
 import type { Office } from '../office'
@@ -44,7 +44,7 @@ export const checkoutsMethods = {
           await needGit(this.folder)
           return "This project isn't a git repo, so the card works in the project folder."
         }
-        await this.makeCheckout(owner)
+        await this.makeCheckout(owner, owner.branch && (await this.branchWithWork(owner)))
         return undefined
       } catch (error) {
         return `Couldn't make a worktree, so the card works in the project folder: ${messageOf(error)}`
@@ -67,21 +67,6 @@ export const checkoutsMethods = {
     // New work needs a pull request of its own.
     const isOver = pr !== undefined && pr.state !== 'OPEN'
     if (this.board.get(id)) this.saveCard({ id, branch: record.branch, ...(isOver && { prUrl: undefined }) })
-  },
-
-  /** Gives a card whose checkout's record was lost one on the branch that has its work; false when that isn't here. */
-  async findWork(this: Office, card: BoardCard): Promise<boolean> {
-    const { id, branch: known = '' } = card
-    // A landing deletes the branch, and the board may name any.
-    const isOwn = known.startsWith(BRANCH_PREFIX) && known.endsWith(idEnding(id))
-    return lockWorktree(`${this.folder}#${id}`, async () => {
-      for (const branch of [...(isOwn ? [known] : []), BRANCH_PREFIX + checkoutName(card)]) {
-        if (!(await hasBranch(this.folder, branch))) continue
-        if (!this.state.worktrees.has(id)) await this.makeCheckout(card, branch)
-        return true
-      }
-      return false
-    })
   },
 
   /** Waits for whatever git does to a card's checkout. Afterwards that can be worked in, or has gone. */

@@ -1,8 +1,7 @@
 /** A branch that doesn't go on top of its base: back to its agent once, and then to the person. */
-import { messageOf } from '../../../shared/basics/messageOf'
 import { type BoardCard, PARK_OPTIONS } from '../../../shared/board/board'
 import { afterConflict } from '../../../shared/landing/rules'
-import { conflictLines, withConflict, WORK_GONE } from '../../../shared/landing/texts'
+import { conflictLines, withConflict } from '../../../shared/landing/texts'
 import { LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
 import type { Office } from '../office'
@@ -76,43 +75,15 @@ export const conflictsMethods = {
     return needsInput?.reason === 'conflict' && (this.taskById(taskId)?.status ?? 'done') === 'done'
   },
 
-  /**
-   * Takes a card on from where its conflict stopped it: to its review, or to its landing. One whose work is gone asks once
-   * more, and after that `startsAgain`.
-   */
-  async carryOnLanding(this: Office, cardId: string, startsAgain = false): Promise<void> {
+  /** Takes a card on from where its conflict stopped it: to its review, or to its landing. */
+  async carryOnLanding(this: Office, cardId: string): Promise<void> {
+    const found = this.board.get(cardId)
+    if (found && !this.checkoutCardOf(found) && !(await this.findWorkOrAsk(found))) return
     const card = this.board.get(cardId)
-    if (card && !this.checkoutCardOf(card)) {
-      const couldnt = `Couldn't merge “${card.title}”`
-      // The person may have moved or deleted it meanwhile.
-      const hasMovedOn = (): boolean => this.disposed || this.board.get(cardId)?.column !== card.column
-      try {
-        const isFound = await this.findWork(card)
-        if (hasMovedOn()) return
-        if (!isFound) {
-          if (startsAgain) return this.startOver(card)
-          return this.parkConflict(
-            card,
-            WORK_GONE,
-            `${couldnt}: its work isn't on this computer. It needs you.`,
-          )
-        }
-      } catch (error) {
-        if (hasMovedOn()) return
-        const why = messageOf(error)
-        const question = `Its branch couldn't be checked out:\n${why}\nCarry on tries again.`
-        return this.parkConflict(card, question, `${couldnt}: ${why}`)
-      }
-    }
     const task = this.taskById(card?.taskId)
     if (card && task && this.state.worktrees.get(cardId)?.unreviewed)
       await this.handToReview(card, task, this.focusedReview(card, task, true))
     else await this.land(cardId)
-  },
-
-  startOver(this: Office, { id, assignee }: BoardCard): void {
-    this.moveCard(id, 'todo')
-    if (assignee) this.delegateCard(id, assignee, { force: true })
   },
 
   /** Has finished work that is parked on a conflict try again, since what it clashed with may have moved. */

@@ -3,6 +3,7 @@ import type { LiveAgent } from '../agents/liveAgent'
 import type { Room } from '../methods'
 import { checkoutsMethods } from './checkouts'
 import { conflictsMethods } from './conflicts'
+import { elsewhereMethods } from './elsewhere'
 import { landedWorkMethods } from './landedWork'
 import { landingMethods } from './landing'
 import { otherVersionsMethods } from './otherVersions'
@@ -25,6 +26,9 @@ class LandingFields {
   readonly visits = new Map<LiveAgent, Visit>()
   /** The checkouts to rebase before their next turn, with the title of the card that has landed. */
   readonly rebaseDue = new Map<string, string>()
+
+  /** Whether the project has the branches that cards name whose checkouts aren't known here. */
+  readonly branchesHere = new Map<string, boolean>()
 
   /** Whether cards that land by the automatic way become pull requests, as far as is known. */
   landsOnGitHub = false
@@ -64,6 +68,7 @@ export const landingRoom = {
     landedWorkMethods,
     otherVersionsMethods,
     conflictsMethods,
+    elsewhereMethods,
     retriesMethods,
     sweepMethods,
     undoingMethods,

@@ -54,7 +54,8 @@ export const schedulingMethods = {
   mayStart(this: Office, card: BoardCard): boolean {
     const { column, blocked, needsInput, assignee = '' } = card
     const agent = this.onTeam(assignee)
-    return column === 'todo' && !blocked && !needsInput && !!agent && !agent.isAway && !this.isStopped(card)
+    const isReady = column === 'todo' && !blocked && !needsInput && !!agent && !agent.isAway
+    return isReady && !this.isStopped(card) && !this.isWorkElsewhere(card)
   },
 
   /** Whether only the person starts a card: they ended its last run, undid it, or stopped Autopilot before it began. */

@@ -24,6 +24,8 @@ export const draftsMethods = {
     const isOver = card !== undefined && isFinishedColumn(card.column)
     const refuse = (text: string): void => void this.addMessage(from, { kind: 'note', tone: 'info', text })
     if (approve && isOver && reason !== 'send-back') return refuse(finishedNote(card.title))
+    if (approve && card && reason !== 'send-back' && this.isWorkElsewhere(card))
+      return void this.startFound(card.id)
     if (approve && !this.agents.has(draft.agentId)) {
       // The Focused view has no way to pick somebody else.
       const other = this.drives() ? this.doerOf(draft.agentId, undefined)?.info.id : undefined

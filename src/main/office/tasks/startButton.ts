@@ -26,6 +26,11 @@ export const startButtonMethods = {
     if (isFinished(card, this.state.tasks)) {
       return { error: "It's finished. Send it back with a note to run it again." }
     }
+    if (this.isWorkElsewhere(card) && !isPerson(card.assignee)) {
+      if (await this.startFound(cardId)) return { started: true }
+      const { needsInput, blocked } = this.board.get(cardId) ?? {}
+      return { error: needsInput?.question ?? blocked ?? CANT_START }
+    }
     if (task?.status === 'waiting') return this.startFromBoard(card, force)
     if (task?.status === 'proposed' || task?.status === 'carded') {
       if (isPerson(card.assignee)) return { error: PERSONS_CARD }
@@ -55,7 +60,7 @@ export const startButtonMethods = {
     this.pumpSprints()
     if (started) return { started }
     return {
-      error: this.board.get(id)?.blocked ?? "It can't start from where it is. Move it to To do first.",
+      error: this.board.get(id)?.blocked ?? CANT_START,
     }
   },
 
@@ -148,6 +153,11 @@ export const startButtonMethods = {
     if (isFinished(card, this.state.tasks)) {
       return refusal(`“${card.title}” is finished. Propose a follow-up with propose_task.`)
     }
+    if (!isUnderWay(task) && this.isWorkElsewhere(card)) {
+      return refusal(
+        `The work on “${card.title}” is on another computer, so only the user can have it start again here.`,
+      )
+    }
     const { name } = agent.info
     const assigned = this.saveCard({ id: cardId, assignee: agentId, assigning: undefined })
     if (isUnderWay(task)) return { text: `Assigned to ${name}; it was already started.` }
@@ -181,4 +191,5 @@ const whyNobody = ({ ok, text }: TurnResult): string => {
 }
 
 const NO_CARD = 'No such card.'
+const CANT_START = "It can't start from where it is. Move it to To do first."
 const PERSONS_CARD = "It's a person's card; agents don't start it."

@@ -36,6 +36,8 @@ export const startingMethods = {
       this.closeForDone(card)
       if (this.doneLands(cardId)) return
     }
+    const starts = column === 'doing' && card.column !== column && this.isAgentCard(card)
+    if (starts && this.isWorkElsewhere(card)) return void this.startFound(cardId)
     // Its computer hears by that to stop.
     if (isUnstartedColumn(column) && this.isElsewhere(card))
       this.board.put({ ...card, stoppedRun: card.taskId })
@@ -78,6 +80,10 @@ export const startingMethods = {
     const task = this.taskById(card.taskId)
     if (reason !== 'send-back' && isFinished(card, this.state.tasks)) return false
     if (task && isActiveTask(task.status)) return true
+    if (this.lacksBranch(card)) {
+      void this.startFound(id)
+      return false
+    }
     const failures = this.recentBadRuns(id)
     if (failures > MAX_BAD_RUNS) {
       const last = task?.result ? ` Last error: ${shortError(task.result)}` : ''
@@ -131,6 +137,14 @@ export const startingMethods = {
     this.settleDraft(task)
     this.runDraft(task.id, { now: force })
     return true
+  },
+
+  /** The person picks an agent to start a card with. */
+  startWith(this: Office, cardId: string, agentId: string): void {
+    const card = this.board.get(cardId)
+    if (!card || !this.isWorkElsewhere(card)) return this.delegateCard(cardId, agentId)
+    this.saveCard({ id: cardId, assignee: agentId })
+    void this.startFound(cardId)
   },
 
   /** Hands a card to an agent, who starts at once or when the cards are done that it comes after. */

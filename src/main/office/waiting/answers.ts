@@ -11,7 +11,6 @@ import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import { NOT_MERGED_NOTE } from '../../../shared/board/doneNotes'
 import { permissionWhat } from '../../../shared/permissions/askWords'
 import { branchParkChoice } from '../../../shared/git/workBranch'
-import { WORK_GONE } from '../../../shared/landing/texts'
 import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
@@ -36,6 +35,7 @@ export const answersMethods = {
     const input = card?.needsInput
     const task = this.taskById(card?.taskId)
     if (!card || !input || !answer || (since !== undefined && since !== input.since)) return
+    if (input.reason === 'elsewhere') return this.answerElsewhere(card, answer)
     if (this.isConflictParked(card)) return this.answerConflict(card, answer)
     if (task?.status !== 'input' || !this.agents.has(task.agentId)) return
     if (input.reason === 'branch') {
@@ -140,9 +140,11 @@ export const answersMethods = {
       this.moveCard(id, 'todo')
       this.pumpSoon()
     } else if (choice === 'Stop, unfinished') {
+      // Without its branch on it, the computer that has the work doesn't take it for approved.
+      if (this.isWorkElsewhere(card)) this.saveCard({ id, branch: undefined })
       this.moveCard(id, 'done')
       this.saveCard({ id, doneNote: NOT_MERGED_NOTE })
-    } else void this.carryOnLanding(id, card.needsInput?.question === WORK_GONE)
+    } else void this.carryOnLanding(id)
   },
 }
 

@@ -102,10 +102,11 @@ export const blockersMethods = {
     else if (this.awaitsAnswer(card)) this.answerCard(cardId, 'Carry on')
     else if (card.landError && this.state.worktrees.has(cardId)) void this.land(cardId)
     else if (isFinished(card, this.state.tasks)) say('info', finishedNote(card.title))
+    else if (this.isWorkElsewhere(card))
+      void (card.column === 'review' ? this.carryOnLanding(cardId) : this.startFound(cardId))
     else if (this.isAgentCard(card)) {
-      // The person wants it to run, whatever had blocked it and however often it has failed, or whoever had it.
-      const stoppedRun = this.isElsewhere(card) ? card.taskId : card.stoppedRun
-      this.startCard(this.saveCard({ id: cardId, blocked: undefined, stoppedRun }), { now: true })
+      // The person wants it to run, whatever had blocked it and however often it has failed.
+      this.startCard(this.saveCard({ id: cardId, blocked: undefined }), { now: true })
     } else say('error', `“${card.title}” has no agent to retry it. Assign one, or mark it done.`)
   },
 
@@ -172,7 +173,8 @@ export const blockersMethods = {
 
   /** Whether a card asks the person something that an answer settles. */
   awaitsAnswer(this: Office, { needsInput, taskId }: BoardCard): boolean {
-    return needsInput?.reason === 'conflict' || (!!needsInput && this.taskById(taskId)?.status === 'input')
+    const isAboutWork = needsInput?.reason === 'conflict' || needsInput?.reason === 'elsewhere'
+    return isAboutWork || (!!needsInput && this.taskById(taskId)?.status === 'input')
   },
 }
 

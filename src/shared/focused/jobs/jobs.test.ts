@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { WORK_GONE } from '../../landing/texts'
 import { card } from '../../../../test/kit/card'
 import { task } from '../../../../test/kit/task'
 import { MINUTE } from '../../basics/durations'
@@ -226,10 +225,6 @@ test.each<[Partial<BoardCard>, stopped: string, answer: string | undefined]>([
 })
 
 test('work whose landing clashed on another computer can be answered here, where it has no task', () => {
-  const story = stuckStory(
-    card('c', { taskId: 't', ...parked('conflict', { question: WORK_GONE }) }),
-    undefined,
-  )
-  expect(story.stopped).toBe("Its finished work isn't on this computer, so it has to start again.")
-  expect(story.primary?.action).toEqual({ type: 'card_answer', id: 'c', answer: 'Carry on' })
+  const { primary } = stuckStory(card('c', { taskId: 't', ...parked('conflict') }), undefined)
+  expect(primary?.action).toEqual({ type: 'card_answer', id: 'c', answer: 'Carry on' })
 })

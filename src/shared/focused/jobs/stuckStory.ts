@@ -7,7 +7,6 @@ import { ASK_USER_TOOL } from '../../chat/askUser'
 import { plainTurnError } from '../../chat/turnErrors'
 import type { Note } from '../../documents/notes'
 import { BRING_CHANGES } from '../../git/workBranch'
-import { WORK_GONE } from '../../landing/texts'
 import { isRisky, ownToolAction, parkedTool, permissionWhat } from '../../permissions/askWords'
 import type { Task } from '../../tasks/tasks'
 import { YOU_STOPPED_IT } from '../../tasks/taskStates'
@@ -124,7 +123,7 @@ const parkStop = (card: BoardCard, park: CardInput, who: string, task: Task | un
       // It would only be stopped again.
       return stop(stuckReason(reason))
     default:
-      return stop(stuckReason(reason, question), carryOn)
+      return stop(stuckReason(reason), carryOn)
   }
 }
 
@@ -140,10 +139,7 @@ const STUCK: Readonly<Partial<Record<ParkReason, string>>> = {
   conflict: 'It clashed with other work',
 }
 
-export const stuckReason = (reason: ParkReason, question?: string): string =>
-  question === WORK_GONE
-    ? "Its finished work isn't on this computer, so it has to start again"
-    : (STUCK[reason] ?? 'It needs you before it can go on')
+export const stuckReason = (reason: ParkReason): string => STUCK[reason] ?? 'It needs you before it can go on'
 
 export const stuckTitle = (job: string, who?: string): string =>
   who ? `${who} got stuck on ${quoted(job)}` : job

@@ -2,11 +2,10 @@
 import type { BoardCard } from '../../board/board'
 import { checkerName, readyToSend } from '../../board/reviewMarks'
 import type { ActionOf, OfficeAction } from '../../channels/actions'
-import { WORK_GONE } from '../../landing/texts'
 import type { Blocker, BlockerFixKind } from '../../planning/autopilot'
-import { SPRINT_PAUSED } from '../../planning/run/blockers'
+import { GOES_ON_ELSEWHERE, SPRINT_PAUSED } from '../../planning/run/blockers'
 import { IT_WAS_STOPPED, YOU_STOPPED_IT } from '../../tasks/taskStates'
-import { stuckReason, stuckTitle } from '../jobs/stuckStory'
+import { stuckTitle } from '../jobs/stuckStory'
 import { type Named, plainWords } from '../plainWords'
 import {
   answerButtons,
@@ -100,14 +99,10 @@ export const fromBlocker = (
     case 'out-of-turns':
       return stuck('It took longer than expected', keepGoing)
     case 'stuck':
+      if (blocker.reason === GOES_ON_ELSEWHERE) return stuck(blocker.reason.slice(0, -1), keepGoing)
       return stuck(blocker.reason === SPRINT_PAUSED ? LIMIT_REACHED : WAITS_IN_VAIN, keepGoing)
     case 'conflict':
-      return stuck(
-        blocker.reason === WORK_GONE
-          ? stuckReason('conflict', WORK_GONE)
-          : 'It clashed with other finished work',
-        tryAgain,
-      )
+      return stuck('It clashed with other finished work', tryAgain)
     case 'merge': {
       const { why, label } = notAdded(blocker.files)
       return item(

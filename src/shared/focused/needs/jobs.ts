@@ -60,6 +60,7 @@ export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): Ne
     const buttons = answerButtons(options, answer => cardAnswer(card.id, answer))
     return { ...asking(job), question, doing: askedOf(card, task), suggest, buttons }
   }
+  if (reason === 'elsewhere') return workElsewhere(job, park)
   const story = stuckStory(card, task, name, notes)
   if (reason === 'permission') {
     const item = parkedAsk(job, park)
@@ -69,7 +70,7 @@ export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): Ne
   }
   const waysOn =
     reason === 'branch' && story.primary ? [story.primary] : [...tryAgain(card, task), LOOK_FIRST]
-  return { ...stuck(job, stuckReason(reason, question), waysOn), story }
+  return { ...stuck(job, stuckReason(reason), waysOn), story }
 }
 
 /** It failed its check twice, and the manager couldn't put it right. */
@@ -128,6 +129,16 @@ const riskyStep = (job: Job, { question, options = DESTRUCTIVE_OPTIONS }: CardIn
     })),
   }
 }
+
+const workElsewhere = ({ card, task }: Job, { question, options = [] }: CardInput): NeedsYouItem => ({
+  ...about({ card, task }),
+  kind: 'question',
+  title: `${quoted(card.title)} is on another computer`,
+  sentence: '',
+  question,
+  impartial: true,
+  buttons: answers(card, options),
+})
 
 /** Finished work that waits in Review. `isFirst` for the first that the business ever finished. */
 export const finishedJob = (job: Job, agents: Named, isFirst: boolean): NeedsYouItem => {

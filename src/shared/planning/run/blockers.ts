@@ -14,6 +14,9 @@ import { awaitsApproval, depsOf, runLive } from './runRules'
 /** Why a run doesn't start the jobs of a sprint that is paused. */
 export const SPRINT_PAUSED = "Its sprint's budget is used. Raise that on the board to go on."
 
+/** Why it doesn't start one that was begun on another computer. */
+export const GOES_ON_ELSEWHERE = 'Its work is on another computer, where it can go on.'
+
 /** A new plan for the cards after one, which the person has yet to decide about. */
 export type OpenReplan = { readonly proposalId: string; readonly changedCardId: string }
 

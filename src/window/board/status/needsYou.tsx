@@ -117,23 +117,26 @@ const Answers = ({ cardId, park: { reason, since, options = [] }, own, onAnswer 
           })}
         </div>
       )}
-      <form
-        className="card-answer"
-        onSubmit={event => {
-          event.preventDefault()
-          answer(typed)
-        }}
-      >
-        <TextField
-          aria-label="Your answer"
-          placeholder={reason === 'asked' ? 'Or type your own answer' : 'Or tell it what to do'}
-          value={typed}
-          onChange={text => setTyped(text || undefined)}
-        />
-        <Button type="submit" disabled={!typed.trim()}>
-          Send
-        </Button>
-      </form>
+      {/* Nobody here works on it who could hear more. */}
+      {reason !== 'elsewhere' && (
+        <form
+          className="card-answer"
+          onSubmit={event => {
+            event.preventDefault()
+            answer(typed)
+          }}
+        >
+          <TextField
+            aria-label="Your answer"
+            placeholder={reason === 'asked' ? 'Or type your own answer' : 'Or tell it what to do'}
+            value={typed}
+            onChange={text => setTyped(text || undefined)}
+          />
+          <Button type="submit" disabled={!typed.trim()}>
+            Send
+          </Button>
+        </form>
+      )}
     </>
   )
 }

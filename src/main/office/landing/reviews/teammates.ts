@@ -66,7 +66,8 @@ export const teammatesMethods = {
   },
 
   /** Does what a teammate's change of a card means for the work that was done here. */
-  followTeammate(this: Office, before: BoardCard, card: BoardCard): void {
+  followTeammate(this: Office, before: BoardCard, received: BoardCard): void {
+    const card = this.withoutOldQuestion(before, received)
     this.replanMove(before, card)
     if (card.assignee !== before.assignee) this.replanAssignee(card)
     const mine = this.taskById(before.taskId)
@@ -87,6 +88,17 @@ export const teammatesMethods = {
     // They changed the card before they had heard of its branch.
     if (branch && !card.branch && column !== 'done') this.saveCard({ id, branch })
     this.followReview(before, card)
+  },
+
+  /** What a card asked here is over once it has gone on elsewhere: questions don't travel, so nothing else ends them. */
+  withoutOldQuestion(this: Office, before: BoardCard, card: BoardCard): BoardCard {
+    const hasGoneOn = card.column !== before.column || card.taskId !== before.taskId
+    if (!card.needsInput || !hasGoneOn || this.taskById(card.taskId)) return card
+    const settled = { ...card, needsInput: undefined }
+    this.board.put(settled)
+    this.saveBoard(new Set([card.id]))
+    endCall(this, card)
+    return settled
   },
 
   /** A teammate has ended the review that runs here, or has decided on the work in the reviewer's place. */

@@ -5,9 +5,15 @@
 import type { BoardCard } from '../../../../shared/board/board'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { inRun } from '../../../../shared/planning/autopilotFixes'
-import { SPRINT_PAUSED } from '../../../../shared/planning/run/blockers'
+import { GOES_ON_ELSEWHERE, SPRINT_PAUSED } from '../../../../shared/planning/run/blockers'
 import { dueCheckpoint } from '../../../../shared/planning/run/checkpoints'
-import { phaseGroups, rootSkip, runLive, waitsOnYou } from '../../../../shared/planning/run/runRules'
+import {
+  phaseGroups,
+  rootSkip,
+  runLive,
+  runsByItself,
+  waitsOnYou,
+} from '../../../../shared/planning/run/runRules'
 import { isActiveTask } from '../../../../shared/tasks/tasks'
 import { IT_WAS_STOPPED, YOU_STOPPED_IT } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
@@ -67,7 +73,7 @@ export const pumpMethods = {
   /** Cards that stand in Doing with nothing to move them start anew. */
   returnOrphans(this: Office): void {
     for (const { entry, card } of this.openRunCards()) {
-      if (entry.skipped || entry.failed || !this.orphaned(card)) continue
+      if (entry.skipped || entry.failed || !this.orphaned(card) || this.isWorkElsewhere(card)) continue
       if (card.bundledWith) this.saveCard({ id: card.id, bundledWith: undefined })
       this.moveCard(card.id, 'todo')
     }
@@ -100,6 +106,9 @@ export const pumpMethods = {
     const when = this.mayStartInRun(card)
     if (when !== 'now') {
       round.later ||= when === 'later'
+      const entry = this.autopilotEntry(card.id)
+      const isDue = card.column === 'todo' && !card.needsInput && entry !== undefined && runsByItself(entry)
+      if (isDue && this.isWorkElsewhere(card)) round.held.set(card.id, { line: GOES_ON_ELSEWHERE })
       return false
     }
     if (this.inPausedSprint(card)) {

@@ -1,0 +1,138 @@
+/**
+ * Work that was done on another computer: a teammate's, or another one of the person's. A card travels and its branch
+ * doesn't, so a start here would do it all once more, beside what is there. Only the person decides on that, and is told
+ * what it means.
+ */
+import { messageOf } from '../../../shared/basics/messageOf'
+import { type BoardCard, PARK_OPTIONS, parkChoice } from '../../../shared/board/board'
+import { ELSEWHERE_OPTIONS, WORK_ELSEWHERE } from '../../../shared/landing/texts'
+import { BRANCH_PREFIX, checkoutName, idEnding } from '../../git/checkouts/places'
+import { lockWorktree } from '../../git/checkouts/lock'
+import { hasBranch } from '../../git/repository'
+import type { Office } from '../office'
+import { callPerson } from './telling'
+
+export const elsewhereMethods = {
+  /** Whether a card has work that isn't on this computer, as far as is known: nothing but the person's word starts it. */
+  isWorkElsewhere(this: Office, card: BoardCard): boolean {
+    if (this.isElsewhere(card)) return true
+    const { id, column, taskId } = card
+    if (this.state.worktrees.has(id)) return false
+    // Where cards have no branches of their own, only the task tells.
+    const isTheirs = this.isShared() && taskId !== undefined && !this.taskById(taskId)
+    return (column === 'review' && isTheirs) || this.lacksBranch(card)
+  },
+
+  /** Whether a card has a branch with work on it, and this computer hasn't. */
+  lacksBranch(this: Office, card: BoardCard): boolean {
+    const { id, branch } = card
+    return !this.state.worktrees.has(id) && isBranchOf(card, branch) && !this.isBranchHere(branch)
+  },
+
+  /** Git is asked once for each. In a project that was copied with its branches, such a card may start by itself then. */
+  isBranchHere(this: Office, branch: string): boolean {
+    const known = this.branchesHere.get(branch)
+    if (known === undefined) {
+      this.branchesHere.set(branch, false)
+      this.soon(async () => {
+        if (!(await hasBranch(this.folder, branch))) return
+        this.branchesHere.set(branch, true)
+        this.pumpSoon()
+      })
+    }
+    return known === true
+  },
+
+  /** The branch that has a card's work, where no checkout here is known to have it. */
+  async branchWithWork(this: Office, card: BoardCard): Promise<string | undefined> {
+    const { branch: known } = card
+    // A landing deletes the branch, and the board may name any.
+    const named = isBranchOf(card, known) ? [known] : []
+    for (const branch of [...named, BRANCH_PREFIX + checkoutName(card)]) {
+      if (await hasBranch(this.folder, branch)) return branch
+    }
+    return undefined
+  },
+
+  /** Gives a card whose checkout's record was lost one on the branch that has its work; false when that isn't here. */
+  async findWork(this: Office, card: BoardCard): Promise<boolean> {
+    const { id } = card
+    // Whatever is here then is an earlier run's.
+    if (this.isElsewhere(card)) return false
+    if (this.state.worktrees.has(id)) return true
+    return lockWorktree(`${this.folder}#${id}`, async () => {
+      const branch = await this.branchWithWork(card)
+      if (branch && !this.state.worktrees.has(id)) await this.makeCheckout(card, branch)
+      return branch !== undefined
+    })
+  },
+
+  /** Finds a card's work, or has the card ask what is to become of it. Gives whether the card can go on here. */
+  async findWorkOrAsk(this: Office, { id }: Pick<BoardCard, 'id'>): Promise<boolean> {
+    const card = this.board.get(id)
+    if (!card) return false
+    // The person may have moved or deleted it meanwhile.
+    const hasMovedOn = (): boolean => this.disposed || this.board.get(id)?.column !== card.column
+    try {
+      const isFound = await this.findWork(card)
+      if (hasMovedOn()) return false
+      if (!isFound) this.askOfWork(id, { question: WORK_ELSEWHERE, options: ELSEWHERE_OPTIONS })
+      return isFound
+    } catch (error) {
+      const question = `Its branch couldn't be checked out:\n${messageOf(error)}\nCarry on tries again.`
+      if (!hasMovedOn()) this.askOfWork(id, { question, options: PARK_OPTIONS })
+      return false
+    }
+  },
+
+  /** The card stays where it is: on the computer that has its work, nothing has changed. */
+  askOfWork(
+    this: Office,
+    id: string,
+    asked: { readonly question: string; readonly options: readonly string[] },
+  ): void {
+    const card = this.saveCard({ id, needsInput: { reason: 'elsewhere', ...asked, since: Date.now() } })
+    callPerson(this, card, `Needs input: ${card.title}`)
+    this.pumpSoon()
+  },
+
+  /** Starts a card whose work is elsewhere once that is found, and otherwise has it ask. Gives whether it is on its way. */
+  async startFound(this: Office, id: string): Promise<boolean> {
+    const isFound = await this.findWorkOrAsk({ id })
+    const card = this.board.get(id)
+    return isFound && card !== undefined && this.startCard(card, { now: true })
+  },
+
+  answerElsewhere(this: Office, card: BoardCard, answer: string): void {
+    const { id, column } = card
+    const choice = parkChoice(answer)
+    if (choice === 'Back to To do' || choice === 'Stop, unfinished') return this.answerConflict(card, answer)
+    const [leave, startAgain] = ELSEWHERE_OPTIONS.map(option => option.toLowerCase())
+    const said = answer.toLowerCase()
+    this.emit({ type: 'attention_resolved', key: `card:${id}` })
+    this.saveCard({ id, needsInput: undefined })
+    if (said === startAgain) this.startOver(card)
+    else if (said === leave) this.pumpSoon()
+    else void (column === 'review' ? this.carryOnLanding(id) : this.startFound(id))
+  },
+
+  /** Does a card anew on this computer. A run of it that still goes on elsewhere ends by that. */
+  startOver(this: Office, { id, taskId }: BoardCard): void {
+    const isTheirs = taskId !== undefined && !this.taskById(taskId)
+    this.saveCard({
+      id,
+      branch: this.state.worktrees.get(id)?.branch,
+      prUrl: undefined,
+      blocked: undefined,
+      landTries: undefined,
+      ...(isTheirs && { taskId: undefined, stoppedRun: taskId }),
+    })
+    this.moveCard(id, 'todo')
+    const card = this.board.get(id)
+    if (card && this.isAgentCard(card)) this.startCard(card, { now: true })
+  },
+}
+
+/** Whether a branch is one that the app made for a card. The board may name any. */
+const isBranchOf = ({ id }: BoardCard, branch: string | undefined): branch is string =>
+  branch !== undefined && branch.startsWith(BRANCH_PREFIX) && branch.endsWith(idEnding(id))
