@@ -38,10 +38,10 @@ const CONFLICT_SECTION = /\n*^## Merge conflict \(try \d+\)\n+This branch .*\n+(
 
 /** What a card asks that is to go on here, while what was done on it is on another computer. */
 export const WORK_ELSEWHERE =
-  "Its work is on another computer, and can only go on there. Start again does all of it anew on this one, which costs as much again. Choose that only if the other computer's work is gone for good."
+  "Its work isn't on this computer. If another one has it, it can go on there. Start again does all of it anew on this one, which costs as much again."
 
 /** The answers to that. */
-export const ELSEWHERE_OPTIONS = ['Leave it there', 'Start again'] as const
+export const ELSEWHERE_OPTIONS = ['Leave it as it is', 'Start again'] as const
 
 /** The lines of git's account that say what conflicted. */
 export const conflictLines = (said: string): string => {

@@ -44,7 +44,7 @@ const PARK_LABEL: Readonly<Record<ParkReason, string>> = {
   destructive: 'Needs your OK',
   branch: 'Uncommitted changes',
   conflict: 'Merge conflict',
-  elsewhere: 'On another computer',
+  elsewhere: 'Not on this computer',
 }
 
 /** Why a card stopped. A board from a newer version may have reasons that this one doesn't know. */

@@ -40,7 +40,7 @@ const STOP_REASON: Readonly<Record<StopReason, string>> = {
   loop: 'Going in circles',
   branch: 'Uncommitted changes',
   conflict: 'Merge conflict',
-  elsewhere: 'On another computer',
+  elsewhere: 'Not on this computer',
   failed: "Couldn't finish",
 }
 

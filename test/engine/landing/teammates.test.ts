@@ -158,7 +158,7 @@ test('what a teammate’s computer has isn’t done again here, whatever is pres
   const later = shopOf(await shop.reopen(), shop)
   await pressAll(later)
 
-  later.office.answerCard('drop', 'Leave it there')
+  later.office.answerCard('drop', 'Leave it as it is')
   expect(later.cardOf('drop')).toMatchObject({ column: 'review', branch: 'halvo/x-drop' })
   expect(later.cardOf('drop').needsInput).toBeUndefined()
   later.office.answerCard('answer', 'Start again')

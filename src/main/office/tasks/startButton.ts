@@ -155,7 +155,7 @@ export const startButtonMethods = {
     }
     if (!isUnderWay(task) && this.isWorkElsewhere(card)) {
       return refusal(
-        `The work on “${card.title}” is on another computer, so only the user can have it start again here.`,
+        `The work on “${card.title}” isn't on this computer, so only the user can have it start again here.`,
       )
     }
     const { name } = agent.info

@@ -133,7 +133,7 @@ const riskyStep = (job: Job, { question, options = DESTRUCTIVE_OPTIONS }: CardIn
 const workElsewhere = ({ card, task }: Job, { question, options = [] }: CardInput): NeedsYouItem => ({
   ...about({ card, task }),
   kind: 'question',
-  title: `${quoted(card.title)} is on another computer`,
+  title: `The work on ${quoted(card.title)} isn't on this computer`,
   sentence: '',
   question,
   impartial: true,

@@ -15,7 +15,7 @@ import { awaitsApproval, depsOf, runLive } from './runRules'
 export const SPRINT_PAUSED = "Its sprint's budget is used. Raise that on the board to go on."
 
 /** Why it doesn't start one that was begun on another computer. */
-export const GOES_ON_ELSEWHERE = 'Its work is on another computer, where it can go on.'
+export const GOES_ON_ELSEWHERE = "Its work isn't on this computer."
 
 /** A new plan for the cards after one, which the person has yet to decide about. */
 export type OpenReplan = { readonly proposalId: string; readonly changedCardId: string }

@@ -330,7 +330,7 @@ test('a run leaves what was begun on another computer to that one, and says so',
   expect([team.status(), team.blockers()]).toEqual(['waiting', ['a stuck']])
   await team.fix('a', 'carry-on')
   await vi.waitFor(() => expect(team.blockers()).toEqual(['a question']))
-  await team.fix('a', 'answer', 'Leave it there')
+  await team.fix('a', 'answer', 'Leave it as it is')
   await vi.waitFor(() => expect(team.blockers()).toEqual(['a stuck']))
   expect(team.begun.map(({ cardId }) => cardId)).toEqual(['b'])
 })
