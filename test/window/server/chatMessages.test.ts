@@ -52,6 +52,7 @@ const openChat = async (messages: readonly TeamMessage[], pr: PrSummary | null =
       'chat:channels': () => [
         { id: 'all', kind: 'team', name: 'Everyone' },
         { id: 'shop', kind: 'project', name: 'Shop', projectId: 'r' },
+        { id: 'dora', kind: 'dm', name: 'Dora', otherId: 'dora' },
       ],
       'chat:messages': channelId => (channelId === 'shop' ? messages : []),
       'chat:send': (_channelId, body) => void sent.push(body),
@@ -100,6 +101,9 @@ it('draws who says what, and only links that are safe', async () => {
   await page.locator('::-p-text(No messages yet)').wait()
   tell('chat:open', { teamId: 't', channelId: 'shop', messageId: more.id })
   await page.locator('.message-sought::-p-text(And more)').wait()
+
+  await page.locator('.channel::-p-text(Dora)').click()
+  await page.locator("::-p-text(Dora has left the team and can't read this.)").wait()
 })
 
 it("links the branch's pull request, or says that there is none", async () => {

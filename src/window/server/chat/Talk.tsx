@@ -4,6 +4,7 @@ import { linksAsWords } from '../../../shared/server/plainMessage'
 import type { Channel, TeamMember } from '../../../shared/server/teamServer'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
+import { visibleText } from '../../markdown/visibleText'
 import { errorText } from '../../ui/format'
 import { LoadingLine } from '../../ui/signs/Loading'
 import { channelName, messageTo } from './channelNames'
@@ -37,6 +38,12 @@ export const Talk = (props: TalkProps) => {
   const { name = 'A teammate', soughtId, onFound, error, onError } = props
   const { act } = use(OfficeContext)
   const messages = useMessages(channel.id, onError)
+  const { otherId } = channel
+  // Without the person's own name, nobody's place in the team is known yet.
+  const hasLeft =
+    otherId !== undefined &&
+    props.name !== undefined &&
+    !props.teammates.some(({ userId }) => userId === otherId)
 
   const send = async (body: string, agentIds: readonly string[]): Promise<boolean> => {
     const context = threadContext(messages ?? [])
@@ -72,6 +79,9 @@ export const Talk = (props: TalkProps) => {
         <div className="talk-none">
           {messages && <p className="muted">No messages yet. Say hi, or share a card or note.</p>}
         </div>
+      )}
+      {hasLeft && (
+        <p className="talk-left muted">{`${visibleText(channel.name)} has left the team and can't read this.`}</p>
       )}
       {act && (
         <ChatComposer
