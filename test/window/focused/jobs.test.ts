@@ -52,9 +52,16 @@ test('a job is answered on its page, once for each thing that it needs', async (
   await sent().toEqual([{ type: 'card_answer', id: 'refund', answer: 'At noon' }])
   expect(await enabled()).toEqual([])
 
-  const again = { reason: 'asked', question: 'By mail?', options: ['Yes', 'No'] } as const
+  const sentence =
+    'Yes, but only to whoever has been to a class this year and still has a ticket that they can use'
+  const again = { reason: 'asked', question: 'By mail?', options: [sentence, 'No'] } as const
   send({ type: 'cards', cards: [parked('refund', 'Refund', again, 2)] })
-  await expect.poll(enabled).toEqual(['Yes', 'No'])
+  await expect.poll(enabled).toEqual([sentence, 'No'])
+  // The whole answer can be read, and nobody has to point at it.
+  const cut = await page.$$eval('.job-answers *', all =>
+    all.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth),
+  )
+  expect(cut).toEqual([])
   await press(page, '.job-page', 'No')
   await sent().toEqual([{ type: 'card_answer', id: 'refund', answer: 'No' }])
 

@@ -83,7 +83,7 @@ export const ProposalCard = ({
       )}
       {kind === 'team' && brief && <TeamBrief {...{ proposal, act }} />}
       {status === 'proposed' && (
-        <footer className="proposal-answers">
+        <footer className="proposal-answers worded">
           <Button kind="primary" onClick={() => decide(true)}>
             {accept}
           </Button>

@@ -166,7 +166,7 @@ const Answers = ({ proposal: { plan, status }, count, onDecide }: AnswersProps) 
   const sprint = useTerm()('sprint').toLowerCase()
   const add = `Add ${plural(count, 'specialist')}`
   return (
-    <fieldset className="proposal-answers" disabled={status !== 'proposed'}>
+    <fieldset className="proposal-answers worded" disabled={status !== 'proposed'}>
       {plan ? (
         <>
           <Button kind="primary" onClick={() => onDecide(true, true)}>

@@ -100,7 +100,7 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
         <>
           <p className="run-need-question">{visibleText(card?.needsInput?.question ?? blocker.reason)}</p>
           {asked?.text && <pre className="printed">{visibleStep(asked.text)}</pre>}
-          <div className="run-need-answers">
+          <div className="run-need-answers worded">
             {options.map((option, place) => (
               <Button
                 key={option}

@@ -101,7 +101,7 @@ const Answers = ({ cardId, park: { reason, since, options = [] }, own, onAnswer 
   return (
     <>
       {all.size > 0 && (
-        <div className="card-buttons card-options">
+        <div className="card-buttons worded">
           {[...all].map((option, place) => {
             const choice = agents.includes(option) ? undefined : parkChoice(option)
             return (

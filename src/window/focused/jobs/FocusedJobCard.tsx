@@ -106,16 +106,14 @@ const Need = ({ need, worker, act, open }: NeedProps) => {
       disabled={reply.isSent && button.action !== undefined}
       onClick={pressOf(button)}
     >
-      <span className="clip">
-        {!button.action && button.label === LOOK_FIRST.label ? 'Open job' : visibleText(button.label)}
-      </span>
+      {!button.action && button.label === LOOK_FIRST.label ? 'Open job' : visibleText(button.label)}
     </Button>
   )
   return (
     <div>
       {kind === 'permission' && <p className="read">{visibleText(title)}</p>}
       {kind !== 'review' && <JobAsk {...{ need, worker }} />}
-      <div className="job-answers">
+      <div className="job-answers worded">
         {shown.map(draw)}
         {open && buttons.some(({ answer }) => answer) && (
           <Button kind="quiet-link" className="small" onClick={write}>

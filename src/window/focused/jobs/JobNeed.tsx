@@ -37,7 +37,7 @@ export const JobNeed = ({ cardId, need, reply, worker, onOpenDoc }: JobNeedProps
       {/* Other needs go by the job's own title, which stands above. */}
       <h3>{kind === 'question' || kind === 'permission' ? visibleText(title) : 'Needs you'}</h3>
       <JobAsk {...{ need, worker }} />
-      <div className="job-answers">
+      <div className="job-answers worded">
         <Choices
           {...{ buttons, reply }}
           // While the owner writes, Send leads.
@@ -85,7 +85,7 @@ const Choices = ({ buttons, main, reply }: ChoicesProps) =>
           disabled={reply.isSent}
           onClick={() => reply.send(action)}
         >
-          <span className="clip">{visibleText(label)}</span>
+          {visibleText(label)}
         </Button>
       ),
   )
@@ -106,7 +106,7 @@ export const JobActions = ({ card, isReview, retry, reply }: JobActionsProps) =>
   if (!isReview && !isUnchecked && !retry) return null
   return (
     <div>
-      <div className="job-answers">
+      <div className="job-answers worded">
         {isReview && (
           <>
             <Button

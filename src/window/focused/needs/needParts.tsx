@@ -81,7 +81,7 @@ export const Answers = (props: AnswersProps) => {
           {hasDoc ? `See ${quoted(docTitle)}` : 'Look at the job first'}
         </Button>
       )}
-      <div className="job-answers">
+      <div className="job-answers worded">
         {buttons
           .toSorted((a, b) => Number(b.label === suggest) - Number(a.label === suggest))
           .map(
@@ -93,7 +93,7 @@ export const Answers = (props: AnswersProps) => {
                     disabled={done}
                     onClick={() => onAnswer(action)}
                   >
-                    <span className="clip">{visibleText(label)}</span>
+                    {visibleText(label)}
                   </Button>
                   {label === suggest && <span className="muted">· {managerName} suggests</span>}
                 </Fragment>
