@@ -311,6 +311,11 @@ test(
       card('a', { description: 'First', blockedBy: ['b'] }),
       card('b', { description: 'After a1b2c3d4', order: 1 }),
       card('a1b2c3d4', { title: 'linked', description: 'Third', order: 2, blockedBy: ['a'] }),
+      card('long', {
+        title: 'A title that is longer than its line. '.repeat(4).trim(),
+        order: 3,
+        blockedBy: ['b'],
+      }),
     ]
     const { page, board, send, sent } = await playBoard({ board: cards })
     const shows = (title: string) => page.waitForSelector(`.sheet[aria-label=${title}]`)
@@ -319,6 +324,14 @@ test(
         request => void dispatchEvent(new CustomEvent('app:open-card', { detail: request })),
         detail,
       )
+
+    await openCard({ cardId: 'long' })
+    await page.locator('.sheet .card-title input').hover()
+    await expect
+      .poll(() => page.$eval('.tooltip', tip => tip.textContent).catch(() => undefined))
+      .toBe(cards[3]?.title)
+    await board.keys('Escape')
+    await board.closed()
 
     await openCard({ cardId: 'a', sequence: ['a', 'b'] })
     await shows('a')

@@ -12,7 +12,7 @@ const REST = 450
 
 /**
  * The tooltips of the whole window, shown one at a time. An element gets one by `data-tip`; a name of the
- * class "clip" that is cut shows whole by itself. Mounted once.
+ * class "clip", or the text of a field, shows whole by itself where it is cut. Mounted once.
  */
 export const Tooltips = () => {
   const [tip, setTip] = useState<Tip>()
@@ -94,7 +94,8 @@ const watchForTips = (show: (tip: Tip | undefined) => void): (() => void) => {
   }
 }
 
-const MAY_HAVE_TIP = '[data-tip], .clip'
+/** A field is left alone while the person is in it. */
+const MAY_HAVE_TIP = '[data-tip], .clip, input[type=text]:not(:focus)'
 
 /** The tooltip of the element itself, or of the nearest one around it that has something to say. */
 const tipAt = (target: EventTarget | null): Tip | undefined => {
@@ -109,5 +110,6 @@ const tipAt = (target: EventTarget | null): Tip | undefined => {
 
 const textOf = (owner: HTMLElement): string | undefined => {
   if (owner.dataset.tip) return owner.dataset.tip
-  return owner.scrollWidth > owner.clientWidth ? owner.textContent : undefined
+  if (owner.scrollWidth <= owner.clientWidth) return undefined
+  return owner instanceof HTMLInputElement ? owner.value : owner.textContent
 }
