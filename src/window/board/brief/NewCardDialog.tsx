@@ -7,6 +7,7 @@ import { findSimilarCard } from '../../../shared/board/similarity'
 import { useTyped } from '../../app/places/useTyped'
 import { api } from '../../app/state/api'
 import { useAttempt } from '../../settings/useAttempt'
+import { bringIntoView } from '../../ui/bringIntoView'
 import { Button } from '../../ui/buttons/Button'
 import { Dialog } from '../../ui/overlays/Dialog'
 import { useFocusBack } from '../../ui/overlays/lostFocus'
@@ -176,6 +177,3 @@ const fillHint = (isFilling: boolean, isFilled: boolean): string => {
     ? 'Filled in below. Check each section, then Add card.'
     : `Type anything, rough is fine, and Send: it drafts every section below. ${comboText('Mod+Enter')}`
 }
-
-/** In a low window the question would come up below the fold, and Add card would seem to do nothing. */
-const bringIntoView = (element: HTMLElement | null): void => element?.scrollIntoView({ block: 'nearest' })

@@ -8,6 +8,7 @@ import { itStateOf } from '../../../shared/focused/startRows'
 import type { OfficeState } from '../../app/state/officeState'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
+import { bringIntoView } from '../../ui/bringIntoView'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
 import { shortDay } from '../../ui/format'
@@ -101,9 +102,6 @@ export const GettingStarted = ({ agent, office, act, onOpenAgent, onOpenDoc }: G
     </section>
   )
 }
-
-/** Under a long list, it opens out of sight. */
-const bringIntoView = (panel: HTMLElement | null): void => panel?.scrollIntoView({ block: 'nearest' })
 
 const Preparing = ({ name, hasPack }: { readonly name: string; readonly hasPack: boolean }) => (
   <section className="card starting" aria-label={`Getting ${name} ready`} aria-busy>

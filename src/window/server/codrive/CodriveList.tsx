@@ -5,6 +5,7 @@ import { api } from '../../app/state/api'
 import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import { useAttempt } from '../../settings/useAttempt'
+import { bringIntoView } from '../../ui/bringIntoView'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { clockTime } from '../../ui/format'
@@ -138,6 +139,7 @@ const LendForm = ({ projectId, office: { agents }, teammates, onClose }: LendFor
   }
   return (
     <form
+      ref={bringIntoView}
       className="codrive-form"
       onSubmit={event => {
         event.preventDefault()
