@@ -122,6 +122,19 @@ test('an answer is followed on the home until the owner has seen it', SLOW, asyn
   await shows('.dock-reply').toMatch(/^予約Something went wrong/)
   await visitChat()
   await shows('.dock-reply').toBe('')
+
+  await page.locator('textarea').fill('Which flour?')
+  await page.keyboard.press('Enter')
+  await visitChat(() => {
+    for (const [text, answer] of [
+      ['Which flour?', 'Rye.'],
+      ['And how much salt?', 'A pinch.'],
+    ] as const) {
+      writes({ kind: 'user', text })
+      writes({ kind: 'assistant', text: answer })
+    }
+  })
+  await shows('.dock-reply').toBe('Which flour?Rye.')
 })
 
 test('the catch-up counts from the last visit, though no snapshot told of that', SLOW, async () => {

@@ -73,6 +73,10 @@ export const outcomeOf = (
   )
   const chat = (manager && office.messages[manager.id]) ?? []
   const news = chat.slice(chat.findLastIndex(({ at }) => at < ask.at) + 1)
+  // What the owner wrote in the chat since then has answers of its own.
+  const [, next] = news.filter(({ kind }) => kind === 'user')
+  const answered = next && lastWordOf(news.slice(0, news.indexOf(next)))
+  if (answered) return answered
   const word = lastWordOf(news)
   if (decides || manager?.status === 'needs_you') {
     return { kind: 'decision', said: word?.kind === 'reply' ? word.text : undefined }
