@@ -97,3 +97,18 @@ test('without a codebase map no area note is drafted, and another turn tries aga
   expect(ask).not.toHaveBeenCalled()
   expect(office.state.agents.get('maya')?.areaNoteDrafted).toBeUndefined()
 })
+
+test('an area note is drafted for the reviewer only where its instructions have one', async () => {
+  const project = await temporaryProject({ files: { ...AGENTS, '.halvo/codemap.md': '- a.ts' } })
+  addReviewer(project.folder)
+  const { office } = await openOffice(project)
+  const ask = vi.spyOn(office, 'areaNoteAsk').mockResolvedValue('')
+  for (const [view, calls] of [
+    ['simple', 0],
+    ['developer', 1],
+  ] as const) {
+    show(view)
+    await office.ensureAreaNote(office.mustGet('reviewer'))
+    expect(ask).toHaveBeenCalledTimes(calls)
+  }
+})

@@ -45,7 +45,7 @@ export const promptsMethods = {
   /** An agent's whole instructions, with or without the codebase map. */
   systemPromptFor(this: Office, config: AgentConfig, map = true): string {
     const isSimple = appView() === 'simple'
-    if (isSimple && isChecker(config)) {
+    if (checksForOwner(config)) {
       const asked = this.projectInstructions('The owner set these for everyone working on this business:')
       return guarded(paragraphs(checkerIntro(config), SIMPLE_REVIEWER_INSTRUCTION, asked))
     }
@@ -124,7 +124,7 @@ export const promptsMethods = {
   /** Has an agent's first area note drafted, once in its life and as soon as there is a codebase map to draft it from. */
   ensureAreaNote(this: Office, { config }: LiveAgent): Promise<void> | undefined {
     const saved = this.state.agents.get(config.id)
-    if (!saved || saved.areaNoteDrafted || !keepsAreaNote(config)) return undefined
+    if (!saved || saved.areaNoteDrafted || !keepsAreaNote(config) || checksForOwner(config)) return undefined
     const hasNote = readAreaNote(this.dataDir, config.id) !== undefined
     const map = hasNote ? '' : (readCodemap(this.dataDir) ?? '')
     if (!hasNote && !/^- /m.test(map)) return undefined
@@ -157,7 +157,9 @@ export const keepsAreaNote = ({ orchestrator, lead }: AgentConfig): boolean => !
 
 const isHire = ({ orchestrator, builtIn }: AgentConfig): boolean => !orchestrator && !builtIn
 
-const isChecker = ({ id, builtIn }: AgentConfig): boolean => builtIn === true && id === REVIEWER_ID
+/** Whether this is a business's checker, whose instructions have nothing of how code fits together. */
+const checksForOwner = ({ id, builtIn }: AgentConfig): boolean =>
+  appView() === 'simple' && builtIn === true && id === REVIEWER_ID
 
 /** The name that the owner and the team see below checked work. */
 const checkerIntro = ({ name }: AgentConfig): string =>
