@@ -7,6 +7,7 @@ import { addToInbox, inboxItemFor } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task } from '../../../shared/tasks/tasks'
 import type { TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { STOPPED } from './finishing'
 
 const LONGEST_SUMMARY = 8000
 const LONGEST_NOTE = 2000
@@ -89,6 +90,11 @@ export const taskReportsMethods = {
         report: text,
       }),
     )
+    // Its session ends with a request that nothing answers, so the next one would be taken for more of the same. Claude
+    // Code itself marks where the person stopped it.
+    if (!ok && text !== STOPPED && lead?.info.id !== agentId) {
+      this.note(agentId, `Work on “${title}” broke off. Leave it until it's handed to you again.`)
+    }
     if (!lead) return
     const update = this.updateText(task, { ok, text })
     const held = ok && card ? this.holdForReplan(card, text) : ''
