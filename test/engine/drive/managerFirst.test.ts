@@ -35,6 +35,13 @@ test('a question goes to the team lead, then to the manager, and only then to th
   expect([office.ownerWaiting(), shop.notices()]).toEqual([true, ['Which tone?']])
 })
 
+test('a hire’s own pick stands in front without counting as the manager’s', async () => {
+  const shop = await asking('maya', TONES.toReversed())
+  await shop.reply('lead', undefined)
+  expect(shop.cardOf('menu').needsInput).toMatchObject({ manager: 'passed', options: TONES })
+  expect(shop.cardOf('menu').needsInput?.suggest).toBeUndefined()
+})
+
 test('the manager answers a team lead, but not the same question twice', async () => {
   const shop = await asking('maya')
   const { office, taskOf } = shop
@@ -83,7 +90,7 @@ test('questions that hold up a turn are answered together, or go to the owner wi
     answers: { 'A?': 'Formal (recommended)', 'B?': 'Cheeky' },
   })
   expect(await ask('1: Warm\n2: ASK.', question('C?'), question('D?'))).toEqual({
-    suggest: { 'C?': 'Warm', 'D?': 'Formal (recommended)' },
+    suggest: { 'C?': 'Warm' },
   })
   expect(await ask('1: Warm', question('E?', { multiSelect: true }))).toEqual({})
   expect(

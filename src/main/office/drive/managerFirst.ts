@@ -156,15 +156,20 @@ const parkOf = ({ question, options }: Question): Park => ({
   ...(options.length && { options }),
 })
 
-/** The question as the owner gets it: the manager's pick stands first, or else the hire's own. */
+/**
+ * The question as the owner gets it, with the manager's pick in front, or else the hire's own. That keeps its mark, so that
+ * nobody takes it for the manager's.
+ */
 const passedOn = ({ question, options }: Question, suggested: string | undefined): Park => {
-  const suggest = suggested ? unmarked(optionNamed(options, suggested) ?? suggested) : recommendedOf(options)
-  const offered = suggest ? suggestFirst(options, suggest).map(unmarked) : options
+  const suggest = suggested && unmarked(optionNamed(options, suggested) ?? suggested)
+  const offered = suggest
+    ? suggestFirst(options, suggest).map(unmarked)
+    : suggestFirst(options, recommendedOf(options))
   return { ...parkOf({ question, options: offered }), manager: 'passed', ...(suggest && { suggest }) }
 }
 
 /** The option that a reply comes to, or its own words where it names none. */
 const labelFor = ({ options }: Question, { answer, suggest }: ManagerAnswer): string | undefined => {
-  const said = suggest || answer || recommendedOf(options)
+  const said = suggest || answer
   return said && (optionNamed(options, said) ?? said)
 }
