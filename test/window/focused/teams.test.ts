@@ -125,16 +125,24 @@ test('an answer is followed on the home until the owner has seen it', SLOW, asyn
 
   await page.locator('textarea').fill('Which flour?')
   await page.keyboard.press('Enter')
+  const runStart = Date.now() + HOUR
   await visitChat(() => {
-    for (const [text, answer] of [
-      ['Which flour?', 'Rye.'],
-      ['And how much salt?', 'A pinch.'],
-    ] as const) {
-      writes({ kind: 'user', text })
-      writes({ kind: 'assistant', text: answer })
-    }
+    writes({ kind: 'user', text: 'Which flour?' })
+    writes({ kind: 'assistant', text: 'Rye.', runStart })
+    writes({ kind: 'assistant', text: 'Ada is done.', runStart: runStart + 1 })
   })
   await shows('.dock-reply').toBe('Which flour?Rye.')
+  await visitChat()
+
+  await page.locator('textarea').fill('How much?')
+  await page.keyboard.press('Enter')
+  await visitChat(() => {
+    writes({ kind: 'user', text: 'How much?' })
+    writes({ kind: 'assistant', text: 'A sack.' })
+    writes({ kind: 'user', text: 'And salt?' })
+    writes({ kind: 'assistant', text: 'A pinch.' })
+  })
+  await shows('.dock-reply').toBe('How much?A sack.')
 })
 
 test('the catch-up counts from the last visit, though no snapshot told of that', SLOW, async () => {

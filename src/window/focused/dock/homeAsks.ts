@@ -73,15 +73,12 @@ export const outcomeOf = (
   )
   const chat = (manager && office.messages[manager.id]) ?? []
   const news = chat.slice(chat.findLastIndex(({ at }) => at < ask.at) + 1)
-  // What the owner wrote in the chat since then has answers of its own.
-  const [, next] = news.filter(({ kind }) => kind === 'user')
-  const answered = next && lastWordOf(news.slice(0, news.indexOf(next)))
-  if (answered) return answered
-  const word = lastWordOf(news)
+  const { answer, isWhole } = answerIn(news, ask)
+  const word = answer ?? lastWordOf(news)
   if (decides || manager?.status === 'needs_you') {
     return { kind: 'decision', said: word?.kind === 'reply' ? word.text : undefined }
   }
-  if (manager?.status === 'working' && !hadReply) return { kind: 'waiting' }
+  if (manager?.status === 'working' && !hadReply && !isWhole) return { kind: 'waiting' }
   if (word) return word
   // Whom it suggests stands among what needs the owner, with why.
   if (needs.some(({ id, kind }) => kind === 'team' && !ask.before.includes(id))) {
@@ -94,6 +91,19 @@ export const outcomeOf = (
   )
   return note?.kind === 'note' ? { kind: 'reply', text: note.text } : { kind: 'silence' }
 }
+
+/** What came of the question itself: the owner's next message, and any later run, have words of their own. */
+const answerIn = (news: readonly ChatMessage[], { at }: HomeAsk) => {
+  const [asked, next] = news.filter(({ kind }) => kind === 'user')
+  // One that reached the manager at work is answered in that run.
+  const isSteered = asked?.kind === 'user' && asked.whileWorking === 'steered'
+  const run = news.map(runOf).find(start => start >= (isSteered ? 1 : at))
+  const end = news.findIndex(message => message === next || (run && runOf(message) > run))
+  const answer = lastWordOf(end < 0 ? news : news.slice(0, end))
+  return { answer, isWhole: end >= 0 && answer !== undefined }
+}
+
+const runOf = (message: ChatMessage): Timestamp => ('runStart' in message && message.runStart) || 0
 
 type LastWord = Extract<Outcome, { readonly text: string }>
 
