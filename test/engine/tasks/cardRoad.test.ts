@@ -74,7 +74,9 @@ test('the lead proposes, the person decides, the hires work side by side, and th
     'Heard: Ben failed the task "Poster"',
     'Heard: Ben finished the task "Poster"',
   ])
-  expect(model.requests.some(({ text }) => text.includes('The user declined the task "Jingle".'))).toBe(true)
+  const heard = (news: RegExp): boolean => model.requests.some(({ text }) => news.test(text))
+  expect(heard(/The user declined the task "Jingle"\./)).toBe(true)
+  expect(heard(/failed the task "Poster".*\n\nThe user stopped it\./)).toBe(true)
 })
 
 test('a card waits for another in the middle of its work, and goes on with what that one left', async () => {

@@ -5,9 +5,9 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { addToInbox, inboxItemFor } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task } from '../../../shared/tasks/tasks'
+import { wasStopped } from '../../../shared/tasks/taskStates'
 import type { TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { STOPPED } from './finishing'
 
 const LONGEST_SUMMARY = 8000
 const LONGEST_NOTE = 2000
@@ -92,7 +92,7 @@ export const taskReportsMethods = {
     )
     // Its session ends with a request that nothing answers, so the next one would be taken for more of the same. Claude
     // Code itself marks where the person stopped it.
-    if (!ok && text !== STOPPED && lead?.info.id !== agentId) {
+    if (!ok && !wasStopped({ result: text }) && lead?.info.id !== agentId) {
       this.note(agentId, `Work on “${title}” broke off. Leave it until it's handed to you again.`)
     }
     if (!lead) return
@@ -111,6 +111,9 @@ export const taskReportsMethods = {
     return [
       `[Task update] ${name} ${ok ? 'finished' : 'failed'} the task "${title}" (id ${id}).`,
       ...(ok && outcome ? [`Card: ${outcome.note}.`] : []),
+      ...(!ok && wasStopped({ result: text })
+        ? ['The user stopped it. Leave it until they ask for it.']
+        : []),
       `Their report:\n${text}`,
     ].join('\n\n')
   },
