@@ -14,7 +14,7 @@ import { PartlyDamaged, readIfThere, readOpened, readParsed, readRegular } from 
 import { entriesAsWritten, listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
-import { broughtBy, difference, isOlder, wentOn, withChanges } from './versions'
+import { broughtBy, difference, isOlder, withChanges } from './versions'
 import { QUIET_MS } from './watchWorkspace'
 
 type Entry = { readonly id: string; readonly updatedAt?: Timestamp }
@@ -24,15 +24,9 @@ type Known<T> = {
   readonly mark?: string | undefined
   /** The file's own mark at that time. */
   readonly own?: string | undefined
-  /** What git had checked out then. */
-  readonly head?: string | undefined
   readonly records: readonly T[]
   /** The latest save, which is on disk once the file's own mark is no longer this one. */
-  readonly saving?: {
-    readonly records: readonly T[]
-    readonly head: string | undefined
-    readonly markBefore: string | undefined
-  }
+  readonly saving?: { readonly records: readonly T[]; readonly markBefore: string | undefined }
 }
 
 /** The records of a list, and whether they say all that its entries said. */
@@ -43,7 +37,7 @@ type Found<T> = { readonly records: readonly T[]; readonly isWhole: boolean }
  * one that can't be used.
  */
 export class ListFile<T extends Entry> {
-  private readonly fileName: string
+  readonly fileName: string
   private readonly listName: string
   readonly toRecord: (entry: Readonly<Record<string, unknown>>) => T | undefined
   private readonly known = new Map<string, Known<T>>()
@@ -69,7 +63,7 @@ export class ListFile<T extends Entry> {
       const known = before.get(record.id)
       return known && difference(known, record) === 'none' ? known : record
     })
-    this.known.set(file, { mark, own: ownMark(file), head: headIn(folder), records: records ?? [] })
+    this.known.set(file, { mark, own: ownMark(file), records: records ?? [] })
     return records
   }
 
@@ -84,7 +78,7 @@ export class ListFile<T extends Entry> {
 
   /** Whether the file was missing or had nothing in it when it was last read or written here. */
   wasEmpty(folder: string): boolean {
-    return !this.held(this.path(folder)).length
+    return !this.held(folder).length
   }
 
   /**
@@ -112,7 +106,7 @@ export class ListFile<T extends Entry> {
   /**
    * What to save in the place of a file that changed outside: its list, with the records that changed here
    * since. A record that changed on both sides keeps both changes; of the same field, the one made here. A file that
-   * git set back, or that another branch has, takes nothing away.
+   * git may have put there takes nothing away: it may be an older state or another branch's, and only git can tell.
    */
   merge(folder: string, mine: readonly T[]): readonly T[] {
     return this.joined(folder, mine) ?? mine
@@ -120,13 +114,10 @@ export class ListFile<T extends Entry> {
 
   /** The same; nothing when the file is missing or damaged. */
   joined(folder: string, mine: readonly T[]): readonly T[] | undefined {
-    const file = this.path(folder)
-    const held = this.held(file)
-    const before = new Map(held.map(record => [record.id, record]))
-    const isSameHead = this.latest(file)?.head === headIn(folder)
+    const before = new Map(this.held(folder).map(record => [record.id, record]))
     const theirs = this.read(folder, before)
     if (!theirs) return undefined
-    const isOther = isSameHead ? this.isSetBack(folder, theirs, held) : this.mayBeGits(folder)
+    const mayBeGits = this.mayBeGits(folder)
     const changedHere = new Map(
       mine.filter(record => before.get(record.id) !== record).map(record => [record.id, record]),
     )
@@ -139,7 +130,7 @@ export class ListFile<T extends Entry> {
     })
     const there = new Set(theirs.map(({ id }) => id))
     const isNews = this.isNewsTo(folder)
-    const stays = (record: T): boolean => changedHere.has(record.id) || isOther || isNews(record)
+    const stays = (record: T): boolean => changedHere.has(record.id) || mayBeGits || isNews(record)
     return [...merged, ...mine.filter(record => !there.has(record.id) && stays(record))]
   }
 
@@ -150,25 +141,21 @@ export class ListFile<T extends Entry> {
   isNewsTo(folder: string): (record: T) => boolean {
     const file = this.path(folder)
     const writtenAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity
-    const inFile = new Set(this.held(file).map(({ id }) => id))
+    const inFile = new Set(this.held(folder).map(({ id }) => id))
     return ({ id, updatedAt = 0 }) => updatedAt > writtenAt && !inFile.has(id)
   }
 
-  /** Whether git has put an earlier list or another branch's in the file. What that lacks wasn't deleted. */
-  isSetBack(folder: string, found: readonly T[], before: readonly T[]): boolean {
-    return !wentOn(found, before) && this.mayBeGits(folder)
-  }
-
-  private mayBeGits(folder: string): boolean {
+  /** Whether git may have put an earlier list or another branch's in the file. */
+  mayBeGits(folder: string): boolean {
     return mayBeTracked(this.path(folder)) || this.hasConflict(folder)
   }
 
   /** What to put into the file now, in the place of what it holds. */
   content(folder: string, records: readonly T[]): Uint8Array {
     const file = this.path(folder)
-    const saving = { records, head: headIn(folder), markBefore: ownMark(file) }
+    const saving = { records, markBefore: ownMark(file) }
     const { mark, own } = this.known.get(file) ?? {}
-    this.known.set(file, { mark, own, head: this.latest(file)?.head, records: this.held(file), saving })
+    this.known.set(file, { mark, own, records: this.held(folder), saving })
     return listFileContent(this.listName, records)
   }
 
@@ -179,19 +166,17 @@ export class ListFile<T extends Entry> {
 
   /** A mark of the file while it holds exactly this list, by which a later start sees that it still does. */
   markOf(folder: string, records: readonly T[]): string | undefined {
-    const held = this.held(this.path(folder))
+    const held = this.held(folder)
     const isHeld = held.length === records.length && held.every((record, at) => record === records[at])
     return isHeld && !this.changedOutside(folder) ? fileMark(this.path(folder)) : undefined
   }
 
-  private held(file: string): readonly T[] {
-    return this.latest(file)?.records ?? []
-  }
-
-  /** What the file held last, and on which branch. */
-  private latest(file: string): Pick<Known<T>, 'records' | 'head'> | undefined {
+  /** What the file held when it was last read or written here. */
+  held(folder: string): readonly T[] {
+    const file = this.path(folder)
     const known = this.known.get(file)
-    return known?.saving && known.saving.markBefore !== ownMark(file) ? known.saving : known
+    const latest = known?.saving && known.saving.markBefore !== ownMark(file) ? known.saving : known
+    return latest?.records ?? []
   }
 
   /**
@@ -244,7 +229,8 @@ export class ListFile<T extends Entry> {
     return listFileContent(this.listName, broughtBy(left(theirs, mine), left(mine, theirs), true))
   }
 
-  private parse(text: string): Found<T> {
+  /** The same for a text. Throws for one that holds no such list. */
+  parse(text: string): Found<T> {
     const saved: unknown = JSON.parse(text)
     const entries: unknown = isRecord(saved) ? saved[this.listName] : undefined
     if (!Array.isArray(entries)) throw new TypeError(`Expected a list of ${this.listName}`)
@@ -279,12 +265,6 @@ export const leaveToGit = async <Result>(folder: string, step: () => Promise<Res
     leftToGit.delete(folder)
   }
 }
-
-/**
- * The branch or commit that git has checked out, as its own file names it; nothing where the folder isn't a repository's
- * top.
- */
-const headIn = (folder: string): string | undefined => readIfThere(join(folder, '.git', 'HEAD'))
 
 /** Whether a record still says all that the entry said which it was made from. */
 const holdsAll = (record: object, entry: object): boolean => {

@@ -50,22 +50,6 @@ export const broughtBy = <Version extends Stamped>(
 export const isOlder = (entry: Stamped, other: Stamped): boolean =>
   (entry.updatedAt ?? 0) < (other.updatedAt ?? 0)
 
-/**
- * Whether a list was made from the one before, so that what it lacks was deleted. An older one, or another branch's, has
- * something as it was earlier, nothing as new as what it lacks, or little in common with the one before.
- */
-export const wentOn = (found: readonly Stamped[], before: readonly Stamped[]): boolean => {
-  const known = new Map(found.map(entry => [entry.id, entry]))
-  const newest = {
-    id: '',
-    // Only people leave it out.
-    updatedAt: found.reduce((latest, { updatedAt }) => Math.max(latest, updatedAt || Infinity), 0),
-  }
-  const lacking = before.filter(({ id }) => !known.has(id)).length
-  const isOther = lacking >= 3 && lacking > before.length / 2
-  return !isOther && !before.some(entry => isOlder(known.get(entry.id) ?? newest, entry))
-}
-
 /** Their version of a record, with the fields that changed here since `base`. Of one that both changed, this side's counts. */
 export const withChanges = <Entry extends object>(base: Entry, mine: Entry, theirs: Entry): Entry => {
   const now = new Map(Object.entries(mine))

@@ -60,13 +60,19 @@ const withMissingLines = ({ mine, theirs }: Sides): string => {
   return missing.length ? `${theirs}${end}${missing.join('\n')}\n` : theirs
 }
 
+/** What a file was before the two sides of a conflict, and what each has made of it; empty texts where there is none. */
+export const conflictStages = async (folder: string, path: string): Promise<Sides> => {
+  const stage = (number: number): Promise<string> => tryGit(folder, ['show', `:${number}:./${path}`])
+  const [base, mine, theirs] = await Promise.all([stage(1), stage(2), stage(3)])
+  return { base, mine, theirs }
+}
+
 /** Ends a merge's conflicts when they are in these lists alone. Gives whether it did. */
 export const settleOwnConflicts = async (checkout: string): Promise<boolean> => {
   const paths = await gitEntries(checkout, ['diff', '--name-only', '--diff-filter=U', '-z'])
   if (!paths.length || !paths.every(isOwnList)) return false
   for (const path of paths) {
-    const side = (stage: number): Promise<string> => tryGit(checkout, ['show', `:${stage}:${path}`])
-    const [base, mine, theirs] = await Promise.all([side(1), side(2), side(3)])
+    const { base, mine, theirs } = await conflictStages(checkout, path)
     // Where one side has stopped tracking it, the other's stays as it is.
     const joined = mine && theirs ? joinedList(path, { base, mine, theirs }) : mine || theirs
     if (joined === undefined) return false

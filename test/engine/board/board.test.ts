@@ -9,7 +9,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { readFile, rename, rm, type writeFile } from 'node:fs/promises'
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -22,7 +22,7 @@ import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { card } from '../../kit/card'
 import { openOffice, type OpenedOffice } from '../../kit/office'
-import { temporaryProject, type TemporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../kit/project'
 
 /** While it is full, it has no room for a board that is written in the background. */
 const disk = vi.hoisted(() => ({ isFull: false, refused: 0 }))
@@ -434,6 +434,69 @@ describe('in a repository that tracks the lists', () => {
     expect(again.office.notes).toMatchObject([{ body: 'Soup. Bread.\n' }])
     flushSaves()
     expect(await onDisk()).toEqual(CARDS)
+  })
+
+  describe('a card that a teammate deleted, the newest of all,', () => {
+    const NEWEST = ['c0: c0', 'c1: c1', 'c2: c2', 'new: new']
+    const LEFT = NEWEST.slice(0, 3)
+
+    /** A project whose board is committed, and a clone of it in which the newest card is deleted since. */
+    const deletedThere = async (): Promise<{ readonly opened: OpenedOffice; readonly theirs: string }> => {
+      await project.commit('The board', { [BOARD]: boardOf(...someCards(3)) })
+      const newest = card('new', { updatedAt: Date.now() })
+      await project.commit('Soup', { 'menu.txt': 'Soup', [BOARD]: boardOf(...someCards(3), newest) })
+      const opened = await openOffice(project)
+      const theirs = await temporaryFolder()
+      await project.git('clone', '--quiet', '.', theirs)
+      await writeFile(join(theirs, BOARD), boardOf(...someCards(3)))
+      await project.git('-C', theirs, ...KIM, 'commit', '--quiet', '--all', '--message', 'Not needed')
+      return { opened, theirs }
+    }
+    const KIM = ['-c', 'user.name=Kim', '-c', 'user.email=kim@example.com']
+
+    test.each([
+      ['a pull', ['--ff-only'], {}],
+      ['a merge with own work', ['--no-rebase', '--no-edit'], { 'bread.txt': 'Rye' }],
+      ['a rebase of own work', ['--rebase'], { 'bread.txt': 'Rye' }],
+    ])('goes with %s', async (_, how, own) => {
+      const { opened, theirs } = await deletedThere()
+      if (Object.keys(own).length) await project.commit('Own work', own)
+      await project.git('pull', '--quiet', ...how, theirs, 'main')
+      await vi.waitFor(() => expect(cardsOf(opened)).toEqual(LEFT))
+      opened.office.saveCard({ id: 'c0', title: 'Mine' })
+      flushSaves()
+      expect(await onDisk()).toEqual(['c0: Mine', ...LEFT.slice(1)])
+    })
+
+    test('goes at the next start', async () => {
+      const { opened, theirs } = await deletedThere()
+      opened.office.dispose()
+      await project.git('pull', '--quiet', theirs, 'main')
+      const again = await opened.reopen()
+      await vi.waitFor(() => expect(cardsOf(again)).toEqual(LEFT))
+      flushSaves()
+      await vi.waitFor(async () => expect(await onDisk()).toEqual(LEFT))
+      expect(await project.git('status', '--short', BOARD)).toBe('')
+    })
+
+    test('goes with a conflict about other cards', async () => {
+      const { opened, theirs } = await deletedThere()
+      opened.office.saveCard({ id: 'c2', title: 'Mine' })
+      flushSaves()
+      await project.git('commit', '--quiet', '--all', '--message', 'Own work')
+      await expect(project.git('pull', '--quiet', '--no-rebase', theirs, 'main')).rejects.toThrow()
+      const left = ['c0: c0', 'c1: c1', 'c2: Mine']
+      await vi.waitFor(() => expect(cardsOf(opened)).toEqual(left))
+      await vi.waitFor(async () => expect(await onDisk()).toEqual(left))
+    })
+
+    test('stays when only the work is taken back that was committed with it', async () => {
+      const { opened } = await deletedThere()
+      await project.git('revert', '--no-edit', 'HEAD')
+      expect(await onDisk()).toEqual(LEFT)
+      await setTimeout(800)
+      expect(cardsOf(opened)).toEqual(NEWEST)
+    })
   })
 
   test('what changed just as a stash was taken back is written', async () => {

@@ -13,9 +13,10 @@ import { readRegular } from '../../files/readFile'
 import { listFileContent } from '../../files/recordJson'
 import { fileMark } from '../../files/replaceFile'
 import { sprintList } from '../../files/project/sprintsFile'
-import { flushSave, hurrySave, saveTextSoon, writeText, writeTextSoon } from '../../files/store'
+import { flushSave, hurrySave, saveTextSoon, saving, writeText, writeTextSoon } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
 import { broughtBy, difference, stamped } from '../../files/versions'
+import { deletedRecords } from '../../git/deletedRecords'
 import type { Office } from '../office'
 
 /** How long a burst of changes is gathered into one write. */
@@ -126,25 +127,74 @@ export const boardMethods = {
     const isBack = this.board.size > 0 && boardFile.wasEmpty(this.folder)
     if (!this.leavesLists() && this.guardBoard()) return true
     const before = this.board.list
+    const known = boardFile.held(this.folder)
     const hasConflict = boardFile.hasConflict(this.folder)
     const onDisk = isBack ? boardFile.read(this.folder) : boardFile.merge(this.folder, before)
     const found = broughtBy(onDisk ?? before, before, isBack || this.isShared())
     const merged = this.withRunsHere(this.withoutDeleted(found, before), before)
     if (isBack || merged.some(boardFile.isNewsTo(this.folder))) this.writeBoardSoon()
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
+    if (!isBack) this.askForDeleted(merged, known)
     if (isSame && !hasConflict) return false
-    this.board.replaceAll(merged)
+    this.takeBrought(merged)
+    if (hasConflict) this.settleConflict()
+    return true
+  },
+
+  /** Goes on with the cards that something outside has made of the board. */
+  takeBrought(this: Office, brought: readonly BoardCard[]): void {
+    const before = this.board.list
+    this.board.replaceAll(brought)
     this.hasBroughtCards = true
     this.emit({ type: 'cards', cards: this.settleCards().cards, ids: this.board.ids })
-    this.landBrought(merged, before)
+    this.landBrought(brought, before)
     this.replanBrought(before)
-    if (hasConflict) this.settleConflict()
     this.keepGoodBoard()
     this.notifyMyReviews()
     this.flushSoon()
     this.refreshNewCards()
     this.freeWaiting()
     this.pumpSoon()
+  },
+
+  /**
+   * A tracked file that lacks cards takes none away at first: git may have set it back. Those that a teammate deleted
+   * go once git has said so.
+   */
+  askForDeleted(this: Office, here: readonly BoardCard[], known: readonly BoardCard[]): void {
+    const { folder } = this
+    const found = new Set(boardFile.held(folder).map(({ id }) => id))
+    const hasConflict = boardFile.hasConflict(folder)
+    const lacksNone = !hasConflict && here.every(({ id }) => found.has(id))
+    if (lacksNone || this.isShared() || !boardFile.mayBeGits(folder)) return
+    const text = contentOf(boardPath(folder))?.toString() ?? ''
+    const isNews = boardFile.isNewsTo(folder)
+    const asked = deletedRecords(folder, boardFile, {
+      text,
+      here,
+      known: known.filter(card => !isNews(card)),
+    })
+    const takeAway = (deleted: readonly BoardCard[]): void => {
+      // Those of a conflict are in the file by now, which git takes as it is.
+      if (this.takeAway(deleted) && hasConflict) writeBoard(folder, this.board.list)
+    }
+    // When git can't say, they stay.
+    void asked.then(takeAway).catch(() => undefined)
+  },
+
+  /** Takes cards away that were deleted elsewhere, but for those that have changed since, or have work here. Gives whether it did. */
+  takeAway(this: Office, deleted: readonly BoardCard[]): boolean {
+    const before = this.board.list
+    const gone = new Set(deleted)
+    const left = this.withRunsHere(
+      before.filter(card => !gone.has(card)),
+      before,
+    )
+    if (this.disposed || left.length === before.length) return false
+    this.takeBrought(left)
+    const ids = new Set(this.board.ids)
+    const isThere = boardFile.held(this.folder).some(({ id }) => !ids.has(id))
+    if (isThere || saving(boardPath(this.folder))) this.writeBoardSoon()
     return true
   },
 
@@ -167,8 +217,7 @@ export const boardMethods = {
     if (onDisk && contentOf(copy)?.equals(onDisk)) return this.undoLostStarts()
     const before = boardFile.listIn(copy) ?? []
     if (this.guardBoard(before)) return
-    const isSetBack = boardFile.isSetBack(this.folder, this.board.list, before)
-    const stays = isSetBack || this.isShared() || boardFile.isNewsTo(this.folder)
+    const stays = boardFile.mayBeGits(this.folder) || this.isShared() || boardFile.isNewsTo(this.folder)
     const found = broughtBy(this.board.list, before, stays)
     const brought = this.withRunsHere(this.withoutDeleted(found, before), before)
     const isOlder =
@@ -179,6 +228,7 @@ export const boardMethods = {
       this.board.settle()
       this.writeBoardSoon()
     }
+    this.askForDeleted(brought, before)
     this.soon(() => {
       this.landBrought(brought, before)
       this.replanBrought(before)

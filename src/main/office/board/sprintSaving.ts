@@ -30,8 +30,7 @@ export const sprintSavingMethods = {
     const copy = sprintList.listIn(this.sprintsCopy()) ?? []
     const found = sprintList.read(this.folder)
     if (!found) return this.withClosed(copy)
-    const isSetBack = sprintList.isSetBack(this.folder, found, copy)
-    const stays = isSetBack || this.isShared() || sprintList.isNewsTo(this.folder)
+    const stays = sprintList.mayBeGits(this.folder) || this.isShared() || sprintList.isNewsTo(this.folder)
     return this.withClosed(broughtBy(found, copy, stays))
   },
 
