@@ -3,12 +3,13 @@
  * whose text is its own instructions. People, git and other programs read and change these files too.
  */
 import { existsSync, readdirSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
 import type { AgentFile, AgentPatch } from '../../shared/channels/agents'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
 import { changeFrontmatter, parseFrontmatter, type Frontmatter } from '../files/frontmatter'
+import type { TeamCopy } from '../files/project/teamCopy'
 import { readRegular } from '../files/readFile'
 import { writeText } from '../files/store'
 import { iconFor } from './agentIcons'
@@ -85,16 +86,19 @@ export type UnreadableFile = { readonly path: string; readonly reason: string }
 /** Every file as it could be read last, by folder: a merge that is under way must not take an agent from its work. */
 const readable = new Map<string, ReadonlyMap<string, Frontmatter>>()
 
-/** Reads the agents folder, in the order in which the system lists it. */
-export const readTeamDir = (folder: string): TeamDir => {
-  const paths = agentPaths(folder)
+/** Reads the agents folder, in the order in which the system lists it, or the copies `kept` of what was in it. */
+export const readTeamDir = (folder: string, kept?: TeamCopy): TeamDir => {
+  const copies = new Map(kept && Array.from(kept, ([path, text]) => [join(folder, path), text] as const))
+  const paths = kept
+    ? [...copies.keys()].filter(path => dirname(path) === teamDir(folder))
+    : agentPaths(folder)
   const before = readable.get(folder)
   const found = new Map<string, Frontmatter>()
   const logNames = new Set(paths.map(path => logName(nameOf(path))))
   const unreadable: UnreadableFile[] = []
   for (const path of paths) {
     try {
-      found.set(path, parseSource(readRegular(path).toString()))
+      found.set(path, parseSource(copies.get(path) ?? readRegular(path).toString()))
     } catch (error) {
       unreadable.push({ path, reason: messageOf(error) })
       const known = before?.get(path)

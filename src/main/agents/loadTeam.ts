@@ -14,6 +14,7 @@ import {
   type TeamDir,
   type UnreadableFile,
 } from './agentFiles'
+import type { TeamCopy } from '../files/project/teamCopy'
 import { composePrompt } from './builtInPrompts'
 import { addIt, addLead, LEAD_FILE, LEAD_ID } from './newAgents'
 
@@ -24,16 +25,28 @@ export type Team = {
   readonly unreadable: readonly UnreadableFile[]
 }
 
-/** Reads a project's team, and makes it first in a new project. With `asIs` no file is written. */
-export const loadTeam = (folder: string, projectName: string, { asIs = false } = {}): Team => {
+export type LoadOptions = {
+  /** No file is written. */
+  readonly asIs?: boolean
+  /** The team's files as they were: it goes on by these while the folder has none, and no file is written then either. */
+  readonly kept?: TeamCopy | undefined
+}
+
+/** Reads a project's team, and makes it first in a new project. */
+export const loadTeam = (
+  folder: string,
+  projectName: string,
+  { asIs = false, kept }: LoadOptions = {},
+): Team => {
+  const copies = kept?.size && !agentPaths(folder).length ? kept : undefined
   try {
-    if (!asIs) ensureTeam(folder, projectName)
+    if (!asIs && !copies) ensureTeam(folder, projectName)
   } catch (error) {
     // A full or read-only disk doesn't keep a team from working that is there already.
     if (!agentPaths(folder).length) throw error
     console.error(`Couldn't update the agent files in ${folder}`, error)
   }
-  const dir = readTeamDir(folder)
+  const dir = readTeamDir(folder, copies)
   const sources = withLead(folder, dir)
   const main = mainLead(sources)
   const leads = new Map(

@@ -53,7 +53,7 @@ export const deletedRecords = async <T extends Entry>(
     return missing.filter(({ id }) => before.has(id))
   }
   const committed = async (tries = MOST_LOOKS): Promise<ReadonlySet<string>> => {
-    const ids = idsIn(await tryGit(folder, ['show', `HEAD:./${path}`]))
+    const ids = idsIn(await git(folder, ['show', `HEAD:./${path}`]))
     if (tries <= 1 || !missing.some(({ id }) => ids.has(id))) return ids
     // A pull brings the files first, and only then says which commit they are from.
     await pause(LOOK_AGAIN_MS)

@@ -16,6 +16,7 @@ import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
 import type { WorkspaceRules } from '../../shared/server/teamServer'
 import type { Plans } from '../accounts/plans'
+import type { LoadOptions } from '../agents/loadTeam'
 import { atLeisure } from '../basics/atLeisure'
 import type { AgentBrowser } from '../browser/agentBrowser'
 import { CodeNav } from '../code/navigation/codeNav'
@@ -66,6 +67,7 @@ export type TimerName =
   | 'team pump'
   | 'notes'
   | 'git'
+  | 'team files'
 
 /** What an office is opened with. */
 export type OfficeOptions = {
@@ -79,9 +81,9 @@ export type OfficeOptions = {
   readonly stateFile: string
   /**
    * Reads the agents from their files; exactly one of them is the project's lead. What is missing is made, unless
-   * `asIs` is asked for.
+   * `asIs` is asked for, or there are copies.
    */
-  readonly loadRoster: (how?: { readonly asIs: boolean }) => readonly AgentConfig[]
+  readonly loadRoster: (how?: LoadOptions) => readonly AgentConfig[]
   /** Takes everything the office announces, in order. */
   readonly emit: (event: OfficeEvent) => void
   /** The browser that the project's agents share. */
@@ -198,7 +200,7 @@ export class Office {
 
     // What is on disk. A file that can't be read counts as empty, and what it holds is kept beside it.
     this.askForTrust()
-    const roster = loadRoster()
+    const roster = loadRoster({ kept: this.keptTeam() })
     const { state, oldChats, ...cutOff } = readState(stateFile)
     this.state = state
     this.me = state.me ?? this.me

@@ -250,7 +250,6 @@ test("a look at a branch without the team's files holds up no way back, and take
   office.saveBoard()
   office.logEntry({ kind: 'note', agentId: 'lead', summary: 'Done on old' })
   flushSaves()
-  await expect(project.git('switch', 'main')).rejects.toThrow('overwritten')
   await switchBranch(project.folder, 'main')
   await vi.waitFor(async () =>
     expect(await onDisk()).toEqual([

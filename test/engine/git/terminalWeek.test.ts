@@ -1,7 +1,7 @@
-import { writeFile } from 'node:fs/promises'
+import { rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { checkoutBranch } from '../../../src/main/git/branches'
 import { gitCommit } from '../../../src/main/git/changes'
 import { mergeIntoBase } from '../../../src/main/git/mergeIntoBase'
@@ -9,7 +9,7 @@ import { gitSync } from '../../../src/main/git/remote'
 import { card } from '../../kit/card'
 import { atEnd } from '../../kit/cleanup'
 import { openOffice } from '../../kit/office'
-import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../kit/project'
 
 const BOARD = '.halvo/board.json'
 const NOTE = '.halvo/notes/menu.md'
@@ -179,4 +179,63 @@ test('a stash that takes the untracked board away comes back whole, with the car
   expect([await read('menu.txt'), await git('stash', 'list')]).toEqual(['Onion soup\n', ''])
   await vi.waitFor(async () => expect(await read(BOARD)).toContain('Late'))
   expect(office.board.list.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'late'])
+})
+
+describe("a start that finds none of the team's files", () => {
+  const KIM = '---\nname: Kim\nrole: Cook\n---\nCook well.\n'
+
+  test.each<
+    readonly [string, (project: TemporaryProject) => Promise<unknown>, (project: TemporaryProject) => unknown]
+  >([
+    ['that a stash holds', ({ git }) => git('stash', '--all'), ({ git }) => git('stash', 'pop')],
+    [
+      'on a branch from before',
+      async ({ git }) => {
+        await git('branch', 'old')
+        await git('add', '--force', '.halvo')
+        await git('commit', '--quiet', '--message', 'The team')
+        await git('switch', '--quiet', 'old')
+      },
+      ({ git }) => git('switch', '--quiet', 'main'),
+    ],
+    [
+      'that a drive brings late',
+      async ({ folder }) => {
+        await rm(join(folder, '.git'), { recursive: true })
+        await rename(join(folder, '.halvo'), `${folder}-late`)
+      },
+      async ({ folder }) => {
+        await rm(join(folder, '.halvo'), { recursive: true })
+        await rename(`${folder}-late`, join(folder, '.halvo'))
+      },
+    ],
+    // Nobody else has them any more.
+    ['after a clean', ({ git }) => git('clean', '--quiet', '-xfd'), () => undefined],
+  ])('%s goes on with the team, and leaves the way back free', async (_, take, giveBack) => {
+    const project = await temporaryProject()
+    await project.write({
+      '.halvo/agents/kim.md': KIM,
+      '.halvo/settings.json': JSON.stringify({ denyRules: ['Bash(rm *)'] }),
+    })
+    const opened = await openOffice(project)
+    for (const id of ['a', 'b', 'c']) opened.office.saveCard({ id, title: id })
+    await pause(800)
+    opened.office.dispose()
+    await take(project)
+
+    const { office } = await opened.reopen()
+    const isWhole = (): void => {
+      expect([...office.agents.keys()]).toEqual(['kim', 'it'])
+      expect(office.agents.get('kim')?.config.prompt).toContain('Cook well.')
+      expect(office.settings).toMatchObject({ denyRules: ['Bash(rm *)'] })
+      expect(office.board.list.map(({ id }) => id)).toEqual(['a', 'b', 'c'])
+    }
+    isWhole()
+    await pause(800)
+    await giveBack(project)
+    await vi.waitFor(async () => expect(await project.read('.halvo/agents/kim.md')).toBe(KIM))
+    await vi.waitFor(async () => expect(await project.read(BOARD)).toContain('"c"'))
+    await pause(800)
+    isWhole()
+  })
 })

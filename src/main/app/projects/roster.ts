@@ -4,7 +4,7 @@ import type { AgentConfig } from '../../../shared/agents/agents'
 import type { Project } from '../../../shared/app/projects'
 import type { NewAgent } from '../../../shared/channels/team'
 import { runtimeFor } from '../../accounts/connection'
-import { loadTeam, type Team } from '../../agents/loadTeam'
+import { type LoadOptions, loadTeam, type Team } from '../../agents/loadTeam'
 import { writeAgent } from '../../agents/newAgents'
 import { agentsWithoutUntrusted } from '../../files/project/folderTrust'
 import { offices } from '../state'
@@ -14,7 +14,7 @@ import { folderOf, getProject } from './projects'
  * A project's agents as its files name them, as far as the person trusts the folder, each on the program it will
  * run on. The lead's chat names the files that can't be read.
  */
-export const teamOf = (project: Project, options?: ReadOptions): readonly AgentConfig[] => {
+export const teamOf = (project: Project, options?: LoadOptions): readonly AgentConfig[] => {
   const { agents, unreadable } = loadTeam(project.folder, project.name, options)
   // A project that is opening has its office, and so its lead's chat, only after this step.
   queueMicrotask(() => tellUnreadable(project, unreadable))
@@ -24,14 +24,13 @@ export const teamOf = (project: Project, options?: ReadOptions): readonly AgentC
   })
 }
 
-type ReadOptions = Parameters<typeof loadTeam>[2]
-
 /** Writes a new agent's file and gives its id. An open project also knows the ids of those who were let go. */
 export const hire = (projectId: string, agent: NewAgent): string =>
   offices.get(projectId)?.writeHire(agent) ?? writeAgent(folderOf(projectId), agent)
 
-/** Reads the agents' files again; what changed applies from each agent's next turn. */
+/** Reads the agents' files again; what changed applies from each agent's next turn. Where git has none, a new team begins. */
 export const reloadTeam = (projectId: string): void => {
+  offices.get(projectId)?.leaveTeam()
   const team = teamOf(getProject(projectId))
   offices.get(projectId)?.setTeam(team)
 }

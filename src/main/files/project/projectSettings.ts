@@ -44,6 +44,10 @@ export const seedNewProject = (folder: string, projectsAre: Settings['projectsAr
   })
 }
 
+/** The same for the text of such a file. Throws for one that can't be read. */
+export const settingsOf = (folder: string, text: string): ProjectSettings =>
+  withoutUntrusted(folder, settingsFrom(savedIn(text)))
+
 /** The settings as they count, after the file changed; nothing while it is missing or damaged. */
 export const readChangedSettings = (folder: string): ProjectSettings | undefined => {
   const saved = readIfSound(folder)

@@ -35,7 +35,7 @@ export const hiringMethods = {
    * and mode would come with it. Only the reviewer is always the same.
    */
   writeHire(this: Office, agent: NewAgent, position: Position = {}): string {
-    if (this.isTeamElsewhere()) throw new Error(TEAM_ELSEWHERE)
+    this.needTeamFiles()
     const isRemembered = (id: string): boolean => id !== REVIEWER_ID && this.state.agents.has(id)
     const id = writeAgent(this.folder, agent, position, isRemembered)
     rememberMode(this.folder, id, agent.permissionMode)
@@ -130,9 +130,6 @@ export const hiringMethods = {
   },
 }
 
-const TEAM_ELSEWHERE =
-  "Your team's files aren't in this folder now. Go back to the branch that has them, or choose Reload team to begin a new one."
-
 const hireFor = (office: Office, proposal: Proposal, decision: Decision, hire: Hire): Outcome => {
   const { kind, agent, members } = proposal
   if (kind === 'setup') return hireForSetup(office, proposal, decision, hire)
@@ -162,7 +159,7 @@ const hireForSetup = (office: Office, proposal: Proposal, { option }: Decision, 
     if (!area || !known || known.isAway || !isHire(known.config) || known.config.area === area.id) continue
     moves.set(known.config, area)
   }
-  if (moves.size && office.isTeamElsewhere()) throw new Error(TEAM_ELSEWHERE)
+  if (moves.size) office.needTeamFiles()
   for (const [{ file }, { id }] of moves) moveAgent(file, id)
   return { areas: withMovedJobs(areas, current, moves), decided: { areas: chosen } }
 }

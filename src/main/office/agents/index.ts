@@ -9,6 +9,7 @@ import { leadsMethods } from './leads'
 import { proposalsMethods } from './proposals'
 import { recommendationMethods } from './recommendation'
 import { startAnswersMethods } from './startAnswers'
+import { keptTeamMethods } from './keptTeam'
 import { teamMethods } from './team'
 
 class AgentsFields {
@@ -27,6 +28,7 @@ export const agentsRoom = {
     gettingStartedMethods,
     handoffsMethods,
     hiringMethods,
+    keptTeamMethods,
     kickoffMethods,
     leadsMethods,
     proposalsMethods,

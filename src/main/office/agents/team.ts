@@ -47,6 +47,7 @@ export const teamMethods = {
     }
     const onTeam = new Set(roster.map(({ id }) => id))
     for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
+    this.keepTeam()
     this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
     this.settleLeads(roster)
     this.supersedeHired()

@@ -117,9 +117,7 @@ export const boardMethods = {
    */
   takeInBoard(this: Office): boolean {
     if (!existsSync(this.folder) || !boardFile.changedOutside(this.folder)) return false
-    // A file in the data folder's place comes from no such branch, and the person has to hear of it.
-    const hasFolder = lstatSync(this.dataDir, { throwIfNoEntry: false })?.isDirectory() !== false
-    if (hasFolder && !existsSync(boardPath(this.folder)) && this.isTeamElsewhere()) {
+    if (this.isBoardElsewhere()) {
       // Git would refuse to go back to the team's branch over a new file. The copy outside has the board.
       boardFile.read(this.folder)
       return false
@@ -139,6 +137,13 @@ export const boardMethods = {
     this.takeBrought(merged)
     if (hasConflict) this.settleConflict()
     return true
+  },
+
+  /** Whether the board is missing with all that the team has in the folder. */
+  isBoardElsewhere(this: Office): boolean {
+    // A file in the data folder's place comes from no branch, and the person has to hear of it.
+    const hasFolder = lstatSync(this.dataDir, { throwIfNoEntry: false })?.isDirectory() !== false
+    return hasFolder && !existsSync(boardPath(this.folder)) && this.isTeamElsewhere()
   },
 
   /** Goes on with the cards that something outside has made of the board. */
@@ -216,6 +221,12 @@ export const boardMethods = {
     const onDisk = contentOf(boardPath(this.folder))
     if (onDisk && contentOf(copy)?.equals(onDisk)) return this.undoLostStarts()
     const before = boardFile.listIn(copy) ?? []
+    if (this.isBoardElsewhere() || (!existsSync(boardPath(this.folder)) && this.leavesLists())) {
+      this.board.replaceAll(before)
+      this.hasBroughtCards = true
+      this.board.settle()
+      return this.undoLostStarts()
+    }
     if (this.guardBoard(before)) return
     const stays = boardFile.mayBeGits(this.folder) || this.isShared() || boardFile.isNewsTo(this.folder)
     const found = broughtBy(this.board.list, before, stays)

@@ -25,16 +25,25 @@ export const heldByGitMethods = {
     return Date.now() < this.listsFreeFrom
   },
 
+  /** Writes what has waited, but not to a folder that has nothing of the team. */
+  writeLists(this: Office): void {
+    if (this.isBoardElsewhere()) return
+    this.writeBoardSoon()
+    if (this.sprints.length) this.writeSprintsSoon()
+    void this.writeClaims()
+  },
+
   async askForLists(this: Office, held: string): Promise<void> {
     const look = (): void => {
       if (this.leavesLists()) return this.setTimer('git', LOOK_AGAIN_MS, look)
-      this.writeBoardSoon()
-      if (this.sprints.length) this.writeSprintsSoon()
-      void this.writeClaims()
+      this.writeLists()
     }
     // The person may take hours over a rebase's conflict, and until its end nobody can commit the lists anywhere else.
     const isMoving = isRebasing(this.folder) && (await tracksOwnLists(this.folder))
-    const freeFrom = isMoving ? Infinity : (await lastStashOfLists(this.folder)) + MOST_WAIT_MS
+    const stashedAt = await lastStashOfLists(this.folder)
+    // Whoever stashed the whole team takes it back.
+    const isWhole = stashedAt > 0 && this.isTeamElsewhere()
+    const freeFrom = isMoving || isWhole ? Infinity : stashedAt + MOST_WAIT_MS
     if (this.disposed) return
     // It may have given them back meanwhile, and what changed until then is yet to be written.
     if (held === this.heldByGit) this.listsFreeFrom = freeFrom

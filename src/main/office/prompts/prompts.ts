@@ -108,6 +108,8 @@ export const promptsMethods = {
   },
 
   async refreshCodemap(this: Office): Promise<void> {
+    // A new file would keep git from bringing the team's back.
+    if (this.isTeamElsewhere() || this.leavesLists()) return
     if (!this.disposed && existsSync(this.folder)) await refreshCodemap(this.folder, this.dataDir)
   },
 

@@ -96,6 +96,7 @@ export const openingMethods = {
     for (const { pid } of this.state.inFlight) if (pid) void endStray(pid)
     this.restoreWork(waiting)
     this.soon(() => this.resumeReviews())
+    this.soon(() => this.findTeam())
     this.knowLimits()
     this.failCutOffPlanning()
     this.linkSkips()

@@ -22,8 +22,10 @@ import {
   readSettings,
   saveChangedSettings,
   settingsFile,
+  settingsOf,
 } from '../../files/project/projectSettings'
 import { MODE_RANK, withoutLooser } from '../../files/project/stricterSettings'
+import { SETTINGS } from '../../files/project/teamCopy'
 import { fileMark } from '../../files/replaceFile'
 import { reasonOf } from '../../files/store'
 import { closeToGit } from '../../git/git'
@@ -66,6 +68,7 @@ export const settingsMethods = {
   applySettings(this: Office, settings: ProjectSettings): void {
     const usualEffort = this.usualEffort()
     this.settings = settings
+    this.keepTeam()
     this.settingsRev += 1
     this.replaceEffort(usualEffort)
     this.applyRules()
@@ -92,10 +95,14 @@ export const settingsMethods = {
     }
   },
 
-  /** The settings as the project's folder has them now, with all that the person trusts it with. */
+  /**
+   * The settings as the project's folder has them now, with all that the person trusts it with. While it has nothing of
+   * the team, they stay as they were.
+   */
   loadSettings(this: Office): ProjectSettings {
     this.settingsMark = fileMark(settingsFile(this.folder))
-    return readSettings(this.folder)
+    const kept = this.settingsMark === undefined ? this.keptTeam()?.get(SETTINGS) : undefined
+    return kept === undefined ? readSettings(this.folder) : settingsOf(this.folder, kept)
   },
 
   /** Takes over what a pull or an editor changed in the settings, as far as that allows nothing new. */
@@ -120,7 +127,7 @@ export const settingsMethods = {
   askForTrust(this: Office): void {
     const brought = () => ({
       settings: readOwnSettings(this.folder),
-      team: loadTeam(this.folder, this.projectName).agents,
+      team: loadTeam(this.folder, this.projectName, { asIs: true }).agents,
     })
     this.folderTrust = trustQuestion(this.folder, brought, { openedBefore: existsSync(this.stateFile) })
     closeToGit(this.folder, !mayRunGit(this.folder))
@@ -132,7 +139,7 @@ export const settingsMethods = {
     this.askForTrust()
     this.settings = this.loadSettings()
     this.settingsRev += 1
-    this.setTeam(this.loadRoster())
+    this.setTeam(this.loadRoster({ kept: this.keptTeam() }))
   },
 
   /** Takes the rules of the project's team, or none. */

@@ -20,7 +20,11 @@ export const thrownTextsMethods = {
   /** Writes back what git has thrown away of these files, and tells the person. */
   async bringBackThrown(this: Office, replaced: readonly Replaced[]): Promise<void> {
     // Without a repository, somebody has deleted or edited them.
-    const thrown = await thrownAway(this.folder, replaced, OWN_TEXTS).catch(() => [])
+    const found = await thrownAway(this.folder, replaced, OWN_TEXTS).catch((): readonly Replaced[] => [])
+    // A part of the team would take the place of the whole, which is on another branch or in a stash.
+    const isWhole = replaced.every(file => !CHOICES.test(file.path) || found.includes(file))
+    const thrown =
+      isWhole || !this.isTeamElsewhere() ? found : found.filter(({ path }) => !CHOICES.test(path))
     if (!thrown.length || this.disposed || !existsSync(this.folder)) return
     const backup = `${DATA_FOLDER}/${BACKUPS}/${timeInName()}`
     const isChoice = ({ path, now }: Replaced): boolean => now !== undefined && CHOICES.test(path)

@@ -1,0 +1,72 @@
+/**
+ * A team whose files are gone from the project's folder. Git may hold them in a stash or on another branch, and a cloud
+ * drive may be late, so nothing is written in their place: the team goes on by a copy until they are back.
+ */
+import { join } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { agentPaths } from '../../agents/agentFiles'
+import { repositoryOf } from '../../files/gitSettings'
+import { keepTeamCopy, readTeamCopy, type TeamCopy } from '../../files/project/teamCopy'
+import { writeText } from '../../files/store'
+import { timeInName } from '../../files/timeInName'
+import { BACKUPS } from '../../git/excludeList'
+import type { Office } from '../office'
+
+/** By then a cloud drive would have brought them. */
+const MOST_WAIT_MS = 15 * 60_000
+
+export const keptTeamMethods = {
+  teamCopy(this: Office): string {
+    return `${this.stateFile.replace(/\.json$/, '')}.team.json`
+  },
+
+  /** Renews the copy soon. */
+  keepTeam(this: Office): void {
+    this.soonOnce('copy the team', () => keepTeamCopy(this.teamCopy(), this.folder, agentPaths(this.folder)))
+  },
+
+  /** The team's files as they were, while the folder has none of its agents; nothing of a new project. */
+  keptTeam(this: Office): TeamCopy | undefined {
+    const kept = this.isTeamElsewhere() ? readTeamCopy(this.teamCopy()) : undefined
+    return kept?.size ? kept : undefined
+  },
+
+  /** At opening: has the files come back that are nowhere else. */
+  async findTeam(this: Office): Promise<void> {
+    const kept = this.keptTeam()
+    if (!kept) return
+    if (!repositoryOf(this.folder)) {
+      return this.setTimer('team files', MOST_WAIT_MS, () => this.bringTeamBack())
+    }
+    await this.bringBackThrown(Array.from(kept, ([path, text]) => ({ path, before: Buffer.from(text) })))
+    this.writeLists()
+  },
+
+  /** Writes the copies back where there is no git that could hold the files, and tells the person. */
+  bringTeamBack(this: Office): void {
+    const kept = this.keptTeam()
+    if (!kept || repositoryOf(this.folder)) return
+    for (const [path, text] of kept) writeText(join(this.folder, path), text)
+    const text = "Your team's files were gone from the project's folder. I had kept them and wrote them back."
+    this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
+    this.writeLists()
+  },
+
+  /** For what changes the team. Fails while git has its files elsewhere. */
+  needTeamFiles(this: Office): void {
+    this.bringTeamBack()
+    if (this.isTeamElsewhere()) throw new Error(TEAM_ELSEWHERE)
+  },
+
+  /** The person may begin a new team: what the copy has, which is renewed then, stays among the backups. */
+  leaveTeam(this: Office): void {
+    this.bringTeamBack()
+    const backup = `${DATA_FOLDER}/${BACKUPS}/${timeInName()}`
+    for (const [path, text] of this.keptTeam() ?? []) {
+      writeText(join(this.folder, path.replace(DATA_FOLDER, backup)), text)
+    }
+  },
+}
+
+const TEAM_ELSEWHERE =
+  "Your team's files aren't in this folder now. Go back to the branch that has them, or choose Reload team to begin a new one."
