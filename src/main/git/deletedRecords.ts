@@ -52,12 +52,12 @@ export const deletedRecords = async <T extends Entry>(
     const before = new Set(known.map(({ id }) => id))
     return missing.filter(({ id }) => before.has(id))
   }
-  const committed = async (tries = MOST_LOOKS): Promise<ReadonlySet<string>> => {
+  const committed = async (waitMs = FIRST_WAIT_MS): Promise<ReadonlySet<string>> => {
     const ids = idsIn(await git(folder, ['show', `HEAD:./${path}`]))
-    if (tries <= 1 || !missing.some(({ id }) => ids.has(id))) return ids
-    // A pull brings the files first, and only then says which commit they are from.
-    await pause(LOOK_AGAIN_MS)
-    return await committed(tries - 1)
+    if (waitMs > LAST_WAIT_MS || !missing.some(({ id }) => ids.has(id))) return ids
+    // A pull brings the files first, of which there may be many, and only then says which commit they are from.
+    await pause(waitMs)
+    return await committed(waitMs * 2)
   }
   const there = await committed()
   return await deletedInHistory(
@@ -67,8 +67,8 @@ export const deletedRecords = async <T extends Entry>(
   )
 }
 
-const MOST_LOOKS = 5
-const LOOK_AGAIN_MS = 1000
+const FIRST_WAIT_MS = 500
+const LAST_WAIT_MS = 16_000
 
 /** Those that the branch has had, and has no more. */
 const deletedInHistory = async <T extends Entry>(
