@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -159,8 +159,12 @@ test('a yes to a hire or a template puts nothing in force that another’s file 
 })
 
 test('nobody joins on a branch without the team, where they would take the place of the lead', async () => {
-  const { office, call, decide, notesOf } = await open()
+  const shop = await open()
+  const { office, call, decide, notesOf } = shop
   const team = [...office.agents.keys()]
+  const repository = join(office.folder, '.git')
+  mkdirSync(repository)
+  await writeFile(join(repository, 'HEAD'), 'ref: refs/heads/old\n')
   await call('propose_specialist', person('Chef'))
   rmSync(join(office.dataDir, 'agents'), { recursive: true })
   vi.spyOn(console, 'error').mockImplementationOnce(() => undefined)
@@ -172,6 +176,12 @@ test('nobody joins on a branch without the team, where they would take the place
     team,
     [{}],
   ])
+
+  // Without git nothing else can have the others' files.
+  rmSync(repository, { recursive: true })
+  decide()
+  expect(files(shop)).toEqual([...team, 'chef'].toSorted())
+  expect(office.leadId).toBe('lead')
 })
 
 test('a setup ends the drafts before it, and a team that it brings isn’t set up a second time', async () => {
