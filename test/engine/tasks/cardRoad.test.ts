@@ -30,9 +30,8 @@ test('the lead proposes, the person decides, the hires work side by side, and th
   model.on(/Their answer: Soup/, write('menu.md'), done, 'The menu has soup.')
   model.on(/New task from Lead: Poster[^]*In blue\./, 'Starting.', benWorks, 'Never said.')
   model.on(/Poster[^]*From the earlier run/, write('poster.md'), done, 'The poster is blue.')
-  model.on(
-    /\[Task update\]/,
-    ({ text }: ModelRequest) => `Heard: ${/\[Task update\] (.*) \(id/.exec(text)?.[1]}`,
+  model.on(/\[Task update\]/, ({ text }: ModelRequest) =>
+    Array.from(text.matchAll(/\[Task update\] (.*) \(id/g), ([, update]) => update).join('; '),
   )
 
   office.act({ type: 'send', agentId: 'lead', text: 'We need a menu and a poster.' })
@@ -69,10 +68,12 @@ test('the lead proposes, the person decides, the hires work side by side, and th
   const said = office
     .chatOf('lead')
     .list.flatMap(message => (message.kind === 'assistant' ? message.text : []))
-  expect(said.slice(1).toSorted()).toEqual([
-    'Heard: Ada finished the task "Menu"',
-    'Heard: Ben failed the task "Poster"',
-    'Heard: Ben finished the task "Poster"',
+  // What the person stopped is no reason for a turn of its own: the lead hears of it with the next one.
+  expect(said).toHaveLength(3)
+  expect(said.slice(1).join('; ').split('; ').toSorted()).toEqual([
+    'Ada finished the task "Menu"',
+    'Ben failed the task "Poster"',
+    'Ben finished the task "Poster"',
   ])
   const heard = (news: RegExp): boolean => model.requests.some(({ text }) => news.test(text))
   expect(heard(/The user declined the task "Jingle"\./)).toBe(true)

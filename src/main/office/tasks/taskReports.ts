@@ -8,6 +8,7 @@ import type { InboxItem, Task } from '../../../shared/tasks/tasks'
 import { wasStopped } from '../../../shared/tasks/taskStates'
 import type { TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { STOPPED } from './finishing'
 
 const LONGEST_SUMMARY = 8000
 const LONGEST_NOTE = 2000
@@ -98,8 +99,10 @@ export const taskReportsMethods = {
     if (!lead) return
     const update = this.updateText(task, { ok, text })
     const held = ok && card ? this.holdForReplan(card, text) : ''
-    // Whoever did it themselves needs no turn to read their own report.
-    if (!held && (lead.info.id === agentId || (card && this.isInRun(card.id)))) {
+    // Whoever did it themselves needs no turn to read their own report, and nobody one for what the person has stopped.
+    const needsNoTurn =
+      lead.info.id === agentId || (card && this.isInRun(card.id)) || (!ok && text === STOPPED)
+    if (!held && needsNoTurn) {
       const isLong = update.length > LONGEST_NOTE
       return this.note(lead.info.id, isLong ? `${cutText(update, LONGEST_NOTE)}…` : update)
     }
