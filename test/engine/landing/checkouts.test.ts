@@ -107,6 +107,19 @@ test('a card that can have no checkout works in the project folder, and its agen
   expect(shop.office.taskFolder(shop.taskOf('menu'))).toBe(shop.folder)
 })
 
+test('of thousands of files that git could not write, one is named', async () => {
+  const shop = await openShop()
+  // As on a full disk, git can't write them.
+  const names = ['a', 'b', 'c'].map(letter => letter.repeat(300))
+  const blob = await shop.git('rev-parse', 'HEAD:.halvo/agents/ada.md')
+  for (const name of names) await shop.git('update-index', '--add', '--cacheinfo', `100644,${blob},${name}`)
+  await shop.git('commit', '-qm', 'Long names')
+  await shop.begin('menu')
+  expect(shop.notesOf('ada').at(-1)).toMatch(
+    /project folder: Git couldn't write 3 files, such as a{300}: File name too long\.$/,
+  )
+})
+
 test("two projects in one repository work in their own folders and leave each other's checkouts alone", async () => {
   const inFolder = (name: string) =>
     Object.entries(TEAM_FILES).map(([file, text]) => [`${name}/site/${file}`, text])
