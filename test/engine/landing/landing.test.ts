@@ -231,6 +231,21 @@ test('a landing that fails is told once, waits longer each time, and follows a c
   await vi.waitFor(() => expect(office.landPoll).toBe(false), TURNS)
 })
 
+test("what the person has changed for one card's sake is still to be seen after another card has failed", async () => {
+  const shop = await openShop({ files: { 'a.md': 'Old\n' } })
+  await shop.git('switch', '-qc', 'dev')
+  const usual = { ...landRetry }
+  atEnd(() => Object.assign(landRetry, usual))
+  landRetry.pollMs = 600_000 // The folder isn't looked at before the other card fails.
+  await writeHook(shop, 'pre-commit', '! git diff --cached | grep -q ^+Odd')
+  await shop.write({ 'a.md': 'Mine\n' })
+  await shop.finish('fits', { 'a.md': 'Card\n' })
+  await shop.git('stash', '-q')
+  await shop.finish('odd', { 'odd.md': 'Odd\n' }, { assignee: 'ben' })
+  expect(shop.cardOf('odd').landError?.tries).toBe(1)
+  expect(shop.office.landStatus).toContain('a.md')
+})
+
 test('a hook that refuses a landing again is no news, however long it took', async () => {
   const shop = await openShop()
   await writeHook(shop, 'pre-commit', 'echo "Failed in $$ ms"; exit 1')
@@ -407,6 +422,16 @@ test.for([
   expect(shop.taskOf('menu')).toMatchObject({ status: 'queued', brief: expect.stringMatching(why) })
   expect(await shop.inCheckout('menu', 'cat menu.md')).toBe('Soup')
   expect(await shop.subjects()).toEqual(['First commit'])
+
+  // The person hears the reason too, and of no conflict.
+  await shop.run('menu')
+  await shop.end('menu')
+  const { question } = shop.cardOf('menu').needsInput ?? {}
+  expect([...shop.notesOf('lead').slice(0, 1), question]).toEqual([
+    expect.stringMatching(why),
+    expect.stringMatching(why),
+  ])
+  expect(`${shop.notesOf('lead').join()}${question}`).not.toContain('conflict')
 })
 
 test('work in a submodule lands only once it is elsewhere, and takes no update of it back', async () => {

@@ -16,3 +16,6 @@ export class LandBlocked extends Error {
 
 /** The card's agent has to put something right first. Whatever was begun has been taken back. */
 export class LandConflict extends Error {}
+
+/** What it has to put right is its checkout: no line there clashes with another. */
+export class CheckoutUnready extends LandConflict {}

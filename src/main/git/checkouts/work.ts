@@ -12,7 +12,7 @@ import { literal, localRef } from '../names'
 import { following } from '../origin'
 import { currentBranch } from '../repository'
 import { isUnmerged, isUntracked, statusEntries } from '../status'
-import { LandConflict } from './errors'
+import { CheckoutUnready } from './errors'
 import { type Checkout, gitDirOf, isHalfMade, isIntact, type Place, prefixOf, topOf } from './places'
 import { isEnvFile } from './setup'
 import { submodulesOf, submoduleWithWork } from './submodules'
@@ -30,7 +30,7 @@ const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<reado
   // Git would take it for a part of whatever repository lies above.
   if (!gitDir || !isIntact(checkout)) throw new Error(`${top} isn't a whole checkout any more.`)
   const [, begun] = UNDER_WAY.find(([file]) => existsSync(join(gitDir, file))) ?? []
-  if (begun) throw new LandConflict(`A ${begun} is under way in the checkout. Finish it or abort it.`)
+  if (begun) throw new CheckoutUnready(`A ${begun} is under way in the checkout. Finish it or abort it.`)
 
   const [current, entries, pointers] = await Promise.all([
     currentBranch(top),
@@ -39,16 +39,16 @@ const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<reado
   ])
   if (current !== branch) {
     const where = current ?? 'a detached HEAD'
-    throw new LandConflict(
+    throw new CheckoutUnready(
       `The checkout is on ${where}, not on ${branch}. Bring its work back to that branch.`,
     )
   }
   const unmerged = entries.filter(isUnmerged).map(({ path }) => path)
-  if (unmerged.length) throw new LandConflict(`Conflicts aren't resolved in ${unmerged.join(', ')}.`)
+  if (unmerged.length) throw new CheckoutUnready(`Conflicts aren't resolved in ${unmerged.join(', ')}.`)
   const untracked = entries.filter(isUntracked).map(({ path }) => path)
   const [nested] = [...untracked.filter(path => path.endsWith('/')), ...pointers]
   if (nested) {
-    throw new LandConflict(
+    throw new CheckoutUnready(
       `${nested} is a git repository of its own, so its files wouldn't be committed. Remove its .git folder and add the files.`,
     )
   }

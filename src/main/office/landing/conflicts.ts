@@ -2,7 +2,7 @@
 import { type BoardCard, PARK_OPTIONS } from '../../../shared/board/board'
 import { afterConflict } from '../../../shared/landing/rules'
 import { conflictLines, withConflict } from '../../../shared/landing/texts'
-import { LandConflict } from '../../git/checkouts/errors'
+import { CheckoutUnready, LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
@@ -23,26 +23,34 @@ export const conflictsMethods = {
       const base = this.baseOf(card)
       this.parkConflict(
         card,
-        `Its branch conflicts with ${base}, so it didn't merge:\n${conflictLines(error.message)}\nCarry on tries again, and sends it to its agent to resolve if it still conflicts.`,
-        `Couldn't merge “${card.title}”: it conflicts with ${base}. It needs you.`,
+        error instanceof CheckoutUnready
+          ? `It didn't merge into ${base}:\n${error.message}\nCarry on tries again, and sends it to its agent if it still can't merge.`
+          : `Its branch conflicts with ${base}, so it didn't merge:\n${conflictLines(error.message)}\nCarry on tries again, and sends it to its agent to resolve if it still conflicts.`,
+        error instanceof CheckoutUnready
+          ? `Couldn't merge “${card.title}”: ${error.message} It needs you.`
+          : `Couldn't merge “${card.title}”: it conflicts with ${base}. It needs you.`,
       )
-    } else if (!quiet) this.landConflict(cardId, error.message)
+    } else if (!quiet) this.landConflict(cardId, error)
   },
 
   /** Has a card's agent resolve what git said, on the same branch. */
-  landConflict(this: Office, id: string, said: string): void {
+  landConflict(this: Office, id: string, conflict: LandConflict): void {
     const card = this.board.get(id)
     if (!card) return
     const { title, description, assignee } = card
     const base = this.baseOf(card)
     const tries = (card.landTries ?? 0) + 1
+    const said = conflict.message
+    const isUnready = conflict instanceof CheckoutUnready
     this.saveCard({ id, landTries: tries })
     // This says more than a rebase before its next turn would.
     this.rebaseDue.delete(id)
     if (afterConflict(tries) === 'park' && this.taskById(card.taskId)) {
       return this.parkConflict(
         card,
-        `Its branch still conflicts with ${base} after ${tries} tries. Resolve it on the branch, or send it back to To do.`,
+        isUnready
+          ? `It still can't merge into ${base} after ${tries} tries:\n${said}\nPut that right in its checkout, or send it back to To do.`
+          : `Its branch still conflicts with ${base} after ${tries} tries. Resolve it on the branch, or send it back to To do.`,
         `“${title}” still doesn't merge into ${base} after ${tries} tries. It needs you.`,
       )
     }
@@ -51,7 +59,9 @@ export const conflictsMethods = {
     tellLead(
       this,
       'info',
-      `“${title}” conflicts with ${base}; it's back with its agent to rebase and resolve.`,
+      isUnready
+        ? `“${title}” can't merge into ${base} yet, and is back with its agent: ${said}`
+        : `“${title}” conflicts with ${base}; it's back with its agent to rebase and resolve.`,
     )
     if (assignee) this.delegateCard(id, assignee, { force: true })
   },

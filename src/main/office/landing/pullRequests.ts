@@ -58,7 +58,7 @@ export const pullRequestsMethods = {
       if (this.disposed || now?.column !== card.column || now.taskId !== card.taskId) return false
       this.endReview(cardId)
       this.changeCheckout(cardId, { unreviewed: true })
-      this.landConflict(cardId, error.message)
+      this.landConflict(cardId, error)
       return false
     }
     return true

@@ -34,7 +34,8 @@ export const retriesMethods = {
       // It has got past its conflict, and a parked card isn't tried again.
       ...(this.isConflictParked(card) && { needsInput: undefined }),
     })
-    this.landStatus = status
+    // A watch that is on may not have seen yet what the person changed for another card's sake.
+    if (!this.landPoll) this.landStatus = status
     this.watchFolderForLandings()
     const isKnown = files
       ? before?.detail === detail
