@@ -197,6 +197,19 @@ touch .git/waits; while test -e .git/waits; do sleep 0.1; done; exit ${code}`,
   expect(await shop.git('show', '--format=%s', '--name-only', 'dev')).toBe('menu\n\nmenu.md')
 })
 
+test.for([
+  ['begins a branch', 'git switch -qc topic'],
+  ['stashes everything', 'git stash -q'],
+])("a card lands on its base also when the person %s during its commit's hooks", async ([, line]) => {
+  const shop = await openShop()
+  await shop.git('switch', '-qc', 'dev')
+  await writeHook(shop, 'pre-commit', `test -d .git && mkdir .git/once && ${line}; true`)
+  await shop.finish('menu', { 'menu.md': 'Soup\n' })
+  expect(shop.cardOf('menu').column).toBe('done')
+  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
+  expect(await shop.git('show', 'dev:menu.md')).toBe('Soup')
+})
+
 test('a landing that fails is told once, waits longer each time, and follows a change in the folder', async () => {
   const shop = await openShop()
   const { office } = shop

@@ -5,7 +5,7 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
 import { literal, localRef } from '../names'
 import { inTemporaryCheckout } from '../onBranch'
-import { currentBranch, originUrl, root } from '../repository'
+import { commitOf, currentBranch, originUrl, root } from '../repository'
 import { isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
 import { lockIndexOn } from './lock'
@@ -17,7 +17,8 @@ import { branchPaths, differingPaths } from './work'
 export const landLocally = async (folder: string, record: WorktreeRecord, message: string): Promise<void> => {
   const { base } = record
   const top = await root(folder)
-  if (await lockIndexOn(top, base, () => landInFolder(top, record, message))) return
+  const land = (): Promise<boolean> => landInFolder(top, record, message)
+  if (await lockIndexOn(top, base, () => committingTo(top, base, land))) return
   let isCheckedOut = false
   try {
     await inTemporaryCheckout(top, { branch: base, purpose: 'land' }, async checkout => {
@@ -33,6 +34,25 @@ export const landLocally = async (folder: string, record: WorktreeRecord, messag
   }
 }
 
+/**
+ * A commit's hooks may take minutes, in which the person goes on in a terminal. Where they have stashed what is being
+ * committed, the commit is empty, and made anew. Where they have begun a branch, it is on that, and the base takes it up.
+ */
+const committingTo = async (top: string, base: string, commit: () => Promise<boolean>): Promise<void> => {
+  const ref = localRef(base)
+  const before = await commitOf(top, ref)
+  if (!(await commit()) || !before) return
+  const [head = '', parent] = (await git(top, ['rev-list', '-1', '--parents', 'HEAD'])).trim().split(' ')
+  const isOurs = parent === before
+  if (isOurs && !(await differingPaths(top, before, head)).length) {
+    await git(top, ['update-ref', 'HEAD', before, head])
+    return committingTo(top, base, commit)
+  }
+  if ((await commitOf(top, ref)) !== before) return
+  if (!isOurs) throw new Error(`The project left ${base} while this was being committed.`)
+  await git(top, ['update-ref', ref, head, before])
+}
+
 /** What the person can do about a base that git won't check out. */
 const wayClear = async (top: string, base: string, said: string): Promise<string> => {
   const [, place] = /already (?:checked out|used by worktree) at '(.+)'/.exec(said) ?? []
@@ -45,8 +65,8 @@ const wayClear = async (top: string, base: string, said: string): Promise<string
   return `Switch the project to ${base} first (it's on ${(await currentBranch(top)) ?? DETACHED}).`
 }
 
-/** Merges a branch as one commit, in a checkout of its base with nothing staged. */
-const squash = async (top: string, { branch, base }: WorktreeRecord, message: string): Promise<void> => {
+/** Merges a branch as one commit, in a checkout of its base with nothing staged. Gives whether there was anything. */
+const squash = async (top: string, { branch, base }: WorktreeRecord, message: string): Promise<boolean> => {
   try {
     // The flags hold whatever the person has set for merges.
     const flags = ['--squash', '--ff', '--no-overwrite-ignore', '--no-autostash']
@@ -59,6 +79,7 @@ const squash = async (top: string, { branch, base }: WorktreeRecord, message: st
   }
   const paths = await differingPaths(top, '--cached')
   if (paths.length) await commitSquash(top, message, paths)
+  return paths.length > 0
 }
 
 export const pushBase = async (folder: string, base: string): Promise<void> => {
@@ -113,7 +134,7 @@ const NAMED_FILES = 3
 const FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 const asInput = (paths: readonly string[]) => ({ ...A_MINUTE, input: paths.map(literal).join('\0') })
 
-const landInFolder = async (top: string, record: WorktreeRecord, message: string): Promise<void> => {
+const landInFolder = async (top: string, record: WorktreeRecord, message: string): Promise<boolean> => {
   const [changed, status, staged] = await Promise.all([
     branchPaths(top, record),
     folderStatus(top),
@@ -121,7 +142,8 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
   ])
   // The app was ended between this branch's merge and its commit.
   if (staged.length && !(await differingPaths(top, '--cached', localRef(record.branch))).length) {
-    return commitSquash(top, message, staged)
+    await commitSquash(top, message, staged)
+    return true
   }
   const dirty = new Set(dirtyFiles(status))
   const overlap = changed.filter(path => dirty.has(path))
@@ -132,7 +154,7 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
   }
   if (staged.length)
     throw new LandBlocked('Commit or stash your staged changes first.', staged, { staged: true })
-  await squash(top, record, message)
+  return squash(top, record, message)
 }
 
 const commitSquash = async (top: string, message: string, paths: readonly string[]): Promise<void> => {
