@@ -38,7 +38,12 @@ export const landLocally = async (folder: string, record: WorktreeRecord, messag
  * A commit's hooks may take minutes, in which the person goes on in a terminal. Where they have stashed what is being
  * committed, the commit is empty, and made anew. Where they have begun a branch, it is on that, and the base takes it up.
  */
-const committingTo = async (top: string, base: string, commit: () => Promise<boolean>): Promise<void> => {
+const committingTo = async (
+  top: string,
+  base: string,
+  commit: () => Promise<boolean>,
+  triesLeft = 3,
+): Promise<void> => {
   const ref = localRef(base)
   const before = await commitOf(top, ref)
   if (!(await commit()) || !before) return
@@ -46,7 +51,9 @@ const committingTo = async (top: string, base: string, commit: () => Promise<boo
   const isOurs = parent === before
   if (isOurs && !(await differingPaths(top, before, head)).length) {
     await git(top, ['update-ref', 'HEAD', before, head])
-    return committingTo(top, base, commit)
+    // A hook may take all of it back each time.
+    if (!triesLeft) throw new Error('Its commit came out empty. A hook of the project may undo its changes.')
+    return committingTo(top, base, commit, triesLeft - 1)
   }
   if ((await commitOf(top, ref)) !== before) return
   if (!isOurs) throw new Error(`The project left ${base} while this was being committed.`)
