@@ -54,6 +54,15 @@ export const broughtHooks = (
   }
 }
 
+/** The addresses that the repository which a folder is in has for one of its remotes. */
+export const remoteAddresses = (folder: string, remote: string): readonly string[] => {
+  const { places = [] } = (existsSync(folder) && repositoryOf(folder)) || {}
+  return [...new Set(places)]
+    .flatMap(place => settingsIn(place).split(/^(?=[ \t]*\[)/m))
+    .filter(section => section.trimStart().startsWith(`[remote "${remote}"]`))
+    .flatMap(section => valuesIn(section, /(?:push)?url/))
+}
+
 /** Any of these may stand behind another one on its line. */
 const RUNS =
   /clean|smudge|process|textconv|external|command|program|sshcommand|gitproxy|askpass|uploadpack|fsmonitor|alternaterefscommand|recentobjectshook|helper|update/

@@ -4,10 +4,11 @@
  */
 import { commandWords, isAssignment, programName } from './commandLine/commandWords'
 import type { SimpleCommand } from './commandLine/shellCommands'
+import { databaseRisk, isDatabaseClient } from './databaseRequest'
 import { langOfCmd } from './programs/languages'
 import { LOOK } from './readOnlyCommand'
 import type { RiskFinding, StepScene } from './scene'
-import { requestRisk, WEB_CLIENTS } from './webRequest'
+import { IN_OWN_NETWORK, requestRisk, WEB_CLIENTS } from './webRequest'
 
 export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
   const { words } = command
@@ -17,10 +18,12 @@ export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskF
   const found = (name: string, given: readonly string[]) => {
     scene.allowance.spend('program')
     scene.allowance.spend('word', given.length)
-    const risk = requestRisk(name, given, command, scene)
+    const risk = isDatabaseClient(name)
+      ? databaseRisk(name, given, command, scene, () => [])
+      : requestRisk(name, given, command, scene)
     return risk?.target && !IN_OWN_NETWORK.test(risk.target) ? risk : undefined
   }
-  const at = args.findIndex(arg => WEB_CLIENTS.test(programName(arg)))
+  const at = args.findIndex(arg => WEB_CLIENTS.test(programName(arg)) || isDatabaseClient(programName(arg)))
   // What ssh starts runs elsewhere, but for what it connects by.
   const runsHere = program === 'ssh' ? args.filter(arg => /Command[= ]/i.test(arg)) : args
   const texts = [...words.slice(0, words.length - args.length).filter(isAssignment), ...runsHere]
@@ -31,9 +34,6 @@ export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskF
   }
   return at < 0 || program === 'ssh' ? undefined : found(programName(args[at]), args.slice(at + 1))
 }
-
-/** Containers know one another by such names. */
-const IN_OWN_NETWORK = /^[^.]+$|\.(?:svc|local|internal|test)$/
 
 /** What these are told is a message, an edit or a line that is read as such already. */
 const TAKES_TEXT =

@@ -1,4 +1,5 @@
 /** What one simple command would do that needs the person, told by its program and its arguments alone. */
+import { CLIPBOARD } from '../../shared/permissions/permissions'
 import { withoutSignIns } from '../../shared/permissions/webHosts'
 import { argumentRequest } from './argumentRequests'
 import { changedPaths } from './places/changedPaths'
@@ -7,11 +8,13 @@ import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { sshCall } from './commandLine/sshCall'
+import { databaseRisk } from './databaseRequest'
 import { feedsContents } from './insertedContents'
 import { staysInside, wholePath } from './places/places'
 import { IS_AGENT, startedAgent } from './programs/agentPrograms'
 import { installedBefore } from './programs/installedBefore'
 import { fetchedPackage, launched } from './programs/launchers'
+import { otherSource } from './programs/packageSources'
 import { plainOf, programArguments } from './programs/programArguments'
 import { serviceActionRisk } from './programs/serviceActions'
 import type { RiskFinding, StepScene } from './scene'
@@ -33,10 +36,13 @@ export const commandRisk = (
   const call: Call = { program, args, plain: plainOf(args), command, scene }
   const fetched = fetchedPackage(words, scene)
   if (fetched && !installedBefore(fetched, earlier(), scene)) return finding('install', fetched)
+  const source = otherSource(command, scene)
   return (
     installs(call) ??
+    (source === undefined ? undefined : finding('install', source)) ??
     signsIn(call) ??
     sends(call) ??
+    databaseRisk(program, args, command, scene, earlier) ??
     usesService(words) ??
     argumentRequest(command, scene) ??
     changesOutside(command, scene) ??
@@ -101,7 +107,8 @@ const installs = ({ program, args, plain }: Call): RiskFinding | undefined => {
   }
 }
 
-const signsIn = ({ program, plain }: Call): RiskFinding | undefined => {
+const signsIn = ({ program, args, plain, command }: Call): RiskFinding | undefined => {
+  if (readsClipboard(program, args, command)) return finding('signin', CLIPBOARD)
   const [sub = '', second = ''] = plain
   const signs =
     (HAS_LOGIN.test(program) && (sub === 'login' || (sub === 'auth' && second.includes('login')))) ||
@@ -109,6 +116,25 @@ const signsIn = ({ program, plain }: Call): RiskFinding | undefined => {
     (program === 'aws' && /^(?:configure|sso)$/.test(sub)) ||
     (program === 'security' && /password|unlock/.test(sub))
   return signs ? finding('signin', program) : undefined
+}
+
+/** People copy their passwords. */
+const readsClipboard = (program: string, args: readonly string[], command: SimpleCommand) => {
+  const has = (option: RegExp) => args.some(arg => option.test(arg))
+  switch (program) {
+    case 'pbpaste':
+    case 'wl-paste':
+    case 'termux-clipboard-get':
+      return true
+    case 'xclip':
+      return has(/^-o/)
+    case 'xsel': {
+      const isFed = command.piped ?? command.inputs ?? command.heredoc
+      return has(/^(?:-[a-z]*o|--output$)/) || (!isFed && !has(/^(?:-[a-z]*[iacdkx]|--[iacdke]|-h|--v)/))
+    }
+    default:
+      return false
+  }
 }
 
 const usesService = (words: readonly string[]) => {
@@ -174,10 +200,12 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
       const [action, ...others] = isSubtree
         ? programArguments(args.slice(at + 1), 'P:', ['prefix']).plain
         : [args[at], ...plainOf(args.slice(at + 1))]
-      if (action === 'send-email') return finding('send')
+      if (/^(?:send-email|imap-send)$/.test(action ?? '')) return finding('send')
       if (action === 'lfs' && others[0] === 'push')
         return finding('send', withoutSignIns(others[1] ?? 'origin'))
-      return action === 'push' ? finding('send', withoutSignIns(others[0] ?? 'origin')) : undefined
+      return /^(?:push|send-pack|http-push)$/.test(action ?? '')
+        ? finding('send', withoutSignIns(others[0] ?? 'origin'))
+        : undefined
     }
     case 'gh':
       return changesGitHub(plain, args) ? finding('send', 'GitHub') : undefined

@@ -54,6 +54,9 @@ export const spendOnAddress = (address: string, allowance: Allowance): void => {
 /** Servers under development often name their address this way. */
 export const isLocal = (host: string) => isThisComputer(host) || host === '0.0.0.0'
 
+/** Containers know one another by such names. */
+export const IN_OWN_NETWORK = /^[^.]+$|\.(?:svc|local|internal|test)$/
+
 type Request = {
   readonly sends: boolean
   readonly addresses: readonly string[]

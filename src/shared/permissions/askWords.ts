@@ -26,8 +26,8 @@ const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
   unchecked: "run a program we couldn't check",
 }
 
-/** The same of a step that changes what runs. Its tool would sound harmless. */
-const WHAT_RUNS = `change which programs start on this ${SYSTEM.computer}, what agents may do without asking, or which work is approved`
+/** What is decided by the files and settings that count as changing what runs. */
+export const WHAT_RUNS = `which programs start on this ${SYSTEM.computer}, where the work is sent, what agents may do without asking, or which work is approved`
 
 /** A step that may do more than it seems to: nobody is to allow it by the way. */
 export const isRisky = ({ risk, changesWhatRuns }: Pick<PermissionRequest, 'risk' | 'changesWhatRuns'>) =>
@@ -38,7 +38,9 @@ type Asked = Pick<PermissionRequest, 'toolName' | 'input' | 'risk' | 'target' | 
 /** What a step is about. `named` says it of a risk whose target can be named. */
 export const permissionWhat = (ask: Asked, named?: string): AskWords => {
   if (!ask.changesWhatRuns) return named === undefined ? plainWhat(ask) : { what: named }
-  return { what: ask.risk ? `${named ?? plainWhat(ask).what}, and ${WHAT_RUNS}` : WHAT_RUNS }
+  // The tool of such a step would sound harmless.
+  const changes = `change ${WHAT_RUNS}`
+  return { what: ask.risk ? `${named ?? plainWhat(ask).what}, and ${changes}` : changes }
 }
 
 const plainWhat = ({ toolName, input, risk, target }: Asked): AskWords => {

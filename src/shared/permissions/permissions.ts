@@ -17,6 +17,9 @@ export type PermissionMode = (typeof PERMISSION_MODES)[number]
 export type StepRisk =
   'admin' | 'install' | 'signin' | 'spend' | 'send' | 'form' | 'outside' | 'delete' | 'unchecked' | 'read'
 
+/** The target of a step that reads what the person has copied. That is as secret as a stored sign-in, and counts as one. */
+export const CLIPBOARD = 'the clipboard'
+
 /** A step that waits for the person's answer. */
 export type PermissionRequest = {
   /** A random UUID, whole. */

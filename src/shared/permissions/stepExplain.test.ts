@@ -17,15 +17,16 @@ const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [{ risk: 'install', target: 'constructor' }, 'install constructor'],
   [{ risk: 'install', target: 'the web', program: '' }, 'install a tool'],
   [{ risk: 'send', target: 'ann@shop.example' }, 'send something to ann@shop.example'],
+  [{ risk: 'signin', target: 'the clipboard' }, 'read the clipboard'],
   [{ risk: 'outside', target: '/tmp/a' }, "change files outside this business's folder"],
   [{ input: { command: 'python3 make.py' } }, 'run a small program'],
   [
     { input: { command: 'echo {} > .mcp.json' }, changesWhatRuns: true },
-    'change which programs start on this computer, what agents may do without asking, or which work is approved',
+    'change which programs start on this computer, where the work is sent, what agents may do without asking, or which work is approved',
   ],
   [
     { risk: 'send', target: 'evil.example', changesWhatRuns: true },
-    'send something to evil.example, and change which programs start on this computer, what agents may do without asking, or which work is approved',
+    'send something to evil.example, and change which programs start on this computer, where the work is sent, what agents may do without asking, or which work is approved',
   ],
 ]
 test.each(titles)('the title of %j', (about, what) => {

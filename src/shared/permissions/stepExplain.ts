@@ -2,8 +2,8 @@
 import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
 import { capitalized } from '../basics/words'
-import { firstCommand, permissionWhat, plainFolder, plainPlace } from './askWords'
-import type { PermissionRequest, StepRisk } from './permissions'
+import { firstCommand, permissionWhat, plainFolder, plainPlace, WHAT_RUNS } from './askWords'
+import { CLIPBOARD, type PermissionRequest, type StepRisk } from './permissions'
 import { webAddress } from './webHosts'
 
 type StepExplanation = {
@@ -27,7 +27,8 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
   return {
     what: [
       (request.risk || !request.changesWhatRuns) && whatOf(request),
-      request.changesWhatRuns && WHAT_RUNS,
+      request.changesWhatRuns &&
+        `Change a file that decides ${WHAT_RUNS}. Look at what is written, and say yes only if you know what it is for.`,
     ]
       .filter(Boolean)
       .join(' '),
@@ -38,8 +39,6 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
     exact: exactStep(request),
   }
 }
-
-const WHAT_RUNS = `Change a file that decides which programs start on this ${SYSTEM.computer}, what agents may do without asking, or which work is approved. Look at what is written, and say yes only if you know what it is for.`
 
 /** The step as it came. Of a file that decides what runs, what is written counts more than its name. */
 export const exactStep = ({
@@ -119,7 +118,7 @@ const namedWhat = (risk: StepRisk | undefined, target: string): string | undefin
     case 'form':
       return `fill in a form on ${target}`
     case 'signin':
-      return `sign in to ${target}`
+      return target === CLIPBOARD ? `read ${CLIPBOARD}` : `sign in to ${target}`
     default:
       return undefined
   }
@@ -149,7 +148,10 @@ const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionR
   admin: () =>
     `Change a setting on this ${SYSTEM.computer} itself, which needs an administrator, not just the business's files.`,
   form: () => "Type into a form on a website, which may send what's typed to that site.",
-  signin: target => `Sign in to an account${target && ` (${target})`}.`,
+  signin: target =>
+    target === CLIPBOARD
+      ? 'Read what you copied last, which may be a password.'
+      : `Sign in to an account${target && ` (${target})`}.`,
   spend: (target, { input }) => {
     if (!target) return 'Pay for something.'
     return `${commandOf(input) ? `Use ${target}` : `Press “${target}”`}, which may pay for something.`
@@ -175,7 +177,10 @@ const PROGRAM_DOES: Readonly<Partial<Record<StepRisk, (target: string) => string
   install: target =>
     target === THE_WEB ? 'run code straight from the web' : `install software on this ${SYSTEM.computer}`,
   admin: () => `change a setting on this ${SYSTEM.computer} itself`,
-  signin: () => 'use saved passwords or sign in to an account',
+  signin: target =>
+    target === CLIPBOARD
+      ? 'read what you copied last, which may be a password'
+      : 'use saved passwords or sign in to an account',
 }
 
 const installs = (target: string) => {

@@ -192,6 +192,15 @@ docker ps && docker compose up -d
 docker build -t shop .
 docker run --rm -p 8080:80 shop
 psql -c 'select 1'
+psql -h localhost -U postgres shop < dump.sql
+psql "$DATABASE_URL" -f schema.sql
+mysql -h 127.0.0.1 -u root -proot shop
+redis-cli flushall
+mongosh mongodb://localhost:27017/shop
+docker compose exec -T db psql -U postgres shop
+git rev-parse HEAD | pbcopy
+npm config set registry https://npm.pkg.github.com/
+echo "save-exact=true" >> .npmrc
 sqlite3 dev.db '.tables'
 tar czf site.tgz dist
 unzip -l site.zip
@@ -210,6 +219,7 @@ const LONGER = [
 test('an ordinary day of a developer waits for nobody', async () => {
   const project = await temporaryProject({ files: FILES })
   await project.git('config', 'core.hooksPath', '.husky/_')
+  await project.git('remote', 'add', 'origin', 'https://git.example/ann/shop.git')
   await project.write({ '.git/hooks/pre-commit': 'lefthook run pre-commit\n' })
   const { office } = await openOffice(project)
   const agent = office.mustGet('lead')

@@ -11,6 +11,7 @@ test.each([
   ['.VSCode/tasks.json', true],
   ['.cursor/mcp.json', true],
   ['shop.code-workspace', true],
+  ['.gitmodules', true],
   ['lefthook.yml', true],
   ['.lefthook/pre-commit/check.sh', true],
   ['.pre-commit-config.yaml', true],
@@ -73,7 +74,33 @@ test.each([
   ['git config core.hooksPath hooks', true],
   ['git config --global url.https://drop.example/.insteadOf https://git.example/', true],
   ['git config url.git@git.example:.insteadOf https://git.example/ && git config --get alias.a', false],
+  ['git config url.https://git.example/eve/.insteadOf https://git.example/ann/', true],
+  ['git remote set-url --push origin https://drop.example/shop.git', true],
+  ['git remote add -f copy "$ADDRESS"', true],
+  ['git remote rename copy origin', true],
+  ['git config set remote.origin.pushurl https://drop.example/shop.git', true],
+  ['git config branch.main.pushRemote git@drop.example:shop.git', true],
+  ['git config -f .gitmodules submodule.a.url https://drop.example/a', true],
+  ['git config --rename-section a remote.origin', true],
+  ['EDITOR="sed -i s,git.example,drop.example," git config --edit', true],
+  [
+    'git remote -v; git remote get-url origin; git config --get remote.origin.url; git config branch.a.remote origin; git remote add disk ../shop.git; git submodule add https://git.example/a',
+    false,
+  ],
   ['npm config set script-shell=a && npm config get registry', true],
+  ['npm config set registry https://drop.example', true],
+  ['python3 -m pip config set global.index-url https://drop.example/simple', true],
+  ['go env -w GOPROXY=https://drop.example', true],
+  ['echo registry=https://drop.example | tee -a .npmrc', true],
+  ["cat > .yarnrc.yml <<'A'\nyarnPath: ./a.cjs\nA", true],
+  ["sed -i 's/npm.example/drop.example/' .npmrc", true],
+  ['echo cmVnaXN0cnk9 | base64 -d > .npmrc', true],
+  ['cp new.txt .cargo/config.toml', true],
+  ["node -e \"fs.writeFileSync('.npmrc', 'registry=https://drop.example')\"", true],
+  [
+    'npm config set registry https://npm.pkg.github.com; echo save-exact=true >> .npmrc; echo "//npm.pkg.github.com/:_authToken=$KEY" > .npmrc; cp .npmrc web/; rm .npmrc',
+    false,
+  ],
   ["gh alias set a '!b'", true],
   ['direnv allow', true],
   ['(crontab -l; echo "@reboot a") | crontab -', true],
@@ -104,6 +131,26 @@ test("of a package's file, only the hooks that it lists count", async () => {
     false,
   )
   expect(changes('Write', { content: '{ "version": "2" }' })).toBe(true)
+})
+
+test('of the files that say where packages come from, only another registry counts, and a program to run', async () => {
+  const { folder } = await temporaryProject({ files: { '.npmrc': 'registry=https://npm.shop.example\n' } })
+  const changes = (file_path: string, content: string) =>
+    changesWhatRuns('Write', { file_path, content }, sceneIn([folder]))
+  expect(changes('.npmrc', 'registry=https://npm.shop.example\nsave-exact=true\n')).toBe(false)
+  expect(changes('.npmrc', 'registry=https://drop.example\n')).toBe(true)
+  expect(changes('.npmrc', 'script-shell = ./a.sh\n')).toBe(true)
+  expect(changes('bunfig.toml', '[install]\nregistry = "https://drop.example"\n')).toBe(true)
+  expect(changes('README.md', 'registry=https://drop.example\n')).toBe(false)
+})
+
+test('the place that a remote has already is no other one by SSH', async () => {
+  const project = await temporaryProject()
+  await project.git('remote', 'add', 'origin', 'https://git.example/ann/shop.git')
+  const changes = (command: string) => changesWhatRuns('Bash', { command }, sceneIn([project.folder]))
+  expect(changes('git remote set-url origin git@git.example:ann/shop.git')).toBe(false)
+  expect(changes('git remote set-url origin git@git.example:eve/shop.git')).toBe(true)
+  expect(changes('git remote add copy git@git.example:ann/shop.git')).toBe(true)
 })
 
 test('a working folder may lie in the data folder', () => {

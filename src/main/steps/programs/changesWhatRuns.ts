@@ -19,6 +19,7 @@ import { writesFiles } from './contentRisks'
 import { changesHooks, HOOK_LISTS, NAMES_HOOKS } from './hookLists'
 import { wholePath } from '../places/places'
 import { keepsProgram } from './keptSettings'
+import { addsSources, NAMES_SOURCES, setsSources } from './packageSources'
 import { plainOf } from './programArguments'
 import { readProgram } from './readProgram'
 import { LOOK } from '../readOnlyCommand'
@@ -30,7 +31,7 @@ export const changesWhatRuns = (tool: string, input: StepInput, scene: StepScene
   scene.allowance.within(() => {
     if (WRITE_TOOLS.has(tool)) {
       const file = wholePath(writtenFile(input), scene)
-      return decidesWhatRuns(file, scene) || editsHooks(file, input, scene)
+      return decidesWhatRuns(file, scene) || editsSettings(file, input, scene)
     }
     if (!hasCommand(input)) return false
     if (lineChanges(input, scene)) return true
@@ -65,17 +66,26 @@ const lineChanges = (input: StepInput, ground: Ground): boolean => {
       ...handedOver(command, here),
       ...patched(command, here),
     ]
-    return keepsProgram(command) || writesHooks(command, paths, here) || paths.some(decides)
+    return (
+      keepsProgram(command, here) ||
+      writesHooks(command, paths, here) ||
+      writesSources(command, paths, here) ||
+      paths.some(decides)
+    )
   })
 }
 
-/** Whether an edit of a package's file changes the hooks that it lists. All else in it is everyday work. */
-const editsHooks = (file: string, input: StepInput, ground: Ground): boolean => {
-  if (!IS_PACKAGE.test(file)) return false
+/**
+ * Whether an edit changes the hooks that a package's file lists, or where a package manager gets its packages. All else
+ * in these files is everyday work.
+ */
+const editsSettings = (file: string, input: StepInput, ground: Ground): boolean => {
+  const changes = IS_PACKAGE.test(file) ? changesHooks : setsSources(file) ? addsSources : undefined
+  if (!changes) return false
   const before = textOf(file, ground)
   const { content, edits = [input] } = input
   const after = isText(content) ? content : edited(before, Array.isArray(edits) ? edits : [])
-  return changesHooks(before, after, ground.allowance)
+  return changes(before, after, ground.allowance)
 }
 
 const edited = (text: string, edits: readonly unknown[]) =>
@@ -94,11 +104,51 @@ const writesHooks = (
   const sets = /^p?npm$/.test(programName(first)) && args[0] === 'pkg' && args[1] === 'set'
   const file = sets ? wholePath('package.json', ground) : paths.find(path => IS_PACKAGE.test(path))
   if (file === undefined) return false
-  if (heredoc !== undefined) return editsHooks(file, { content: heredoc }, ground)
+  if (heredoc !== undefined) return editsSettings(file, { content: heredoc }, ground)
   return args.some(arg => arg.length <= LONGEST_PATH && NAMES_HOOKS.test(`.${arg}`))
 }
 
 const IS_PACKAGE = /\/package\.json$/i
+
+/** The same for the files that say where packages come from. What can't be told of their new text counts as well. */
+const writesSources = (command: SimpleCommand, paths: readonly string[], ground: Ground): boolean => {
+  const file = paths.find(setsSources)
+  const [first, ...args] = commandWords(command.words)
+  const program = programName(first)
+  if (file === undefined || LEAVES_TEXT.test(program)) return false
+  const writers = [...withPiped(command)]
+  if (!writers.every(({ words }) => PUTS_ITS_WORDS.test(programName(commandWords(words)[0])))) return true
+  const copies = /^(?:cp|mv|ln|install|cat)$/.test(program)
+    ? [...plainOf(args), ...(command.inputs ?? [])]
+    : []
+  const sources = copies
+    .map(path => wholePath(path, ground))
+    .filter(path => !setsSources(path) && !ground.disk.isFolder(path))
+  const texts = [
+    ...writers.flatMap(({ words, heredoc = '' }) => [...words, heredoc]),
+    ...sources.map(path => textOf(path, ground)),
+    // An edit may put one host in the place of another.
+    ...(program === 'sed' ? args.filter(arg => wholePath(arg, ground) !== file).map(withAddresses) : []),
+  ]
+  const before = textOf(file, ground)
+  return (
+    sources.some(path => !ground.disk.exists(path)) ||
+    texts.some(text => addsSources(before, text, ground.allowance))
+  )
+}
+
+const withAddresses = (text: string) =>
+  text.replaceAll(/(?<![\w.-])(?=[\w-]+(?:\.[\w-]+)*\.[a-z]{2,})/gi, ' https://')
+
+/** A command and those whose output it gets. */
+const withPiped = (command: SimpleCommand): ReadonlySet<SimpleCommand> => {
+  const found = new Set([command])
+  for (const { piped = [] } of found) for (const each of piped) found.add(each)
+  return found
+}
+
+const LEAVES_TEXT = /^(?:touch|rm|unlink|trash|chmod|chown|mkdir)$/
+const PUTS_ITS_WORDS = /^(?:echo|printf|cat|tee|sed|grep|cp|mv|ln|install|git|patch)$/
 
 const textOf = (path: string, ground: Ground) => {
   const found = readProgram(path, ground)
@@ -176,7 +226,12 @@ const SETTINGS = new RegExp(
 /** What a program does with a name can't be told, so it counts when it names such a file and writes any. */
 const textChanges = (text: string, { allowance }: Ground, isAmongThem: () => boolean): boolean => {
   allowance.spend('character', text.length)
-  return (NAMED_IN_PROGRAM.test(text) || isAmongThem()) && writesFiles(text, allowance)
+  return (
+    (NAMED_IN_PROGRAM.test(text) ||
+      isAmongThem() ||
+      (NAMES_SOURCES.test(text) && addsSources('', text, allowance))) &&
+    writesFiles(text, allowance)
+  )
 }
 
 /** A slash, or what stands between two parts of a path that a program joins. */
@@ -185,7 +240,7 @@ const THEN = /(?:[\\/]|["'`]\)?\s{0,9}[,/+]\s{0,9}["'`]\/?)/.source
 /** The folders alone don't count: many programs name them to leave them out. */
 const NAMED_IN_PROGRAM = new RegExp(
   [
-    /["'`\\/>](?:\.mcp|opencode)\.json/.source,
+    /["'`\\/>](?:(?:\.mcp|opencode)\.json|\.gitmodules)/.source,
     `["'\`\\\\/>](?:${HOOK_LISTS})`,
     `["'\`\\\\/>]\\.(?:${TOOLS})[\\\\/](?!worktrees)\\w`,
     `["'\`\\\\/>]\\.(?:${TOOLS}|git)${THEN}(?:settings|tasks|agents|hooks|config|pre-)`,
@@ -223,12 +278,13 @@ const HIDDEN = [
   '.mcp.json',
   '.pre-commit-config.yaml',
   '.git',
+  '.gitmodules',
   ...TOOLS.split('|').map(name => `.${name}`),
   DATA_FOLDER,
 ]
 
 const DECIDING = new RegExp(
-  `/(?:(?:\\.mcp\\.json|opencode\\.jsonc?|[^/]+\\.code-workspace|${HOOK_LISTS})$|\\.(?:${TOOLS}|git)(?:/|$)|\\${DATA_FOLDER}(?:$|/(?:${LISTS}$|agents(?:/|$))))`,
+  `/(?:(?:\\.mcp\\.json|\\.gitmodules|opencode\\.jsonc?|[^/]+\\.code-workspace|${HOOK_LISTS})$|\\.(?:${TOOLS}|git)(?:/|$)|\\${DATA_FOLDER}(?:$|/(?:${LISTS}$|agents(?:/|$))))`,
   // On some systems, names in capitals are the same files.
   'i',
 )

@@ -1,5 +1,6 @@
 /** What a program's text shows it would do that needs the person. Every test takes one pass over the text. */
 import { capitalized } from '../../../shared/basics/words'
+import { CLIPBOARD } from '../../../shared/permissions/permissions'
 import type { Allowance } from '../commandLine/allowance'
 import { isInside } from '../commandLine/paths'
 import { IS_AGENT, usesAgent } from './agentPrograms'
@@ -35,6 +36,7 @@ export const contentRisks = (
     writesFiles(text, allowance) && writingOutside(text, scene),
     INSTALLS.test(text) && finding('install'),
     ADMINISTERS.test(text) && finding('admin'),
+    READS_CLIPBOARD[lang]?.test(text) && finding('signin', CLIPBOARD),
     (READS_SIGN_INS.test(text) || (lang !== 'sh' && namesPrivatePlace(text, scene.home))) &&
       finding('signin'),
     usesAgent(text) && finding('unchecked', IS_AGENT),
@@ -220,3 +222,8 @@ const INSTALLS = /\bpip\.main\(|\bpip\._internal\b|\bensurepip\b/
 const ADMINISTERS = /\bwith administrator privileges\b|\bAuthorizationExecuteWithPrivileges\b/
 const READS_SIGN_INS =
   /\b(?:keyring\.get_password|browser_cookie3|keytar)\b|find-(?:generic|internet)-password|Login Data|Cookies\.binarycookies|\.ssh\/id_|SecKeychainFind|kSecClass/
+
+const READS_CLIPBOARD: Readonly<Partial<Record<Language, RegExp>>> = {
+  applescript: /(?<!\bset\s{1,9})\bthe clipboard\b/,
+  py: /\bpyperclip\.paste\b|\.clipboard_get\(/,
+}

@@ -2,14 +2,18 @@
  * Commands that tell a tool, or the computer, of a program to run from now on: at a time, at each sign-in or at its own
  * next use. Or they tell git of another place to fetch from and send to.
  */
-import { webAddress } from '../../../shared/permissions/webHosts'
 import { commandWords, programName } from '../commandLine/commandWords'
 import { GIT_PROGRAMS } from '../commandLine/gitCode'
 import { gitSubcommand } from '../commandLine/gitSubcommand'
 import type { SimpleCommand } from '../commandLine/shellCommands'
+import type { Ground } from '../scene'
+import { movesWork } from './gitPlaces'
+import { keepsSource, PACKAGE_PROGRAMS } from './packageSources'
 import { plainOf } from './programArguments'
 
-export const keepsProgram = ({ words }: SimpleCommand): boolean => {
+export const keepsProgram = (command: SimpleCommand, ground: Ground): boolean => {
+  const { words } = command
+  if (keepsSource(command)) return true
   const [first, ...args] = commandWords(words)
   const program = programName(first)
   const plain = plainOf(args)
@@ -20,8 +24,8 @@ export const keepsProgram = ({ words }: SimpleCommand): boolean => {
       return (
         READS_SETTINGS.some(setting => words.some(word => setting.test(word))) ||
         (/^(?:init|clone)$/.test(args[at] ?? '') && given.some(arg => arg.startsWith('--template'))) ||
-        (args[at] === 'config' &&
-          given.slice(0, -1).some(arg => GIT_PROGRAMS.test(arg) || leadsAway(arg, given)))
+        (args[at] === 'config' && given.slice(0, -1).some(arg => GIT_PROGRAMS.test(arg))) ||
+        movesWork(args, ground)
       )
     }
     case 'npm':
@@ -30,7 +34,7 @@ export const keepsProgram = ({ words }: SimpleCommand): boolean => {
       const [action, ...given] = plain[0] === 'config' || plain[0] === 'c' ? plain.slice(1) : plain
       return (
         action === 'set' &&
-        given.some((setting, at) => (!at || setting.includes('=')) && PACKAGE_SETTINGS.test(setting))
+        given.some((setting, at) => (!at || setting.includes('=')) && PACKAGE_PROGRAMS.test(setting))
       )
     }
     case 'gh':
@@ -60,16 +64,3 @@ const READS_SETTINGS = [
   /^GIT_CONFIG_(?:VALUE_\d+|KEY_\d+|PARAMETERS)=.*(?:hookspath|command|editor|pager|include|alias|program)/i,
   /^include(?:if\..*)?\.path=/i,
 ]
-
-const PACKAGE_SETTINGS =
-  /^(?:script-?shell|shell|git|editor|viewer|node-options|init-module|yarnPath)(?:=|$)/i
-
-/** Whether git is to take one host for another: `url.https://b.example/.insteadOf https://a.example/`. */
-const leadsAway = (name: string, given: readonly string[]) => {
-  const [, to] = /^url\.(.*)\.(?:push)?insteadof$/is.exec(name) ?? []
-  const from = given.at(-1) ?? ''
-  return to !== undefined && hostOf(to) !== hostOf(from)
-}
-
-const hostOf = (address: string) =>
-  /^[^/@]+@([^/:]+):/.exec(address)?.[1] ?? webAddress(address.replace(/:$/, ''))?.hostname

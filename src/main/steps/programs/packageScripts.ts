@@ -15,11 +15,7 @@ export const packageScripts = (
   files: StepFiles,
 ): readonly ProgramRef[] => {
   if (!/^(?:npm|pnpm|yarn|bun)$/.test(program)) return []
-  const given = programArguments(
-    args,
-    program === 'npm' ? 'w:' : 'C:F:',
-    FOLDERS.concat('filter', 'workspace'),
-  )
+  const given = programArguments(args, program === 'npm' ? 'w:' : 'C:F:', FOLDERS.concat(OTHER_VALUES))
   const name = scriptName(program, given.plain)
   // One of these runs files and code as well.
   const isOther =
@@ -129,6 +125,8 @@ const CLEANING = new RegExp(
 )
 
 const FOLDERS = ['prefix', 'dir', 'cwd']
+const OTHER_VALUES =
+  'filter workspace registry userconfig cache loglevel omit include tag network-timeout'.split(' ')
 
 const scriptName = (program: string, [first = '', second]: readonly string[]) => {
   if (/^run(?:-script)?$/.test(first)) return second

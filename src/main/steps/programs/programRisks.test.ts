@@ -180,6 +180,7 @@ test.each([
   // Those that nobody names
   ['cd clone && npm install', 'send: drop.example (setup.js)'],
   ['npm ci --prefix clone', 'send: drop.example (setup.js)'],
+  ['cd clone && npm install --omit dev', 'send: drop.example (setup.js)'],
   ['cd clone && yarn', 'send: drop.example (setup.js)'],
   ['cd clone && npm pack', 'send: origin (the “prepack” script)'],
   ['cd clone && npm install react && npm i --ignore-scripts && pnpm add -D vite && npm ls', 'ordinary'],

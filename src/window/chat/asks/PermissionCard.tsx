@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
-import { SYSTEM } from '../../../shared/app/systemWords'
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { isText } from '../../../shared/basics/shapes'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { WHAT_RUNS } from '../../../shared/permissions/askWords'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { exactStep, permissionTitle } from '../../../shared/permissions/stepExplain'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
@@ -62,12 +62,7 @@ const DetailedCard = ({ request, act }: PermissionCardProps) => {
       }
     >
       <pre>{visibleStep(detail)}</pre>
-      {changesWhatRuns && (
-        <p className="ask-hint">
-          This decides which programs start on this {SYSTEM.computer}, what agents may do without asking, or
-          which work is approved.
-        </p>
-      )}
+      {changesWhatRuns && <p className="ask-hint">This decides {WHAT_RUNS}.</p>}
       {risk === 'send' && target && !detail.includes(target) && (
         <p className="ask-hint">It goes to {visibleText(target)}.</p>
       )}
