@@ -38,9 +38,16 @@ export const registerGit = (): void => {
     lockIndex(folderOf(id), folder => gitCommitStaged(folder, message, meant)),
   )
 
-  handle('git:push', id => gitPush(folderOf(id)))
-  handle('git:sync', id => gitSync(folderOf(id)))
+  handle('git:push', id => pushing(id, gitPush))
+  handle('git:sync', id => pushing(id, gitSync))
   handle('git:fetch', id => gitFetch(folderOf(id)))
+}
+
+/** Where the person pushes to, the project's work may go by itself from then on. */
+const pushing = async (projectId: string, push: (folder: string) => Promise<string>): Promise<string> => {
+  const said = await push(folderOf(projectId))
+  await offices.get(projectId)?.seeOrigin()
+  return said
 }
 
 /** Notes and agents that the person has git set back here are as they want them. */

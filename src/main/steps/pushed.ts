@@ -1,4 +1,5 @@
 /** Where a push goes, as far as its command line tells. */
+import { repositoryPlace } from '../../shared/permissions/webHosts'
 import { hasCommand } from './commandLine/commandText'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitFolder, gitSubcommand } from './commandLine/gitSubcommand'
@@ -30,6 +31,14 @@ export const pushedBy = (input: StepInput, scene: StepScene): Pushed | undefined
   const folder = gitFolder(given, whereItRuns(command, scene).folder)
   return { folder, to: plain[0], isSetHere }
 }
+
+/** The repositories on servers that a step names to git. */
+export const placesNamed = (input: StepInput, scene: StepScene): readonly string[] =>
+  (hasCommand(input) ? commandsOf(input, scene) : []).flatMap(command =>
+    gitCall(command)
+      ? command.words.filter(word => /[:/]/.test(word)).flatMap(word => repositoryPlace(word) ?? [])
+      : [],
+  )
 
 const SETS_REMOTES = /^(?:remote|config|clone|init)$/
 

@@ -612,6 +612,27 @@ test('a push that origin rejects is told in one sentence, and again only once th
   ])
 })
 
+test('nothing is pushed to a server that origin leads to unseen, until the person allows a push there', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  const land = async (id: string) => {
+    await shop.finish(id, { [`${id}.md`]: id })
+    await shop.columnIs(id, 'done')
+    return shop.notesOf('lead').findLast(note => note.includes('push'))
+  }
+  await land('milk')
+  await shop.git('remote', 'add', 'origin', 'https://127.0.0.1:1/shop.git')
+  expect(await land('soup')).toMatch(/: origin leads to 127\.0\.0\.1:1\/shop now, where this project's work/)
+
+  const { signal } = new AbortController()
+  const command = 'git push origin dev'
+  const allowed = office.askPermission(office.mustGet('ada'), 'Bash', { command }, { signal })
+  await vi.waitFor(() => expect(office.snapshot().permissions).toHaveLength(1))
+  office.decidePermission(office.snapshot().permissions[0]?.id ?? '', { allow: true })
+  expect(await allowed).toBe(true)
+  expect(await land('fish')).toMatch(/: unable to access /)
+})
+
 test('in a shared folder a card asks before the switch to the work branch, and a clean folder just switches', async () => {
   const shop = await openShop({ files: { 'a.md': 'A\n' }, settings: { isolation: 'shared' } })
   await shop.write({ 'a.md': 'Mine\n' })

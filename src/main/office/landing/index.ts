@@ -8,6 +8,7 @@ import { landedWorkMethods } from './landedWork'
 import { landingMethods } from './landing'
 import { otherVersionsMethods } from './otherVersions'
 import { pullRequestsMethods } from './pullRequests'
+import { pushPlacesMethods } from './pushPlaces'
 import { retriesMethods } from './retries'
 import { decisionsMethods } from './reviews/decisions'
 import { peopleMethods } from './reviews/people'
@@ -64,6 +65,7 @@ export const landingRoom = {
     peopleMethods,
     teammatesMethods,
     pullRequestsMethods,
+    pushPlacesMethods,
     landingMethods,
     landedWorkMethods,
     otherVersionsMethods,

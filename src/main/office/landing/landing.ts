@@ -120,7 +120,7 @@ export const landingMethods = {
     // Others merge on GitHub too. What conflicts with their work there has to conflict here, where it gets resolved.
     if (route === 'pr') await landingOps.pullBase(folder, record.base)
     await landingOps.rebaseOnBase(record)
-    if (route === 'pr') await landingOps.pushBranch(record)
+    if (route === 'pr') await this.pushCard(record)
     if (!wanted()) return undefined
     if (route === 'pr') await landingOps.mergePrForBranch(folder, record.branch)
     else await landingOps.landLocally(folder, record, card.title)
@@ -169,7 +169,7 @@ export const landingMethods = {
 
   /** Gives origin what has landed. While it goes on failing for one reason, the person hears of that once. */
   async pushLanded(this: Office, base: string, title: string): Promise<void> {
-    const problem = await landingOps.pushBase(this.folder, base).then(
+    const problem = await this.pushLandedBase(base).then(
       () => undefined,
       (error: unknown) => pushProblem(base, messageOf(error)),
     )

@@ -44,7 +44,7 @@ export const pullRequestsMethods = {
     try {
       const record = await this.catchUpBranch(card)
       if (!record) return true
-      if (card.prUrl) await landingOps.pushBranch(record)
+      if (card.prUrl) await this.pushCard(record)
       else if ((await this.landingRouteNow()) === 'pr') {
         await this.openPullRequest(card, record, prBody(card, this.taskById(card.taskId)))
       }
@@ -83,7 +83,7 @@ export const pullRequestsMethods = {
     record: WorktreeRecord,
     body: string,
   ): Promise<string> {
-    await landingOps.pushBranch(record)
+    await this.pushCard(record)
     const said = await landingOps.createPrForBranch(this.folder, {
       base: record.base,
       head: record.branch,

@@ -48,7 +48,7 @@ type AskOptions = {
 type AskFinding = Omit<RiskFinding, 'risk'> & { readonly risk: StepRisk }
 
 /** Reads on after "Copy the work to". */
-const SET_BY_STEP = 'an address that this very step sets'
+export const SET_BY_STEP = 'an address that this very step sets'
 const HAD_A_QUESTION = 'Had a question for you'
 const LONGEST_REASON = 200
 /** How much of each text of its input a card keeps of a step that nobody answered. */
@@ -63,7 +63,9 @@ export const permissionsMethods = {
     input: Input,
     options: AskOptions,
   ): Promise<PermissionAnswer> {
-    return (await this.askPerson(agent, toolName, input, options)) ?? { allow: false }
+    const answer = (await this.askPerson(agent, toolName, input, options)) ?? { allow: false }
+    if (answer.allow) await this.seeStep(agent, input, this.sceneOf(agent, options.startsIn))
+    return answer
   },
 
   async askPermission(

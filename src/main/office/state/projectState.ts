@@ -44,6 +44,8 @@ export type ProjectState = {
   readonly tasks: Records<Task>
   /** By the id of the card that owns the checkout. */
   readonly worktrees: Map<string, WorktreeRecord>
+  /** The repositories on servers that the person knows the work to go to; missing until the project was opened once. */
+  pushPlaces?: readonly string[] | undefined
   /** The person's name, as git had it last. */
   me?: string | undefined
   /** What each lead hears at the start of its next turn. */

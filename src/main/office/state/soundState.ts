@@ -63,6 +63,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   inbox: map(listWith(isText)),
   inFlight: list(withTexts('agentId')),
   waiting: list(both(withTexts('agentId'), 'item', withTexts('prompt'))),
+  pushPlaces: list(isText),
   me: one(isText),
   autopilot: one(both(withTexts('status'), 'plan', listWith(withTexts('cardId')))),
   proposals: list(withTexts('id')),
