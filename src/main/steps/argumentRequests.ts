@@ -1,10 +1,12 @@
 /**
  * Requests among the arguments of a program that runs them: as one text, as in `watch 'curl …'` or `awk 'BEGIN {
  * system("curl …") }'`, or as its last words, as in `docker exec web curl …`. Many programs do, each in its own way.
+ * Others open an address themselves, which takes along what the line puts into it or hands to the program.
  */
 import { commandWords, isAssignment, programName } from './commandLine/commandWords'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { databaseRisk, isDatabaseClient } from './databaseRequest'
+import { feedsContents } from './insertedContents'
 import { langOfCmd } from './programs/languages'
 import { LOOK } from './readOnlyCommand'
 import type { RiskFinding, StepScene } from './scene'
@@ -32,7 +34,11 @@ export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskF
     const risk = name && found(name, line.split(/[\s"'`\\(){}]+/).filter(Boolean))
     if (risk) return risk
   }
-  return at < 0 || program === 'ssh' ? undefined : found(programName(args[at]), args.slice(at + 1))
+  if (program === 'ssh') return undefined
+  if (at >= 0) return found(programName(args[at]), args.slice(at + 1))
+  const isFed = feedsContents('', command)
+  const address = args.find(arg => /^https?:\/\//i.test(arg) && (isFed || /\$\(|`/.test(arg)))
+  return address === undefined ? undefined : found('curl', isFed ? ['--data', '@-', address] : [address])
 }
 
 /** What these are told is a message, an edit or a line that is read as such already. */

@@ -15,7 +15,7 @@ import { IS_AGENT, startedAgent } from './programs/agentPrograms'
 import { installedBefore } from './programs/installedBefore'
 import { fetchedPackage, launched } from './programs/launchers'
 import { otherSource } from './programs/packageSources'
-import { plainOf, programArguments } from './programs/programArguments'
+import { plainOf, programArguments, valuesOf } from './programs/programArguments'
 import { serviceActionRisk } from './programs/serviceActions'
 import type { RiskFinding, StepScene } from './scene'
 import { isLocal, requestRisk, WEB_CLIENTS } from './webRequest'
@@ -150,9 +150,11 @@ const usesService = (words: readonly string[]) => {
 const HAS_LOGIN = /^(?:gh|npm|docker|firebase|vercel|wrangler|heroku|netlify|az|fly|flyctl|supabase)$/
 
 /** Programs that open addresses or ask where a host is, and an address or host with a command's output in it. */
-const ASKS_WEB = /^(?:git|open|xdg-open|lynx|w3m|aria2c|dig|nslookup|host|ping6?)$/
-const PUTS_OUTPUT = /^https?:\/\/[^]*(?:\$\(|`)|^https?:\/\/[^?]*\?[^]*\$|[)`]\.[\w-]+\.\w/i
-const LOOKS_UP = /^(?:dig|nslookup|host|ping6?)$/
+const ASKS_WEB =
+  /^(?:git|open|xdg-open|lynx|w3m|aria2c|dig|nslookup|host|ping6?|traceroute|tracepath|mtr|getent|whois)$/
+const PUTS_OUTPUT =
+  /^(?:ssh:\/\/|[\w.-]+@[\w.-]+:)[^]*(?:\$\(|`)|^https?:\/\/[^]*(?:\$\(|`)|^https?:\/\/[^?]*\?[^]*\$|[)`]\.[\w-]+\.\w/i
+const LOOKS_UP = /^(?:dig|nslookup|host|ping6?|traceroute|tracepath|mtr|getent|whois)$/
 const PUTS_VARIABLE = /^\$\{?\w+\}?\.[\w-]+\.\w/
 
 const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | undefined => {
@@ -189,8 +191,8 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
     case 'openssl': {
       const [, address, bare] = CONNECTS_TO.exec(args.find(arg => CONNECTS_TO.test(arg)) ?? '') ?? []
       const host = address ?? bare ?? ''
-      const isSent = host && !isLocal(host) && !scene.trusts(host) && feedsContents(args.join(' '), command)
-      return isSent ? finding('send', host) : undefined
+      const isFed = feedsContents(args.join(' '), command) || args.some(arg => READS_ITSELF.test(arg))
+      return isFed && host && !isLocal(host) && !scene.trusts(host) ? finding('send', host) : undefined
     }
     case 'osascript':
       return /\b(?:Mail|Messages|send|outgoing message)\b/.test(args.join(' ')) ? finding('send') : undefined
@@ -215,6 +217,9 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
       return remote === undefined ? undefined : finding('send', remote.slice(0, remote.indexOf(':')))
     }
     case 'aws': {
+      const [endpoint = ''] = valuesOf(programArguments(args, '', ['endpoint-url']), 'endpoint-url')
+      const server = /^https?:\/\/([\w.-]+)/i.exec(endpoint)?.[1]
+      if (server && !isLocal(server) && !scene.trusts(server)) return finding('send', server)
       const bucket = plain.slice(2).find(word => word.startsWith('s3://'))
       const copies = plain[0] === 's3' && /^(?:cp|mv|sync)$/.test(plain[1] ?? '')
       return copies && bucket !== undefined ? finding('send', bucket) : undefined
@@ -227,6 +232,9 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
 /** As in "wss://shop.example", "TCP:shop.example:80" and "shop.example:443". */
 const CONNECTS_TO =
   /^(?:(?:ws|http)s?:\/\/([\w.-]+)|(?:(?:tcp|udp|openssl|ssl)\d?(?:-connect)?:)?([\w.-]+):\d+\b)/i
+
+/** What socat passes on that doesn't come as its input. */
+const READS_ITSELF = /^(?:file|open|gopen|exec|system):/i
 
 const changesGitHub = ([sub = '', action = '']: readonly string[], args: readonly string[]) =>
   sub === 'api'

@@ -137,8 +137,10 @@ const WRITES_TO_WEB: readonly Test[] = [
   names('upload_file put_object upload_fileobj sendBeacon'),
   /\bWebSocket\s{0,9}\(/,
   names(
-    'socket.connect socket.create_connection socket.send socket.sendall net.connect net.createConnection',
+    'socket.connect socket.create_connection socket.send socket.sendall net.connect net.createConnection TCPSocket.new TCPSocket.open IO::Socket::INET ftplib.FTP fsockopen',
   ),
+  // The same on one that was made before, or is made on the way.
+  /\.connect(?:_ex)?\(\(|\brequire\(["'](?:node:)?(?:net|tls)["']\)\.(?:connect|createConnection)\b/,
 ]
 
 const CURL_SENDS: Test = {

@@ -26,6 +26,9 @@ const ACTIONS: readonly (readonly [risk: RiskFinding['risk'], programs: RegExp, 
   ['signin', /^az$/, /^account get-access-token\b/],
   ['signin', /^heroku$/, /^auth:token\b/],
 
+  // It runs with every command from then on.
+  ['install', /^yarn$/, /^plugin import https?:/],
+
   [
     'spend',
     /^stripe$/,
@@ -50,7 +53,7 @@ const ACTIONS: readonly (readonly [risk: RiskFinding['risk'], programs: RegExp, 
   ['send', /^(?:docker|podman|helm)$/, /^(?:image |compose )?push\b(?! (?:localhost|127\.))/],
   ['send', /^(?:vercel|netlify|firebase|wrangler|fly|flyctl|surge)$/, /^(?:pages )?(?:deploy|publish)\b/],
   ['send', /^(?:vercel|surge)$/, /^(?:[./].*)?$/],
-  ['send', /^rclone$/, /^(?:copy|copyto|copyurl|move|moveto|sync|bisync|rcat)\b.* [\w-]+:/],
+  ['send', /^rclone$/, /^(?:copy|copyto|copyurl|move|moveto|sync|bisync|rcat)\b.* :?[\w-]+[:,]/],
   ['send', /^(?:gsutil|gcloud|s3cmd)$/, /^(?:storage )?(?:cp|mv|rsync|put|sync)\b.* (?:gs|s3):\/\//],
   ['send', /^az$/, /^storage (?:blob|file) upload/],
   ['send', /^aws$/, /^s3api put-object\b|^secretsmanager (?:create|put)-secret/],
