@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -166,6 +166,7 @@ test('nobody joins on a branch without the team, where they would take the place
   mkdirSync(repository)
   await writeFile(join(repository, 'HEAD'), 'ref: refs/heads/old\n')
   await call('propose_specialist', person('Chef'))
+  await vi.waitFor(() => expect(existsSync(office.teamCopy())).toBe(true))
   rmSync(join(office.dataDir, 'agents'), { recursive: true })
   vi.spyOn(console, 'error').mockImplementationOnce(() => undefined)
   decide()

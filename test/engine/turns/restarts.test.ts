@@ -121,10 +121,8 @@ test('work on a card that the person moved off Doing just before a quit doesn’
   team = teamOf(await team.reopen())
   await team.taskIs('c', 'failed')
   await team.idle()
-  // Only its lead hears of it.
-  expect(model.requests.slice(asked).map(({ text }) => text)).toEqual([
-    expect.stringContaining('[Task update]'),
-  ])
+  // Its lead hears of that with its next turn.
+  expect(model.requests.slice(asked)).toEqual([])
   expect(team.cardOf('c').column).toBe('todo')
 })
 
