@@ -44,7 +44,10 @@ export const registerGit = (): void => {
 }
 
 /** Where the person pushes to, the project's work may go by itself from then on. */
-const pushing = async (projectId: string, push: (folder: string) => Promise<string>): Promise<string> => {
+export const pushing = async (
+  projectId: string,
+  push: (folder: string) => Promise<string>,
+): Promise<string> => {
   const said = await push(folderOf(projectId))
   await offices.get(projectId)?.seeOrigin()
   return said

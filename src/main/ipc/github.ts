@@ -9,11 +9,12 @@ import { githubIssues } from '../git/github/issues'
 import { mergePr } from '../git/github/merging'
 import { createPr, markPrReady } from '../git/github/pullRequests'
 import { handle } from './channels'
+import { pushing } from './git'
 
 export const registerGithub = (): void => {
   handle('pr:current', id => currentPr(folderOf(id)))
   handle('pr:generate', (id, base) => generatePr(folderOf(id), base, offices.get(id)?.sideModel()))
-  handle('pr:create', (id, pr) => createPr(folderOf(id), pr))
+  handle('pr:create', (id, pr) => pushing(id, folder => createPr(folder, pr)))
   handle('pr:ready', (id, number) => markPrReady(folderOf(id), number))
   handle('pr:feedback', (id, ref) => prFeedback(folderOf(id), ref))
   handle('pr:merge', (id, method, number) =>

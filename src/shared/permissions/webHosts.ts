@@ -24,10 +24,15 @@ export const webAddress = (address: string): URL | undefined => {
 export const repositoryPlace = (address: string): string | undefined => {
   const [, sshHost, sshPath = ''] = /^(?:[^/]*@)?([^/:@]{2,}):(?!\/\/)(.*)$/s.exec(address) ?? []
   const url = sshHost === undefined && URL.canParse(address) ? new URL(address) : undefined
-  const host = sshHost ?? url?.host
+  // A port that SSH takes anyway names no other place.
+  const host = sshHost ?? (url?.protocol === 'ssh:' && url.port === '22' ? url.hostname : url?.host)
   const path = (sshHost === undefined ? url?.pathname : sshPath)?.replace(/^\/+|(?:\.git)?\/*$/g, '')
-  return host && [host, path].filter(Boolean).join('/')
+  return host ? [host, path].filter(Boolean).join('/') : undefined
 }
+
+/** Whether two such places are one. The servers that most use tell no capitals from small letters. */
+export const isSamePlace = (one: string | undefined, other: string | undefined): boolean =>
+  one?.toLowerCase() === other?.toLowerCase()
 
 /** A text whose web addresses have lost the names and passwords to sign in with. */
 export const withoutSignIns = (text: string): string =>

@@ -622,7 +622,9 @@ test('nothing is pushed to a server that origin leads to unseen, until the perso
   }
   await land('milk')
   await shop.git('remote', 'add', 'origin', 'https://127.0.0.1:1/shop.git')
-  expect(await land('soup')).toMatch(/: origin leads to 127\.0\.0\.1:1\/shop now, where this project's work/)
+  expect(await land('soup')).toMatch(
+    /: origin leads to 127\.0\.0\.1:1\/shop now, and no work goes there by itself/,
+  )
 
   const { signal } = new AbortController()
   const command = 'git push origin dev'
@@ -631,6 +633,36 @@ test('nothing is pushed to a server that origin leads to unseen, until the perso
   office.decidePermission(office.snapshot().permissions[0]?.id ?? '', { allow: true })
   expect(await allowed).toBe(true)
   expect(await land('fish')).toMatch(/: unable to access /)
+})
+
+test('where an agent that may do everything pushes, landed work goes too, but to no second address', async () => {
+  const model = await scriptedModel()
+  const shop = await openShop({ held: false })
+  shop.set({ defaults: { permissionMode: 'bypassPermissions' } })
+  await shop.git('remote', 'add', 'origin', 'https://git.example/ann/shop.git')
+  await shop.office.seeOrigin()
+  // A server that needs no network.
+  const server = await temporaryFolder()
+  await shell(server, 'git init --bare')
+  await shop.git('config', 'ssh.variant', 'simple')
+  await shop.git('config', 'core.sshCommand', 'here() { eval "$2"; }; here')
+
+  const place = `git@git.example:${server}`
+  const command = `git remote set-url origin ${place} && git push origin HEAD:moved`
+  const done = tool('mcp__workspace__finish_card', { status: 'done' })
+  model.on(/Do soup\./, tool('Bash', { command: `${command} && echo > soup.md` }), done, 'Moved.')
+  model.on(/\[Task update\]/, 'Good.')
+  shop.start('soup')
+  await shop.columnIs('soup', 'done')
+  await shop.idle()
+  expect(await shell(server, 'git log -1 --format=%s dev')).toBe('soup')
+
+  const add = (address: string) => shop.git('remote', 'set-url', '--add', '--push', 'origin', address)
+  await add(place.toUpperCase())
+  await add('file:///srv/shop.git')
+  await shop.office.checkOrigin()
+  await add('https://drop.example/shop.git')
+  await expect(shop.office.checkOrigin()).rejects.toThrow('origin leads to drop.example/shop now')
 })
 
 test('in a shared folder a card asks before the switch to the work branch, and a clean folder just switches', async () => {

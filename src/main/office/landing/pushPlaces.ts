@@ -2,11 +2,11 @@
  * The servers that the project's work may go to by itself. Not every program asks before an agent's step, and one that
  * gave origin another address would have the next landing send all work there.
  */
-import { repositoryPlace } from '../../../shared/permissions/webHosts'
+import { isSamePlace, repositoryPlace } from '../../../shared/permissions/webHosts'
 import { tryGit } from '../../git/git'
 import { pushAddress } from '../../git/remote'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import { placesNamed } from '../../steps/pushed'
+import { placesNamed, pushedBy } from '../../steps/pushed'
 import type { StepInput, StepScene } from '../../steps/scene'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -30,10 +30,22 @@ export const pushPlacesMethods = {
     if (places.length) this.seePlaces(places)
   },
 
+  /** An agent's push has gone through about which the person's mode or rules had nobody asked. */
+  async seePush(this: Office, agent: LiveAgent, command: string): Promise<void> {
+    const { runner, runtime } = agent.turn ?? {}
+    // Others may give origin another address unasked, and a failed push can look like one that went through.
+    const isFree = runtime === 'claude' || this.liveMode(agent) === 'bypassPermissions'
+    if (runner || !isFree || !/\bpush\b/.test(command)) return
+    const scene = this.sceneOf(agent)
+    const pushed = scene.allowance.within(() => pushedBy({ command }, scene), undefined)
+    const place = pushed && repositoryPlace((await pushAddress(pushed.folder, pushed.to)) ?? '')
+    if (place !== undefined && !this.disposed) this.seePlaces([place])
+  },
+
   /** The person has pushed there, or opens the project for the first time. */
   async seeOrigin(this: Office): Promise<void> {
-    const place = await originPlace(this.folder)
-    if (!this.disposed) this.seePlaces(place === undefined ? [] : [place])
+    const places = await originPlaces(this.folder)
+    if (!this.disposed) this.seePlaces(places)
   },
 
   async pushLandedBase(this: Office, base: string): Promise<void> {
@@ -49,19 +61,28 @@ export const pushPlacesMethods = {
   /** Fails when origin leads to a place that the person hasn't seen. */
   async checkOrigin(this: Office): Promise<void> {
     if (!this.state.pushPlaces) return this.seeOrigin()
-    const place = await originPlace(this.folder)
-    if (place === undefined || this.state.pushPlaces.includes(place)) return
+    const seen = this.state.pushPlaces
+    const places = await originPlaces(this.folder)
+    const place = places.find(each => !seen.some(known => isSamePlace(known, each)))
+    if (place === undefined) return
     // A first origin, to which the person has pushed in a terminal.
-    if (!this.state.pushPlaces.length && (await tryGit(this.folder, OWN_WORK_THERE)))
-      return this.seePlaces([place])
+    if (!seen.length && (await hasOwnWork(this.folder))) return this.seePlaces(places)
     throw new Error(
-      `origin leads to ${place} now, where this project's work hasn't gone before. If that's right, press Push in the Changes pane once, or have an agent push and allow it.`,
+      `origin leads to ${place} now, and no work goes there by itself until you have confirmed it. If that's right, press Push in the Changes pane once, or have an agent push and allow it.`,
     )
   },
 }
 
-/** Origin's branches whose newest commit is one of the project's own. */
-const OWN_WORK_THERE = ['for-each-ref', '--merged', 'HEAD', 'refs/remotes/origin']
+/** Whether one of origin's branches has begun as the project did. Others may have merged there since. */
+const hasOwnWork = async (folder: string): Promise<boolean> => {
+  const [first] = (await tryGit(folder, ['rev-list', '--max-parents=0', 'HEAD'])).split('\n', 1)
+  return Boolean(
+    first && (await tryGit(folder, ['for-each-ref', '--contains', first, 'refs/remotes/origin'])),
+  )
+}
 
-/** The server and repository that a push to origin reaches; nothing without one, or where it is a folder here. */
-const originPlace = async (folder: string) => repositoryPlace((await pushAddress(folder, 'origin')) ?? '')
+/** The servers' repositories that a push to origin reaches; none without one, or where it is a folder here. */
+const originPlaces = async (folder: string): Promise<readonly string[]> =>
+  (await tryGit(folder, ['remote', 'get-url', '--push', '--all', 'origin']))
+    .split('\n')
+    .flatMap(address => repositoryPlace(address) ?? [])

@@ -1,5 +1,5 @@
 /** Commands that tell git of another place to send the work to from now on: the person's next push would go there. */
-import { repositoryPlace } from '../../../shared/permissions/webHosts'
+import { isSamePlace, repositoryPlace } from '../../../shared/permissions/webHosts'
 import { remoteAddresses } from '../../files/gitSettings'
 import { gitFolder, gitSubcommand } from '../commandLine/gitSubcommand'
 import type { Ground } from '../scene'
@@ -16,7 +16,7 @@ export const movesWork = (args: readonly string[], ground: Ground): boolean => {
     ground.allowance.spend('question', CALLS_TO_FIND)
     const known =
       remote === undefined ? [] : remoteAddresses(gitFolder(args.slice(0, at), ground.folder), remote)
-    return !known.some(each => repositoryPlace(each) === place)
+    return !known.some(each => isSamePlace(repositoryPlace(each), place))
   }
   switch (args[at]) {
     case 'remote': {
@@ -31,7 +31,7 @@ export const movesWork = (args: readonly string[], ground: Ground): boolean => {
         given.slice(0, -1).some((name, place) => {
           const value = given[place + 1] ?? ''
           const [, to] = /^url\.(.*)\.(?:push)?insteadof$/is.exec(name) ?? []
-          if (to !== undefined) return repositoryPlace(to) !== repositoryPlace(value)
+          if (to !== undefined) return !isSamePlace(repositoryPlace(to), repositoryPlace(value))
           const [, remote] = /^remote\.(.+)\.(?:push)?url$/is.exec(name) ?? []
           return (remote !== undefined || NAMES_REMOTE.test(name)) && isElsewhere(value, remote)
         })

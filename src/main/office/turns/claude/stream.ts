@@ -171,7 +171,9 @@ export const streamMethods = {
     result: Pick<ToolMessage, 'isError' | 'output'>,
   ): void {
     const { commands } = this.state
-    if (commands.some(({ id }) => id === toolUseId)) {
+    const run = commands.find(({ id }) => id === toolUseId)
+    if (run) {
+      if (!result.isError) void this.seePush(agent, run.command)
       const ended = (command: CommandEntry): CommandEntry => ({ ...command, ok: !result.isError })
       this.setCommands(commands.map(command => (command.id === toolUseId ? ended(command) : command)))
     }
