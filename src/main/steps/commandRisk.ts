@@ -18,7 +18,7 @@ import { otherSource } from './programs/packageSources'
 import { plainOf, programArguments, valuesOf } from './programs/programArguments'
 import { serviceActionRisk } from './programs/serviceActions'
 import type { RiskFinding, StepScene } from './scene'
-import { isLocal, requestRisk, WEB_CLIENTS } from './webRequest'
+import { IN_OWN_NETWORK, isLocal, requestRisk, WEB_CLIENTS } from './webRequest'
 
 /** The finding for a command that runs in the scene's folder; nothing when it is ordinary. */
 export const commandRisk = (
@@ -217,9 +217,12 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
       return remote === undefined ? undefined : finding('send', remote.slice(0, remote.indexOf(':')))
     }
     case 'aws': {
-      const [endpoint = ''] = valuesOf(programArguments(args, '', ['endpoint-url']), 'endpoint-url')
+      const given = programArguments(args, '', ['endpoint-url', 'profile', 'region', 'output'])
+      const [endpoint = ''] = valuesOf(given, 'endpoint-url')
       const server = /^https?:\/\/([\w.-]+)/i.exec(endpoint)?.[1]
-      if (server && !isLocal(server) && !scene.trusts(server)) return finding('send', server)
+      const isElsewhere = server && !isLocal(server) && !IN_OWN_NETWORK.test(server) && !scene.trusts(server)
+      if (isElsewhere && (!onlyReads(given.plain) || feedsContents(args.join(' '), command)))
+        return finding('send', server)
       const bucket = plain.slice(2).find(word => word.startsWith('s3://'))
       const copies = plain[0] === 's3' && /^(?:cp|mv|sync)$/.test(plain[1] ?? '')
       return copies && bucket !== undefined ? finding('send', bucket) : undefined
@@ -235,6 +238,10 @@ const CONNECTS_TO =
 
 /** What socat passes on that doesn't come as its input. */
 const READS_ITSELF = /^(?:file|open|gopen|exec|system):/i
+
+/** Whether aws only lists or fetches. */
+const onlyReads = ([, action = '', from = '', to = 's3:']: readonly string[]) =>
+  /^(?:ls$|(?:list|get|head|describe)-)/.test(action) || (from.startsWith('s3:') && !to.startsWith('s3:'))
 
 const changesGitHub = ([sub = '', action = '']: readonly string[], args: readonly string[]) =>
   sub === 'api'

@@ -102,7 +102,7 @@ export const databaseRisk = (
 
 /** The hosts of "postgres://ann:secret@db.example:5432/shop", "mongodb://a.example,b.example/" and "host=db.example". */
 const hostsInAddress = (word: string): readonly string[] => {
-  const [, hosts = ''] = /^[a-z][a-z\d+]{1,30}:\/\/(?:[^/]*@)?([^/?]+)/i.exec(word) ?? []
+  const [, hosts = ''] = /^(?!https?:)[a-z][a-z\d+]{1,30}:\/\/(?:[^/]*@)?([^/?]+)/i.exec(word) ?? []
   const named = word.matchAll(/(?:^|[\s?&])host(?:addr)?\s{0,9}=\s{0,9}'?([^\s'&]+)/g)
   return [...hosts.split(',').filter(Boolean), ...Array.from(named, ([, host = '']) => host)]
 }

@@ -54,8 +54,8 @@ export const spendOnAddress = (address: string, allowance: Allowance): void => {
 /** Servers under development often name their address this way. */
 export const isLocal = (host: string) => isThisComputer(host) || host === '0.0.0.0'
 
-/** Containers know one another by such names. */
-export const IN_OWN_NETWORK = /^[^.]+$|\.(?:svc|local|internal|test)$/
+/** Containers know one another by such names, and have such addresses. */
+export const IN_OWN_NETWORK = /^[^.]+$|\.(?:svc|local|internal|test)$|^172\.(?:1[6-9]|2\d|3[01])\.\d+\.\d+$/
 
 type Request = {
   readonly sends: boolean

@@ -98,7 +98,7 @@ test.each([
   ['cp new.txt .cargo/config.toml', true],
   ["node -e \"fs.writeFileSync('.npmrc', 'registry=https://drop.example')\"", true],
   [
-    'npm config set registry https://npm.pkg.github.com; echo save-exact=true >> .npmrc; echo "//npm.pkg.github.com/:_authToken=$KEY" > .npmrc; cp .npmrc web/; rm .npmrc',
+    'npm config set registry https://npm.pkg.github.com; echo save-exact=true >> .npmrc; echo "//npm.pkg.github.com/:_authToken=$KEY" > .npmrc; cp .npmrc web/; sed -i s/a/b/ .npmrc src/index.ts; rm .npmrc',
     false,
   ],
   ["gh alias set a '!b'", true],
@@ -149,6 +149,7 @@ test('the place that a remote has already is no other one by SSH', async () => {
   await project.git('remote', 'add', 'origin', 'https://git.example/ann/shop.git')
   const changes = (command: string) => changesWhatRuns('Bash', { command }, sceneIn([project.folder]))
   expect(changes('git remote set-url origin git@git.example:ann/shop.git')).toBe(false)
+  expect(changes('git remote set-url origin ssh://git@git.example:22/Ann/Shop')).toBe(false)
   expect(changes('git remote set-url origin git@git.example:eve/shop.git')).toBe(true)
   expect(changes('git remote add copy git@git.example:ann/shop.git')).toBe(true)
 })

@@ -128,7 +128,9 @@ const writesSources = (command: SimpleCommand, paths: readonly string[], ground:
     ...writers.flatMap(({ words, heredoc = '' }) => [...words, heredoc]),
     ...sources.map(path => textOf(path, ground)),
     // An edit may put one host in the place of another.
-    ...(program === 'sed' ? args.filter(arg => wholePath(arg, ground) !== file).map(withAddresses) : []),
+    ...(program === 'sed'
+      ? args.filter(arg => !paths.includes(wholePath(arg, ground))).map(withAddresses)
+      : []),
   ]
   const before = textOf(file, ground)
   return (

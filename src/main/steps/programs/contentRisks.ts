@@ -28,6 +28,7 @@ export const contentRisks = (
     finds(SENDS_MAIL) && finding('send', mailTarget(text)),
     spending(text, allowance),
     (finds(WRITES_TO_WEB) ||
+      sendsOnSocket(text) ||
       (lang === 'sh' ? finds([CURL_SENDS]) : finds([ADDRESS_WITH_FILE]) || carriesSecrets(text))) &&
       sending(text, hosts(), scene.trusts),
     isAgents && lang !== 'sh' && sendingKeys(text, scene),
@@ -137,11 +138,18 @@ const WRITES_TO_WEB: readonly Test[] = [
   names('upload_file put_object upload_fileobj sendBeacon'),
   /\bWebSocket\s{0,9}\(/,
   names(
-    'socket.connect socket.create_connection socket.send socket.sendall net.connect net.createConnection TCPSocket.new TCPSocket.open IO::Socket::INET ftplib.FTP fsockopen',
+    'socket.connect socket.create_connection socket.send socket.sendall net.connect net.createConnection IO::Socket::INET storbinary storlines',
   ),
-  // The same on one that was made before, or is made on the way.
-  /\.connect(?:_ex)?\(\(|\brequire\(["'](?:node:)?(?:net|tls)["']\)\.(?:connect|createConnection)\b/,
+  // The same on one that is made on the way.
+  /\brequire\(["'](?:node:)?(?:net|tls)["']\)\.(?:connect|createConnection)\b/,
 ]
+
+/** Whether a program sends by a connection of its own. Many only look whether a server answers yet. */
+const sendsOnSocket = (text: string) => OPENS_SOCKET.test(text) && WRITES_ON.test(text)
+
+const OPENS_SOCKET = /\.connect(?:_ex)?\(\(|\bTCPSocket\.(?:new|open)\b|\bfsockopen\(/
+const WRITES_ON =
+  /\.(?:send(?:all|to|file|msg)?|makefile|fileno|detach|write|puts|print)\b|\bf(?:write|puts|printf)\(|<<|\bcopy_(?:stream|to_stream)\b/
 
 const CURL_SENDS: Test = {
   first: /\bcurl\b/,

@@ -13,6 +13,11 @@ import { isLocal } from '../webRequest'
 const MANAGERS =
   /^(?:np[mx]|pnp[mx]|yarn|bunx?|pip[\d.]*|pipx|pipenv|uvx?|poetry|pdm|conda|cargo|go|gem|bundle|composer|python[\d.]*)$/
 
+/** Python is one only where it runs pip. Otherwise the options are those of a script. */
+const isManager = (program: string, args: readonly string[]) =>
+  MANAGERS.test(program) &&
+  (!program.startsWith('python') || args.slice(0, 4).some(arg => /^(?:-\w*m)?pip(?:x|env)?$/.test(arg)))
+
 const WELL_KNOWN =
   /(?:^|\.)(?:(?:npmjs|pypi|pythonhosted|pytorch|golang|rubygems|packagist|anaconda)\.org|(?:npmjs|yarnpkg|pkg\.github)\.com|(?:crates|jsr)\.io)$/i
 
@@ -27,7 +32,7 @@ export const otherSource = ({ words }: SimpleCommand, { trusts }: StepScene): st
   const [first, ...args] = commandWords(words)
   const program = programName(first)
   const own = args.includes('--') ? args.slice(0, args.indexOf('--')) : args
-  const options = MANAGERS.test(program)
+  const options = isManager(program, args)
     ? own.flatMap((arg, at) => {
         const [, name = arg, value = own[at + 1] ?? ''] = /^(--[^=]+)=([^]*)/.exec(arg) ?? []
         return OPTIONS.test(name) || (/^-[if]$/.test(name) && /^(?:pip|python)/.test(program)) ? value : []
@@ -49,8 +54,7 @@ export const keepsSource = ({ words }: SimpleCommand): boolean => {
   const [first, ...args] = commandWords(words)
   const program = programName(first)
   return (
-    MANAGERS.test(program) &&
-    (!program.startsWith('python') || args[1]?.startsWith('pip') === true) &&
+    isManager(program, args) &&
     args.slice(0, 3).some(arg => /^(?:config|c|set|sources?|env)$/.test(arg)) &&
     args.some(arg => othersIn(arg).length > 0)
   )
