@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { Offices } from '../../../src/main/app/projects/offices'
 import { flushSaves } from '../../../src/main/files/store'
 import { hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
+import { plansOf } from '../../kit/office'
 import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
 
 let model: ScriptedModel
@@ -109,6 +110,32 @@ test('what a quit cut off comes before what the person asks until all projects a
   expect(told(/And the attic/)[0]).toBeGreaterThan(told(/interrupted by an app restart/)[0] ?? Infinity)
   expect(told(/Do [cd]\./)).toEqual([])
   expect(team.notesOf('ada')).toEqual(['Stopped.'])
+})
+
+test('a turn that goes on after a quit can be stopped while the plans are still being read', async () => {
+  const [painting, c] = [hold(), hold()]
+  model.on(/Paint it/, painting)
+  model.on(/Do c\./, c)
+  team.office.act({ type: 'send', agentId: 'ada', text: 'Paint it' })
+  team.start('c', { assignee: 'ben' })
+  await Promise.all([painting.reached, c.reached])
+
+  const asked = model.requests.length
+  const plansRead = new Offices()
+  plansRead.openLater(new Map())
+  const refresh = vi.fn(() => plansRead.settled)
+  team = teamOf(await team.reopen({ plans: { ...plansOf(), refresh } }))
+  await vi.waitFor(() => expect(refresh).toHaveBeenCalledTimes(2))
+  const { office } = team
+  office.act({ type: 'send', agentId: 'ada', text: 'Tell me why' })
+  for (const agentId of ['ada', 'ben']) office.act({ type: 'stop', agentId })
+  expect(team.taskOf('c')).toMatchObject({ status: 'failed', result: 'Stopped.' })
+  plansRead.settle()
+  await vi.waitFor(() => expect(office.lastReply('ada')).toBe('Finished.'), TURNS)
+  await team.idle()
+  expect(model.requests.slice(asked).map(({ text }) => text)).toEqual([
+    expect.stringContaining('Tell me why'),
+  ])
 })
 
 test('work on a card that the person moved off Doing just before a quit doesn’t go on', async () => {

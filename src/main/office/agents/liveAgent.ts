@@ -111,6 +111,8 @@ export type QueueItem = {
   readonly keepSession?: true
   /** The chat message that waited while the agent was busy. */
   readonly waitingMessageId?: string
+  /** It goes on with a turn that a quit cut off, which counts as under way already. */
+  readonly resumes?: true
   /** What the cost log calls the turn. */
   readonly purpose?: 'fix' | 'handoff' | 'plan' | 'onboarding'
   readonly nextStep?: NextStep | undefined

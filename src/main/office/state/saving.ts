@@ -245,7 +245,7 @@ export const savingMethods = {
         if (!unheard) this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
         const task = this.taskById(item.taskId)
         if (task) this.updateTask(task, { status: 'queued' })
-        this.enqueueNext(agent, item)
+        this.enqueueNext(agent, { ...item, resumes: true })
       }
     }
     this.persist()
@@ -269,7 +269,7 @@ export const savingMethods = {
   },
 
   /** Ends a turn that was cut off and that the person had stopped, before the app quit or since. */
-  endStoppedTurn(this: Office, { agentId, taskId }: InFlightTurn): void {
+  endStoppedTurn(this: Office, { agentId, taskId }: Pick<InFlightTurn, 'agentId' | 'taskId'>): void {
     const agent = this.agents.get(agentId)
     // Its chat may have been cleared.
     if (agent && !agent.isCleared && this.chatOf(agentId).size) {

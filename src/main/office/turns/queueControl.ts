@@ -90,7 +90,17 @@ export const queueControlMethods = {
 
   /** Stops an agent's turn. What is queued behind it still runs. */
   stop(this: Office, agentId: string): void {
-    this.mustGet(agentId).abort?.abort()
+    const agent = this.mustGet(agentId)
+    // One that goes on after a restart shows as under way while the plans are still being read.
+    const isBeginning = agent.running && !agent.abort
+    const resumed = isBeginning ? agent.queue.find(({ resumes }) => resumes) : undefined
+    if (resumed) {
+      agent.queue = agent.queue.filter(item => item !== resumed)
+      this.setStatus(agent, 'idle')
+      this.endStoppedTurn({ agentId, taskId: resumed.taskId })
+      return this.refreshQueue(agent)
+    }
+    agent.abort?.abort()
     this.markStopped(agentId)
   },
 
