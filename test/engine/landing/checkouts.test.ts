@@ -1,6 +1,6 @@
 /** What a checkout is made with, and that nobody's work goes when it does. */
 import { existsSync } from 'node:fs'
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { cp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { flushSaves } from '../../../src/main/files/store'
@@ -172,6 +172,29 @@ test('git may set the board back: what was worked on since stays there, isn’t 
   await again.columnIs('new', 'done')
   expect(await shop.subjects()).toContain('new')
 })
+
+test.each(['moved', 'copied'])(
+  'a project that was %s goes on with its cards when it is opened as a new one',
+  async how => {
+    const shop = await openShop()
+    await shop.begin('menu', { 'menu.md': 'Soup\n' })
+    await shop.inCheckout('menu', 'git add . && git commit -qm Soup && echo Fish > menu.md')
+    const { path } = shop.checkoutOf('menu')
+    flushSaves()
+    shop.office.dispose()
+    const folder = join(await temporaryFolder(), 'shop')
+    await (how === 'moved' ? rename(shop.folder, folder) : cp(shop.folder, folder, { recursive: true }))
+    const { projectName } = shop.office
+    const other = shopOf(await openOffice({ folder }, { projectName }), shop)
+    other.set(ON_BRANCHES)
+    other.office.act({ type: 'blocker_retry', cardId: 'menu' })
+    await vi.waitFor(() => expect(other.taskOf('menu').status).toBe('queued'), TURNS)
+    await other.quiet()
+    // What isn't committed stays with the one checkout that has it.
+    expect(await other.inCheckout('menu', 'cat menu.md')).toBe(how === 'moved' ? 'Fish' : 'Soup')
+    expect(await shell(path, 'cat menu.md && git branch --show-current')).toBe('Fish\nhalvo/menu-menu')
+  },
+)
 
 test('undo, a deleted card and an idle one keep every file on a branch; what has landed goes, what has not stays', async () => {
   const shop = await openShop()

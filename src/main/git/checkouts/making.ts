@@ -56,7 +56,7 @@ export const restoreWorktree = async (
   command: string,
 ): Promise<WorktreeRecord> => {
   const top = topOf(record)
-  if (existsSync(top) && !gitDirOf(top)) await tryGit(folder, ['worktree', 'repair', top])
+  if (existsSync(top) && !gitDirOf(top)) await repair(folder, top)
   if (isIntact(record)) return record
   const made = await openCheckout(folder, top, record, command)
   // A session belongs to the folder that it ran in.
@@ -67,6 +67,9 @@ export const restoreWorktree = async (
     ...(made.path === record.path && { sessions: record.sessions }),
   }
 }
+
+/** Links a checkout with its repository again. */
+const repair = (folder: string, top: string): Promise<string> => tryGit(folder, ['worktree', 'repair', top])
 
 const openCheckout = async (
   folder: string,
@@ -81,6 +84,8 @@ const openCheckout = async (
   const live = listed.find(each => each.branch === branch) ?? listed.find(({ top }) => top === wanted)
   if (live) {
     const place = placeIn(live.top, prefix)
+    // The project has moved. What was removed halfway has no link any more, and would pass for deleted files.
+    if (existsSync(join(live.top, '.git')) && !gitDirOf(live.top)) await repair(folder, live.top)
     if (isIntact(place)) return { ...place, branch, base, sessions: {}, setup: '' }
     await removeWorktree(folder, { ...place, branch }, false)
   }

@@ -1,10 +1,11 @@
 /** Where cards' checkouts lie, what they are called, and which of a repository's checkouts are a project's own. */
-import { existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, normalize, relative, resolve, sep } from 'node:path'
 import { PRODUCT_ID } from '../../../shared/app/brand'
 import { slug } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { worktreesFolder } from '../../files/dataDir'
+import { repositoryOf } from '../../files/gitSettings'
 import { isWithin } from '../../files/isWithin'
 import { tryGit } from '../git'
 import { isOnlyCheckout } from '../plainHead'
@@ -101,6 +102,23 @@ export const goneCheckouts = async (folder: string, branch: string): Promise<rea
   return (await listedCheckouts(folder))
     .filter(({ top, branch: its }) => !existsSync(top) && (its === branch || isOwn(top)))
     .map(({ top }) => top)
+}
+
+/**
+ * Where a repository that was copied with all its files still notes that a card's branch is checked out, though that
+ * checkout is the original's.
+ */
+export const copiedNotes = (folder: string, branch: string): readonly string[] => {
+  const shared = repositoryOf(folder)?.places.at(-1)
+  if (shared === undefined || isOnlyCheckout(folder)) return []
+  const all = join(shared, 'worktrees')
+  return readdirSync(all).flatMap(name => {
+    const notes = join(all, name)
+    const link = textOf(join(notes, 'gitdir')).trim()
+    const gitDir = link && gitDirOf(dirname(resolve(notes, link)))
+    const isCopied = gitDir && realpathSync.native(gitDir) !== realpathSync.native(notes)
+    return isCopied && textOf(join(notes, 'HEAD')).trim() === `ref: refs/heads/${branch}` ? notes : []
+  })
 }
 
 /** The checkouts that git lists anywhere within a folder. */

@@ -7,7 +7,7 @@ import { git, tryGit, TWO_MINUTES } from '../git'
 import { prState } from '../github/merging'
 import { plainName } from '../names'
 import { deleteRemoteBranch } from '../origin'
-import { type Checkout, goneCheckouts, isHalfMade, topOf } from './places'
+import { type Checkout, copiedNotes, goneCheckouts, isHalfMade, topOf } from './places'
 import { commitAll } from './work'
 
 /** Removes a checkout with all that isn't committed there. What stays is found by the next sweep. */
@@ -26,11 +26,13 @@ export const removeWorktree = async (
 }
 
 /**
- * Has git forget the app's checkouts whose folders have gone: each keeps its branch from everyone else. "prune" would
+ * Has git forget the app's checkouts whose folders have gone, or are those of the project that this one is a copy of: each keeps its branch from everyone else. "prune" would
  * forget the person's own as well, which may be on a drive that isn't connected now.
  */
 export const forgetGoneCheckouts = async (folder: string, branch: string): Promise<void> => {
   for (const top of await goneCheckouts(folder, branch)) await tryGit(folder, [...REMOVE, top])
+  // Git refuses to remove what another repository has.
+  for (const notes of copiedNotes(folder, branch)) await rm(notes, { recursive: true, force: true })
 }
 
 /** Twice by force, for one that is locked. */
