@@ -172,6 +172,25 @@ test('what a teammate’s computer has isn’t done again here, whatever is pres
   expect(later.office.assignCard('half', 'ben')).toMatchObject({ isError: true })
 })
 
+test('a card asks for its work no more once that is here, or the person has moved it', async () => {
+  const shop = await openShop()
+  for (const id of ['start', 'drop', 'close']) {
+    shop.put(id, { problem: 'No menu.', solution: 'Write it.', assignee: 'ada', branch: `halvo/x-${id}` })
+    expect(await shop.office.startCardFromBoard(id)).toEqual({ error: WORK_ELSEWHERE })
+  }
+  for (const id of ['start', 'drop']) await shop.git('branch', `halvo/x-${id}`)
+  await shop.office.startCardFromBoard('start')
+  shop.office.act({ type: 'card_move', id: 'drop', column: 'doing' })
+  shop.office.act({ type: 'card_move', id: 'close', column: 'done' })
+  await shop.columnIs('drop', 'doing')
+  const cards = ['start', 'drop', 'close'].map(shop.cardOf)
+  expect(cards.map(({ column, needsInput }) => [column, needsInput])).toEqual([
+    ['doing', undefined],
+    ['doing', undefined],
+    ['done', undefined],
+  ])
+})
+
 test('a teammate who lacks the work of a card doesn’t take its question from the computer that has it', async () => {
   const shop = await openShop()
   await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_ROBIN)

@@ -64,6 +64,7 @@ export const checkoutsMethods = {
       prUrl ? prState(folder, prUrl) : undefined,
     ])
     this.keepCheckout(id, record)
+    this.endAskOfWork(id)
     // New work needs a pull request of its own.
     const isOver = pr !== undefined && pr.state !== 'OPEN'
     if (this.board.get(id)) this.saveCard({ id, branch: record.branch, ...(isOver && { prUrl: undefined }) })

@@ -10,7 +10,7 @@ import { BRANCH_PREFIX, checkoutName, idEnding } from '../../git/checkouts/place
 import { lockWorktree } from '../../git/checkouts/lock'
 import { hasBranch } from '../../git/repository'
 import type { Office } from '../office'
-import { callPerson } from './telling'
+import { callPerson, endCall } from './telling'
 
 export const elsewhereMethods = {
   /** Whether a card has work that isn't on this computer, as far as is known: nothing but the person's word starts it. */
@@ -96,6 +96,14 @@ export const elsewhereMethods = {
     this.pumpSoon()
   },
 
+  /** Takes that question back: the work is here now, or the person has decided otherwise. */
+  endAskOfWork(this: Office, id: string): void {
+    const card = this.board.get(id)
+    if (card?.needsInput?.reason !== 'elsewhere') return
+    endCall(this, card)
+    this.saveCard({ id, needsInput: undefined })
+  },
+
   /** Starts a card whose work is elsewhere once that is found, and otherwise has it ask. Gives whether it is on its way. */
   async startFound(this: Office, id: string): Promise<boolean> {
     const isFound = await this.findWorkOrAsk({ id })
@@ -109,8 +117,7 @@ export const elsewhereMethods = {
     if (choice === 'Back to To do' || choice === 'Stop, unfinished') return this.answerConflict(card, answer)
     const [leave, startAgain] = ELSEWHERE_OPTIONS.map(option => option.toLowerCase())
     const said = answer.toLowerCase()
-    this.emit({ type: 'attention_resolved', key: `card:${id}` })
-    this.saveCard({ id, needsInput: undefined })
+    this.endAskOfWork(id)
     if (said === startAgain) this.startOver(card)
     else if (said === leave) this.pumpSoon()
     else void (column === 'review' ? this.carryOnLanding(id) : this.startFound(id))

@@ -38,6 +38,7 @@ export const startingMethods = {
     }
     const starts = column === 'doing' && card.column !== column && this.isAgentCard(card)
     if (starts && this.isWorkElsewhere(card)) return void this.startFound(cardId)
+    if (card.column !== column) this.endAskOfWork(cardId)
     // Its computer hears by that to stop.
     if (isUnstartedColumn(column) && this.isElsewhere(card))
       this.board.put({ ...card, stoppedRun: card.taskId })
