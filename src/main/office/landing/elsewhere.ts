@@ -33,14 +33,18 @@ export const elsewhereMethods = {
   isBranchHere(this: Office, branch: string): boolean {
     const known = this.branchesHere.get(branch)
     if (known === undefined) {
-      this.branchesHere.set(branch, false)
+      this.branchesHere.set(branch, 'asked')
       this.soon(async () => {
-        if (!(await hasBranch(this.folder, branch))) return
-        this.branchesHere.set(branch, true)
+        this.branchesHere.set(branch, await hasBranch(this.folder, branch).catch(() => false))
         this.pumpSoon()
       })
     }
     return known === true
+  },
+
+  /** Whether git has yet to say of a branch that it is here. Until then nobody is told that it isn't. */
+  asksForBranches(this: Office): boolean {
+    return [...this.branchesHere.values()].includes('asked')
   },
 
   /** The branch that has a card's work, where no checkout here is known to have it. */

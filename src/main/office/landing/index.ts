@@ -29,7 +29,7 @@ class LandingFields {
   readonly rebaseDue = new Map<string, string>()
 
   /** Whether the project has the branches that cards name whose checkouts aren't known here. */
-  readonly branchesHere = new Map<string, boolean>()
+  readonly branchesHere = new Map<string, boolean | 'asked'>()
 
   /** Whether cards that land by the automatic way become pull requests, as far as is known. */
   landsOnGitHub = false

@@ -4,6 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { BoardCard } from '../../../../src/shared/board/board'
+import { shell } from '../../../kit/branches'
 import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
@@ -333,4 +334,15 @@ test('a run leaves what was begun on another computer to that one, and says so',
   await team.fix('a', 'answer', 'Leave it as it is')
   await vi.waitFor(() => expect(team.blockers()).toEqual(['a stuck']))
   expect(team.begun.map(({ cardId }) => cardId)).toEqual(['b'])
+})
+
+test('a run calls nobody for a card whose branch turns out to be here', async () => {
+  const git = 'git -c user.name=Robin -c user.email=robin@example.com'
+  await shell(
+    team.office.folder,
+    `git init -q && ${git} commit -qm First --allow-empty && git branch halvo/a-a`,
+  )
+  await team.run([{ a: { branch: 'halvo/a-a' } }])
+  await vi.waitFor(() => expect(team.working()).toEqual(['a']))
+  expect(team.notesOf('lead').join()).not.toContain('waiting on you')
 })

@@ -132,7 +132,7 @@ export const pumpMethods = {
   /** A run has work that moves or will, or it says what it waits for, or it is over. */
   endPump(this: Office, { later, held }: Round, capped: boolean): void {
     const open = this.openRunCards()
-    const goesOn = later || open.some(({ card }) => this.willMove(card))
+    const goesOn = later || this.asksForBranches() || open.some(({ card }) => this.willMove(card))
     const stands = !goesOn && !capped
     const asks = stands && open.some(({ entry, card }) => waitsOnYou(entry, card) || this.awaitsReplan(entry))
     const stalled = stands ? this.findStalled(held, asks) : new Map<string, string>()
