@@ -196,6 +196,25 @@ test.each(['moved', 'copied'])(
   },
 )
 
+test('a card that was deleted starts as any other once git has brought it back', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  shop.put('sign')
+  await shop.begin('menu', { 'menu.md': 'Soup\n' })
+  office.act({ type: 'card_move', id: 'menu', column: 'todo' })
+  office.flushBoard()
+  const older = await shop.read('.halvo/board.json')
+  office.deleteCard('menu')
+  await office.sweepWorktrees()
+  office.flushBoard()
+  await shop.write({ '.halvo/board.json': older })
+  office.takeInBoard()
+  expect(shop.cardOf('menu').branch).toBe('halvo/menu-menu')
+  office.act({ type: 'card_move', id: 'menu', column: 'doing' })
+  expect(shop.taskOf('menu').status).toBe('queued')
+  await shop.quiet()
+})
+
 test('undo, a deleted card and an idle one keep every file on a branch; what has landed goes, what has not stays', async () => {
   const shop = await openShop()
   const { office } = shop

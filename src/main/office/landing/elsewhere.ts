@@ -23,10 +23,11 @@ export const elsewhereMethods = {
     return (column === 'review' && isTheirs) || this.lacksBranch(card)
   },
 
-  /** Whether a card has a branch with work on it, and this computer hasn't. */
+  /** Whether a card has a branch with work on it, and this computer hasn't. One that last ran here has no work elsewhere. */
   lacksBranch(this: Office, card: BoardCard): boolean {
-    const { id, branch } = card
-    return !this.state.worktrees.has(id) && isBranchOf(card, branch) && !this.isBranchHere(branch)
+    const { id, branch, taskId } = card
+    if (this.state.worktrees.has(id) || this.taskById(taskId)) return false
+    return isBranchOf(card, branch) && !this.isBranchHere(branch)
   },
 
   /** Git is asked once for each. In a project that was copied with its branches, such a card may start by itself then. */
