@@ -26,8 +26,9 @@ export const removeWorktree = async (
 }
 
 /**
- * Has git forget the app's checkouts whose folders have gone, or are those of the project that this one is a copy of: each keeps its branch from everyone else. "prune" would
- * forget the person's own as well, which may be on a drive that isn't connected now.
+ * Has git forget the app's checkouts whose folders have gone, and in a copied project those of the original: each keeps
+ * its branch from everyone else. "prune" would forget the person's own as well, which may be on a drive that isn't
+ * connected now.
  */
 export const forgetGoneCheckouts = async (folder: string, branch: string): Promise<void> => {
   for (const top of await goneCheckouts(folder, branch)) await tryGit(folder, [...REMOVE, top])
