@@ -3,6 +3,7 @@
  * put there lacks a record for one of two reasons: it was deleted in a commit, or that state never had it.
  */
 import { setTimeout as pause } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { hasConflictMarks } from '../files/conflictMarks'
@@ -47,8 +48,14 @@ export const deletedRecords = async <T extends Entry>(
   const found = idsIn(text)
   const missing = here.filter(({ id }) => !found.has(id))
   const blob = (await git(folder, ['hash-object', '--stdin', '--path', path], { input: text })).trim()
+  const isGits = async (): Promise<boolean> => {
+    if (await gitAgrees(folder, ['cat-file', '-e', blob])) return true
+    // A commit's hooks may have put the staged state back, and have formatted it.
+    const staged = await tryGit(folder, ['show', `:./${path}`])
+    return staged !== '' && isDeepStrictEqual(list.parse(staged), list.parse(text))
+  }
   // What git has never seen, somebody has written: from what the file held before.
-  if (!(await gitAgrees(folder, ['cat-file', '-e', blob]))) {
+  if (!(await isGits())) {
     const before = new Set(known.map(({ id }) => id))
     return missing.filter(({ id }) => before.has(id))
   }

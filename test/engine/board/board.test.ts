@@ -498,6 +498,17 @@ describe('in a repository that tracks the lists', () => {
     })
   })
 
+  test('a new card stays when a commit’s hooks format the committed board', async () => {
+    await project.commit('The board', { [BOARD]: boardOf(...someCards(3)) })
+    const opened = await openOffice(project)
+    opened.office.saveCard({ id: 'new' })
+    flushSaves()
+    await project.git('restore', '.')
+    await project.write({ [BOARD]: JSON.stringify({ cards: someCards(3) }) })
+    await setTimeout(800)
+    expect(cardsOf(opened)).toEqual(['c0: c0', 'c1: c1', 'c2: c2', 'new: Untitled'])
+  })
+
   test('what changed just as a stash was taken back is written', async () => {
     const { office } = await goneOn()
     await project.write({ 'README.md': 'Half a thought' })
