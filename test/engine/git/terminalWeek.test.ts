@@ -6,6 +6,7 @@ import { checkoutBranch } from '../../../src/main/git/branches'
 import { gitCommit } from '../../../src/main/git/changes'
 import { mergeIntoBase } from '../../../src/main/git/mergeIntoBase'
 import { gitSync } from '../../../src/main/git/remote'
+import { flushSaves } from '../../../src/main/files/store'
 import { card } from '../../kit/card'
 import { atEnd } from '../../kit/cleanup'
 import { openOffice } from '../../kit/office'
@@ -211,6 +212,33 @@ describe("a start that finds none of the team's files", () => {
     ],
     // Nobody else has them any more.
     ['after a clean', ({ git }) => git('clean', '--quiet', '-xfd'), () => undefined],
+    [
+      'beside its settings',
+      ({ folder }) => rm(join(folder, '.halvo/agents'), { recursive: true }),
+      () => undefined,
+    ],
+    [
+      'deleted by hand, and not in git',
+      async ({ git, folder }) => {
+        await git('add', '--force', '.halvo')
+        await git('commit', '--quiet', '--message', 'The team')
+        await rm(join(folder, '.halvo/agents'), { recursive: true })
+      },
+      () => undefined,
+    ],
+    [
+      'since a teammate has git ignore them',
+      async ({ git, commit, write }) => {
+        await git('add', '--force', '.halvo')
+        await git('commit', '--quiet', '--message', 'The team')
+        await git('branch', 'old')
+        await write({ 'README.md': 'Half a thought' })
+        await git('stash')
+        await git('rm', '-r', '--quiet', '.halvo')
+        await commit('Ignore it', { '.gitignore': '.halvo\n' })
+      },
+      () => undefined,
+    ],
   ])('%s goes on with the team, and leaves the way back free', async (_, take, giveBack) => {
     const project = await temporaryProject()
     await project.write({
@@ -221,6 +249,7 @@ describe("a start that finds none of the team's files", () => {
     for (const id of ['a', 'b', 'c']) opened.office.saveCard({ id, title: id })
     await pause(800)
     opened.office.dispose()
+    flushSaves()
     await take(project)
 
     const { office } = await opened.reopen()
@@ -237,5 +266,23 @@ describe("a start that finds none of the team's files", () => {
     await vi.waitFor(async () => expect(await project.read(BOARD)).toContain('"c"'))
     await pause(800)
     isWhole()
+  })
+
+  test('keeps the settings that the person chose before the rest is written back', async () => {
+    const project = await temporaryProject({ git: false })
+    await project.write({
+      '.halvo/agents/kim.md': KIM,
+      '.halvo/settings.json': '{"denyRules":["Bash(rm *)"]}',
+    })
+    const opened = await openOffice(project)
+    await pause(800)
+    opened.office.dispose()
+    await rm(join(project.folder, '.halvo'), { recursive: true })
+
+    const { office } = await opened.reopen()
+    office.setSettings({ ...office.getSettings(), denyRules: ['Bash(mv *)'] })
+    office.bringTeamBack()
+    expect(await project.read('.halvo/agents/kim.md')).toBe(KIM)
+    expect(await project.read('.halvo/settings.json')).toContain('Bash(mv *)')
   })
 })

@@ -2,6 +2,7 @@
  * A team whose files are gone from the project's folder. Git may hold them in a stash or on another branch, and a cloud
  * drive may be late, so nothing is written in their place: the team goes on by a copy until they are back.
  */
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { agentPaths } from '../../agents/agentFiles'
@@ -10,6 +11,7 @@ import { keepTeamCopy, readTeamCopy, type TeamCopy } from '../../files/project/t
 import { writeText } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
 import { BACKUPS } from '../../git/excludeList'
+import { mayBringBack } from '../../git/mayBringBack'
 import type { Office } from '../office'
 
 /** By then a cloud drive would have brought them. */
@@ -31,22 +33,28 @@ export const keptTeamMethods = {
     return kept?.size ? kept : undefined
   },
 
-  /** At opening: has the files come back that are nowhere else. */
+  /** At opening: has the files come back that nothing else will bring. */
   async findTeam(this: Office): Promise<void> {
-    const kept = this.keptTeam()
-    if (!kept) return
+    if (!this.keptTeam()) return
     if (!repositoryOf(this.folder)) {
       return this.setTimer('team files', MOST_WAIT_MS, () => this.bringTeamBack())
     }
-    await this.bringBackThrown(Array.from(kept, ([path, text]) => ({ path, before: Buffer.from(text) })))
-    this.writeLists()
+    if (!(await mayBringBack(this.folder, `${DATA_FOLDER}/agents`)) && !this.disposed) this.writeTeam()
   },
 
-  /** Writes the copies back where there is no git that could hold the files, and tells the person. */
+  /** Writes the copies back where there is no git that could hold the files. */
   bringTeamBack(this: Office): void {
+    if (!repositoryOf(this.folder)) this.writeTeam()
+  },
+
+  /** Writes the copies of what is gone, and tells the person. Settings that are there again are newer. */
+  writeTeam(this: Office): void {
     const kept = this.keptTeam()
-    if (!kept || repositoryOf(this.folder)) return
-    for (const [path, text] of kept) writeText(join(this.folder, path), text)
+    if (!kept) return
+    for (const [path, text] of kept) {
+      const file = join(this.folder, path)
+      if (!existsSync(file)) writeText(file, text)
+    }
     const text = "Your team's files were gone from the project's folder. I had kept them and wrote them back."
     this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
     this.writeLists()
