@@ -57,7 +57,14 @@ export const deletedRecords = async <T extends Entry>(
   // What git has never seen, somebody has written: from what the file held before.
   if (!(await isGits())) {
     const before = new Set(known.map(({ id }) => id))
-    return missing.filter(({ id }) => before.has(id))
+    const gone = missing.filter(({ id }) => before.has(id))
+    // The app's own switch of branches joins the list here with the other branch's, which may never have had them.
+    const inHead = idsIn(await tryGit(folder, ['show', `HEAD:./${path}`]))
+    const [deleted, others] = [
+      gone.filter(({ id }) => inHead.has(id)),
+      gone.filter(({ id }) => !inHead.has(id)),
+    ]
+    return [...deleted, ...(await deletedInHistory(folder, list, others))]
   }
   const committed = async (waitMs = FIRST_WAIT_MS): Promise<ReadonlySet<string>> => {
     const ids = idsIn(await git(folder, ['show', `HEAD:./${path}`]))
