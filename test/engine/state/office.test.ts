@@ -35,9 +35,8 @@ const task = (id: string, status: TaskStatus, patch: Partial<Task> = {}): Task =
 const OPENING = { settled: new Promise<void>(() => undefined) }
 const OPENED = { settled: Promise.resolve() }
 
-const LEAD = '---\nname: Lead\norchestrator: true\n---\n'
-
-test('a turn that a quit cut off goes on, and then what the person said meanwhile', async () => {
+/** An office whose lead is in the middle of a turn, with a message waiting behind it. */
+const openAtWork = async () => {
   const model = await scriptedModel()
   const held = hold()
   const opened = await openOffice(await temporaryProject())
@@ -45,6 +44,13 @@ test('a turn that a quit cut off goes on, and then what the person said meanwhil
   opened.office.act({ type: 'send', agentId: 'lead', text: 'Tidy up' })
   await held.reached
   opened.office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
+  return { model, held, opened }
+}
+
+const LEAD = '---\nname: Lead\norchestrator: true\n---\n'
+
+test('a turn that a quit cut off goes on, and then what the person said meanwhile', async () => {
+  const { model, held, opened } = await openAtWork()
 
   const again = await opened.reopen()
   model.replies('It is tidy.')
@@ -65,13 +71,7 @@ test('a turn that a quit cut off goes on, and then what the person said meanwhil
 })
 
 test('a start that ends before its projects go on loses nothing of what was under way', async () => {
-  const model = await scriptedModel()
-  const held = hold()
-  const opened = await openOffice(await temporaryProject())
-  model.replies(held)
-  opened.office.act({ type: 'send', agentId: 'lead', text: 'Tidy up' })
-  await held.reached
-  opened.office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
+  const { model, held, opened } = await openAtWork()
 
   const cutShort = await opened.reopen(OPENING)
   cutShort.office.act({ type: 'card_save', card: { title: 'Sweep' } })
@@ -84,13 +84,7 @@ test('a start that ends before its projects go on loses nothing of what was unde
 })
 
 test('a chat that is cleared before all projects are open begins anew, without the turn that was cut off', async () => {
-  const model = await scriptedModel()
-  const held = hold()
-  const opened = await openOffice(await temporaryProject())
-  model.replies(held)
-  opened.office.act({ type: 'send', agentId: 'lead', text: 'Tidy up' })
-  await held.reached
-  opened.office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
+  const { model, held, opened } = await openAtWork()
 
   const projects = new Offices()
   projects.openLater(new Map())
