@@ -64,6 +64,8 @@ export type WorktreeRecord = {
   readonly unreviewed?: true | undefined
   /** Since when it is to land, */
   readonly landAsked?: Timestamp | undefined
+  /** the commit that its landing has made, */
+  readonly landedAs?: string | undefined
   /** and how it has, while the checkout is still to be removed. */
   readonly merged?: LandingRoute
   /** Why the person's last wish for it came to nothing. */

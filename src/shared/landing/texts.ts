@@ -20,6 +20,12 @@ export const landErrorReason = (
     : `${opening}. It tries again by itself, or you can try now.`
 }
 
+/** Git's name, in a card's checkout, for the commit of the base on which the card's own work began. */
+export const CARD_START = 'refs/worktree/start'
+
+/** What puts a card's own commits on its base, and leaves behind what the person has taken out of there. */
+export const rebaseCommand = (base: string): string => `git rebase --onto ${base} ${CARD_START}`
+
 /** A card's brief for when it goes back to its agent: what conflicts now takes the place of an earlier conflict. */
 export const withConflict = (description: string, base: string, said: string, tries: number): string =>
   [description.replaceAll(CONFLICT_SECTION, '').trim(), conflictBrief(base, said, tries)]
@@ -29,7 +35,7 @@ export const withConflict = (description: string, base: string, said: string, tr
 const conflictBrief = (base: string, said: string, tries: number): string =>
   [
     `## Merge conflict (try ${tries})`,
-    `This branch doesn't land cleanly on ${base}. Rebase it on ${base} (\`git rebase ${base}\`), resolve the conflicts keeping what both changes meant to do, rerun the checks, and finish again.`,
+    `This branch doesn't land cleanly on ${base}. Rebase it on ${base} (\`${rebaseCommand(base)}\`), resolve the conflicts keeping what both changes meant to do, rerun the checks, and finish again.`,
     fenced(conflictLines(said)),
   ].join('\n\n')
 

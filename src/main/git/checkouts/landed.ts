@@ -1,6 +1,7 @@
 /** What finished work has become on its base: mostly one commit, which is found before the branch has gone. */
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import { git, tryGit } from '../git'
+import { formerTips } from '../formerTips'
+import { git } from '../git'
 import { literal, localRef } from '../names'
 import { commitOf, isAncestor, root } from '../repository'
 import { branchPaths } from './work'
@@ -48,6 +49,4 @@ export const landingCommit = async (
 
 /** How often anybody committed on a branch, which may also have been only cut, and rebased. */
 const commitsMade = async (folder: string, ref: string): Promise<number> =>
-  (await tryGit(folder, ['log', '-g', '--format=%gs', ref, '--'])).match(
-    /^(?:commit|cherry-pick|revert|am)\b/gm,
-  )?.length ?? 0
+  (await formerTips(folder, ref)).filter(({ how }) => /^(?:commit|cherry-pick|revert|am)\b/.test(how)).length

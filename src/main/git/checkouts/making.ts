@@ -24,6 +24,7 @@ import {
 } from './places'
 import { forgetGoneCheckouts, removeWorktree } from './removing'
 import { setUpCheckout } from './setup'
+import { markStart } from './start'
 
 type NewCheckout = {
   readonly projectName: string
@@ -94,10 +95,10 @@ const openCheckout = async (
   const name = freeId(basename(wanted), each => existsSync(join(home, each, '.git')))
   const top = join(home, name)
   await rm(top, { recursive: true, force: true })
-  const what = (await hasBranch(folder, branch))
-    ? [top, plainName(branch)]
-    : ['--no-track', '-b', branch, top, localRef(base)]
+  const isNew = !(await hasBranch(folder, branch))
+  const what = isNew ? ['--no-track', '-b', branch, top, localRef(base)] : [top, plainName(branch)]
   await addCheckout(folder, top, what)
+  if (isNew) await markStart(top, 'HEAD')
   markOwner(top, folder)
   const place = placeIn(top, prefix)
   // The branch may not have the project's folder yet.

@@ -9,9 +9,10 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import { git, gitCommitting, tryGit, TWO_MINUTES } from '../git'
 import { localRef } from '../names'
 import { NEW_FILES } from '../ownFilesAside'
-import { isAncestor } from '../repository'
+import { isAncestor, leftAt } from '../repository'
 import { LandConflict } from './errors'
 import { topOf } from './places'
+import { droppedBase, markStart } from './start'
 import { updateSubmodules } from './submodules'
 import { commitAll, differingPaths } from './work'
 
@@ -20,20 +21,22 @@ export type Rebased = { readonly updated: readonly string[] } | { readonly confl
 
 /** Rebases finished work, which `commitAll` has just committed. */
 export const rebaseOnBase = async (record: WorktreeRecord): Promise<void> => {
-  const failure = (await hasBase(record)) ? undefined : await rebase(record)
+  const start = await neededStart(record)
+  const failure = start && (await rebase(record, start))
   if (failure) throw new LandConflict(failure.said)
 }
 
 /** Rebases work that is under way. What wasn't committed before isn't afterwards. */
 export const rebaseNow = async (record: WorktreeRecord): Promise<Rebased> => {
-  if (await hasBase(record)) return { updated: [] }
+  const start = await neededStart(record)
+  if (!start) return { updated: [] }
   const top = topOf(record)
   // A rebase gives the commit another id and lets hooks reword it, but its author stays.
   const mark = `rebase-${newId()}@localhost`
   const isKept = await commitAll(record, KEPT, { hooks: false, author: `${PRODUCT_NAME} <${mark}>` })
   try {
     const before = (await git(top, ['rev-parse', 'HEAD'])).trim()
-    const failure = await rebase(record)
+    const failure = await rebase(record, start)
     return failure ? { conflict: failure.files } : { updated: await differingPaths(top, before, 'HEAD') }
   } finally {
     const author = isKept && (await git(top, ['log', '-1', '--no-show-signature', '--format=%ae'])).trim()
@@ -43,17 +46,27 @@ export const rebaseNow = async (record: WorktreeRecord): Promise<Rebased> => {
 
 const KEPT = 'Work in progress (kept through a rebase)'
 
-/** An agent may have resolved a conflict by merging, and a rebase would bring that back. */
-const hasBase = (record: WorktreeRecord): Promise<boolean> =>
-  isAncestor(topOf(record), localRef(record.base), localRef(record.branch))
+/**
+ * Where the commits that have to move begin; nothing for a branch that is on its base. An agent may have resolved a
+ * conflict by merging, and a rebase would bring that back.
+ */
+const neededStart = async (record: WorktreeRecord): Promise<string | undefined> => {
+  const [top, base] = [topOf(record), localRef(record.base)]
+  const dropped = await droppedBase(record)
+  return dropped ?? ((await isAncestor(top, base, localRef(record.branch))) ? undefined : base)
+}
 
 const rebase = async (
   record: WorktreeRecord,
+  start: string,
 ): Promise<{ readonly said: string; readonly files: readonly string[] } | undefined> => {
   const top = topOf(record)
+  const base = localRef(record.base)
   try {
     // The person's settings could have it move their other branches along.
-    await gitCommitting(top, ['-c', 'rebase.updateRefs=false', 'rebase', localRef(record.base)], TWO_MINUTES)
+    const args = ['-c', 'rebase.updateRefs=false', 'rebase', '--onto', base, start]
+    await gitCommitting(top, args, TWO_MINUTES)
+    await markStart(top, base)
     await updateSubmodules(top)
     return undefined
   } catch (error) {
@@ -62,6 +75,8 @@ const rebase = async (
     const said = messageOf(error)
     // Git may have resolved one as it was resolved before, and stops all the same.
     if (!files.length && !/^CONFLICT /m.test(said) && !said.includes(NEW_FILES)) throw error
+    // The card's agent is about to do the same.
+    await markStart(top, await leftAt(top, start, localRef(record.branch)))
     return { said, files }
   }
 }

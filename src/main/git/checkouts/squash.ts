@@ -13,20 +13,32 @@ import { placeIn, prefixOf } from './places'
 import { reuseDependencies } from './setup'
 import { branchPaths, differingPaths } from './work'
 
-/** Merges in the project's folder when that is on the base, and otherwise in a checkout made for it. */
-export const landLocally = async (folder: string, record: WorktreeRecord, message: string): Promise<void> => {
+/**
+ * Merges in the project's folder when that is on the base, and otherwise in a checkout made for it. Gives the commit that
+ * the work is on its base now; none when there was nothing to land.
+ */
+export const landLocally = async (
+  folder: string,
+  record: WorktreeRecord,
+  message: string,
+): Promise<string | undefined> => {
   const { base } = record
   const top = await root(folder)
   const land = (): Promise<boolean> => landInFolder(top, record, message)
-  if (await lockIndexOn(top, base, () => committingTo(top, base, land))) return
+  let landed: string | undefined
+  const landHere = async (): Promise<void> => {
+    landed = await committingTo(top, base, land)
+  }
+  if (await lockIndexOn(top, base, landHere)) return landed
   let isCheckedOut = false
   try {
     await inTemporaryCheckout(top, { branch: base, purpose: 'land' }, async checkout => {
       isCheckedOut = true
       // The commit's hooks may need them.
       await reuseDependencies(folder, placeIn(checkout, prefixOf(record)).path, { clone: false })
-      await squash(checkout, record, message)
+      if (await squash(checkout, record, message)) landed = await commitOf(checkout, 'HEAD')
     })
+    return landed
   } catch (error) {
     if (isCheckedOut) throw error
     const said = messageOf(error)
@@ -43,10 +55,10 @@ const committingTo = async (
   base: string,
   commit: () => Promise<boolean>,
   triesLeft = 3,
-): Promise<void> => {
+): Promise<string | undefined> => {
   const ref = localRef(base)
   const before = await commitOf(top, ref)
-  if (!(await commit()) || !before) return
+  if (!(await commit()) || !before) return undefined
   const [head = '', parent] = (await git(top, ['rev-list', '-1', '--parents', 'HEAD'])).trim().split(' ')
   const isOurs = parent === before
   if (isOurs && !(await differingPaths(top, before, head)).length) {
@@ -55,9 +67,13 @@ const committingTo = async (
     if (!triesLeft) throw new Error('Its commit came out empty. A hook of the project may undo its changes.')
     return committingTo(top, base, commit, triesLeft - 1)
   }
-  if ((await commitOf(top, ref)) !== before) return
-  if (!isOurs) throw new Error(`The project left ${base} while this was being committed.`)
-  await git(top, ['update-ref', ref, head, before])
+  if ((await commitOf(top, ref)) === before) {
+    if (!isOurs) throw new Error(`The project left ${base} while this was being committed.`)
+    await git(top, ['update-ref', ref, head, before])
+  }
+  // Others may have committed there since.
+  const since = ['rev-list', '--first-parent', `${before}..${ref}`]
+  return (await git(top, since)).trim().split('\n').at(-1) || undefined
 }
 
 /** What the person can do about a base that git won't check out. */

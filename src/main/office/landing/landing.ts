@@ -123,7 +123,7 @@ export const landingMethods = {
     if (route === 'pr') await this.pushCard(record)
     if (!wanted()) return undefined
     if (route === 'pr') await landingOps.mergePrForBranch(folder, record.branch)
-    else await landingOps.landLocally(folder, record, card.title)
+    else this.changeCheckout(cardId, { landedAs: await landingOps.landLocally(folder, record, card.title) })
     return route
   },
 
@@ -138,7 +138,7 @@ export const landingMethods = {
     // A closed office couldn't save that it has merged, so its checkout has to stay.
     if (!record?.merged || this.disposed) return
     const { folder } = this
-    const { branch, base, merged } = record
+    const { branch, base, merged, landedAs } = record
     const title = this.board.get(cardId)?.title ?? branch
     const work = await landingOps.branchWork(folder, record).catch(() => undefined)
     if (merged === 'pr') {
@@ -150,7 +150,9 @@ export const landingMethods = {
       await this.pushLanded(base, title)
       await landingOps.removeWorktree(folder, record, true)
     }
-    const commit = work && (await landingOps.landingCommit(folder, base, work).catch(() => undefined))
+    const findCommit = async (): Promise<string | undefined> =>
+      work && landingOps.landingCommit(folder, base, work).catch(() => undefined)
+    const commit = landedAs ?? (await findCommit())
     if (this.disposed) return
     const card = this.board.get(cardId)
     const task = this.taskById(card?.taskId)

@@ -1,0 +1,37 @@
+/**
+ * Where a card's own commits begin. Its branch holds the base as that was then, and the person may amend, drop or reset
+ * what stands there while the card is under way. That must neither come back with the card nor conflict with it.
+ */
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { CARD_START } from '../../../shared/landing/texts'
+import { formerTips, isTakenOver } from '../formerTips'
+import { git } from '../git'
+import { localRef, plainName } from '../names'
+import { commitOf } from '../repository'
+import { topOf } from './places'
+
+/** Writes down the commit on which a checkout's branch stands now. Git keeps it with the checkout. */
+export const markStart = async (top: string, commit: string): Promise<void> => {
+  await git(top, ['update-ref', CARD_START, plainName(commit)])
+}
+
+/**
+ * The newest commit of a branch that was its base once and isn't in there any more; none while the base only grows. Agents
+ * rebase and merge too, so where the base has stood counts as well, unless the base had that from the branch.
+ */
+export const droppedBase = async (record: WorktreeRecord): Promise<string | undefined> => {
+  const top = topOf(record)
+  const [base, branch] = [localRef(record.base), localRef(record.branch)]
+  const ahead = (await git(top, ['rev-list', '--topo-order', `${base}..${branch}`]))
+    .split('\n')
+    .filter(Boolean)
+  if (!ahead.length) return undefined
+  const [start, ofBase, ofBranch] = await Promise.all([
+    commitOf(top, CARD_START),
+    formerTips(top, base),
+    formerTips(top, branch),
+  ])
+  const own = new Set(ofBranch.filter(tip => !isTakenOver(tip)).map(({ commit }) => commit))
+  const former = new Set([start, ...ofBase.map(({ commit }) => commit)])
+  return ahead.find(commit => former.has(commit) && !own.has(commit))
+}
