@@ -48,6 +48,14 @@ export async function temporaryFolder(): Promise<string> {
   return folder
 }
 
+export async function writeFiles(folder: string, files: Files): Promise<void> {
+  for (const [file, content] of Object.entries(files)) {
+    const path = join(folder, file)
+    await mkdir(dirname(path), { recursive: true })
+    await writeFile(path, content)
+  }
+}
+
 /** A folder with files in it: a git repository with everything in one commit, unless `git` is false. */
 export async function temporaryProject({
   files = { 'README.md': '# A project\n' },
@@ -56,13 +64,7 @@ export async function temporaryProject({
   const folder = await temporaryFolder()
   const project: TemporaryProject = {
     folder,
-    write: async files => {
-      for (const [file, content] of Object.entries(files)) {
-        const path = join(folder, file)
-        await mkdir(dirname(path), { recursive: true })
-        await writeFile(path, content)
-      }
-    },
+    write: files => writeFiles(folder, files),
     commit: async (message, files) => {
       await project.write(files)
       const paths = Object.keys(files).map(path => `:(literal)${path}`)

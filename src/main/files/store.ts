@@ -5,6 +5,7 @@
  */
 import { messageOf } from '../../shared/basics/messageOf'
 import { isText } from '../../shared/basics/shapes'
+import { after } from '../basics/timers'
 import { readParsed } from './readFile'
 import { errorCode, replaceFile, replaceFileSoon } from './replaceFile'
 
@@ -77,7 +78,7 @@ type SaveOptions = {
   readonly onFailure?: (reason: string) => void
 }
 
-type Save = SaveOptions & { readonly produce: () => Content; readonly timer: NodeJS.Timeout }
+type Save = SaveOptions & { readonly produce: () => Content; readonly cancelTimer: () => void }
 
 /** The saves that wait for their time, one for each file. */
 const waiting = new Map<string, Save>()
@@ -99,8 +100,8 @@ export const saveTextSoon = (
   wait = SAVE_AFTER_MS,
   options: SaveOptions = {},
 ): void => {
-  const timer = waiting.get(file)?.timer ?? setTimeout(() => writeWaiting(file), wait)
-  waiting.set(file, { ...options, produce, timer })
+  const cancelTimer = waiting.get(file)?.cancelTimer ?? after(wait, () => writeWaiting(file))
+  waiting.set(file, { ...options, produce, cancelTimer })
 }
 
 /** Saves a value as compact JSON a moment from now; a function is called for its value at that time. */
@@ -160,7 +161,8 @@ const writeWaiting = (file: string) => {
 
 const keepDue = (file: string, save: Save, error: unknown) => {
   if (!waiting.has(file)) {
-    waiting.set(file, { ...save, timer: setTimeout(() => writeWaiting(file), TRY_AGAIN_MS).unref() })
+    const cancelTimer = after(TRY_AGAIN_MS, () => writeWaiting(file), { keepAlive: false })
+    waiting.set(file, { ...save, cancelTimer })
   }
   if (failing.has(file)) return
   failing.add(file)
@@ -176,7 +178,7 @@ export const reasonOf = (error: unknown): string => {
 
 const takeWaiting = (file: string) => {
   const save = waiting.get(file)
-  clearTimeout(save?.timer)
+  save?.cancelTimer()
   waiting.delete(file)
   return save
 }

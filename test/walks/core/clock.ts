@@ -1,0 +1,80 @@
+/**
+ * The time of a walk. Only the walk moves it: the date, and with it whatever the engine has wait. So a week passes in
+ * milliseconds, a computer can sleep, and its clock can be wrong.
+ */
+import { vi } from 'vitest'
+import { HOUR } from '../../../src/shared/basics/durations'
+
+type Wait = { readonly due: number; readonly callback: () => void }
+
+/** In milliseconds for which the computer was awake. What waits goes by that, and not by the date. */
+let awake = 0
+const waits = new Set<Wait>()
+
+/** How many times a long stretch is looked at. All that waits within one of its parts comes due at that part's end. */
+const LOOKS = 24
+
+/** In the place of the engine's own `after`. */
+const after = (ms: number, callback: () => void): (() => void) => {
+  const wait = { due: awake + ms, callback }
+  waits.add(wait)
+  return () => void waits.delete(wait)
+}
+
+const throttled = (ms: number, callback: () => void): (() => void) => {
+  let isResting = false
+  let isDue = false
+  const call = (): void => {
+    isDue = isResting
+    if (isResting) return
+    isResting = true
+    after(ms, () => {
+      isResting = false
+      if (isDue) call()
+    })
+    callback()
+  }
+  return call
+}
+
+export const clock = {
+  /** The module that the engine gets in the place of its timers. */
+  timers: { after, throttled },
+
+  /** Begins anew, with nothing that waits. */
+  start: (date: string): void => {
+    waits.clear()
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date(date) })
+  },
+  stop: (): void => {
+    waits.clear()
+    vi.useRealTimers()
+  },
+
+  /** Time passes while the computer is awake. `settle` waits for all that comes of it. */
+  pass: async (ms: number, settle: () => Promise<void>): Promise<void> => {
+    const end = awake + ms
+    while (awake < end) {
+      const first = Math.min(end, ...[...waits].map(({ due }) => due))
+      const next = Math.min(end, Math.max(first, awake + (ms > HOUR ? ms / LOOKS : 0)))
+      vi.setSystemTime(Date.now() + Math.max(0, next - awake))
+      awake = Math.max(awake, next)
+      const due = [...waits].filter(wait => wait.due <= awake).toSorted((a, b) => a.due - b.due)
+      for (const wait of due) {
+        // One that came due before may have cancelled it.
+        if (waits.delete(wait)) wait.callback()
+      }
+      await settle()
+      if (!due.length && next === end) return
+    }
+  },
+
+  /** The computer sleeps, or somebody sets its clock: nothing that waits comes any nearer. */
+  shift: (ms: number): void => void vi.setSystemTime(Date.now() + ms),
+
+  /** Nothing that waits goes on: the app was ended. */
+  forget: (): void => waits.clear(),
+  get waiting(): number {
+    return waits.size
+  },
+}

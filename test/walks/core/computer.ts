@@ -1,0 +1,200 @@
+/**
+ * A computer with the app on it, as far as one project needs it: a real Office on a real folder. It can be quit, killed
+ * and opened again. What its agents ask a model is held until the walk goes on with it.
+ */
+import './standIns'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setImmediate as nextRound } from 'node:timers/promises'
+import { loadConnection } from '../../../src/main/accounts/connection'
+import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import { loadTeam } from '../../../src/main/agents/loadTeam'
+import { setAppView } from '../../../src/main/basics/appView'
+import { AgentBrowser } from '../../../src/main/browser/agentBrowser'
+import { flushSaves } from '../../../src/main/files/store'
+import type { LiveAgent } from '../../../src/main/office/agents/liveAgent'
+import { Office, type OfficeOptions } from '../../../src/main/office/office'
+import { McpHost } from '../../../src/main/tools/mcpHost'
+import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
+import type { View } from '../../../src/shared/app/view'
+import type { OfficeAction } from '../../../src/shared/channels/actions'
+import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
+import { setEnvironment } from '../../kit/cleanup'
+import { writeFiles } from '../../kit/project'
+import { clock } from './clock'
+import { disk } from './disk'
+import { type HeldTurn, model } from './model'
+
+/** A Monday morning, later than any file that a walk writes. */
+const BEGINNING = '2031-01-06T08:00:00'
+
+type Setup = {
+  readonly files: Readonly<Record<string, string>>
+  readonly settings?: Partial<ProjectSettings>
+  readonly view?: View
+  readonly options?: Partial<OfficeOptions>
+  /** What a test of this walk puts in the place of an office's own methods, each time that one opens. */
+  readonly furnish?: (office: Office) => void
+}
+
+export class Computer {
+  readonly folder: string
+  readonly #root: string
+  readonly #setup: Setup
+  #office: Office | undefined
+  /** Everything that the app announced, over all its starts. */
+  readonly events: OfficeEvent[] = []
+
+  /** Starts the app on a new project, and the walk's time with it. */
+  static async start(setup: Setup): Promise<Computer> {
+    const root = await mkdtemp(join(tmpdir(), 'walk-'))
+    clock.start(BEGINNING)
+    model.start()
+    disk.setFull(false)
+    setAppView(setup.view ?? 'developer')
+    setDevFlags({ unlimitedUsage: false })
+    const folder = join(root, 'project')
+    await writeFiles(folder, setup.files)
+    const computer = new Computer(root, folder, setup)
+    await computer.open()
+    if (setup.settings) computer.set(setup.settings)
+    return computer
+  }
+
+  private constructor(root: string, folder: string, setup: Setup) {
+    this.#root = root
+    this.folder = folder
+    this.#setup = setup
+  }
+
+  /** The project's office. Whoever isn't sure that the app is open asks `isOpen` first. */
+  get office(): Office {
+    if (!this.#office) throw new Error('The app is closed.')
+    return this.#office
+  }
+
+  get isOpen(): boolean {
+    return this.#office !== undefined
+  }
+
+  /** The turns under way, oldest first. */
+  get turns(): readonly HeldTurn[] {
+    return [...model.turns]
+  }
+
+  async open(): Promise<void> {
+    const { folder, events } = this
+    const office = new Office({
+      projectId: 'project',
+      projectName: 'Project',
+      folder,
+      stateFile: join(this.#root, 'app', 'state.json'),
+      loadRoster: how => loadTeam(folder, 'Project', how).agents,
+      emit: event => void events.push(event),
+      browser: new AgentBrowser(() => undefined),
+      mcpHost: new McpHost(),
+      ...this.#setup.options,
+    })
+    this.#office = office
+    const runTurn = office.runTurn.bind(office)
+    office.runTurn = (agent, prompt, item) => {
+      const title = office.taskById(item.taskId)?.title ?? office.board.get(item.reviewCardId)?.title
+      return model.runAs({ agentId: agent.info.id, item, title }, () => runTurn(agent, prompt, item))
+    }
+    this.#setup.furnish?.(office)
+    office.startDrive()
+    await this.settle()
+  }
+
+  /** The person quits the app. */
+  async quit(): Promise<void> {
+    const { office } = this
+    // As the app does: turns end because of it, and leave no trace.
+    office.disposed = true
+    for (const turn of this.turns) turn.kill()
+    await this.settle()
+    flushSaves()
+    this.#end(office)
+  }
+
+  /** The app is killed, or the power goes: what waited for the disk is lost. */
+  async kill(): Promise<void> {
+    const { office } = this
+    disk.lose(flushSaves)
+    office.disposed = true
+    for (const turn of this.turns) turn.kill()
+    await this.settle()
+    this.#end(office)
+  }
+
+  #end(office: Office): void {
+    this.#office = undefined
+    clock.forget()
+    disk.lose(() => office.dispose())
+  }
+
+  /** The walk is over. */
+  async close(): Promise<void> {
+    if (this.isOpen) await this.kill()
+    clock.stop()
+    disk.setFull(false)
+    await rm(this.#root, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
+  }
+
+  // What the person does
+
+  set(settings: Partial<ProjectSettings>): void {
+    this.office.setSettings({ ...this.office.settings, ...settings })
+  }
+
+  async act(action: OfficeAction): Promise<void> {
+    this.office.act(action)
+    await this.settle()
+  }
+
+  async pass(ms: number): Promise<void> {
+    await clock.pass(ms, () => this.settle())
+  }
+
+  /** Waits until everything stands still but for the held turns. */
+  async settle(): Promise<void> {
+    const since = performance.now()
+    for (let still = 0; still < 3;) {
+      await nextRound()
+      const mover = this.#mover()
+      still = mover ? 0 : still + 1
+      if (mover && performance.now() - since > LONGEST_MS) throw new Error(`It never stands still: ${mover}`)
+    }
+  }
+
+  /** What is still moving, if anything. */
+  #mover(): string | undefined {
+    const program = process.getActiveResourcesInfo().find(name => BUSY.test(name))
+    if (program) return program
+    if (model.answering) return 'a question to a model'
+    const office = this.#office
+    if (!office || office.disposed) return undefined
+    if (office.due.size) return [...office.due].join()
+    if (office.preparing.size) return 'a task is made ready'
+    const held = new Set(this.turns.map(({ call }) => call.asker?.agentId))
+    const isHeld = ({ info, turn }: LiveAgent): boolean =>
+      held.has(info.id) || office.checking.has(turn?.taskId ?? '')
+    return [...office.agents.values()].find(agent => agent.running && !isHeld(agent))?.info.name
+  }
+}
+
+const LONGEST_MS = 20_000
+
+/** What the engine waits for on disk, or of a program that it started. */
+const BUSY = /^(FSReq|ProcessWrap)/
+
+/** The engine takes a key, which nobody uses. */
+export const connect = async (): Promise<void> => {
+  setEnvironment({ ANTHROPIC_API_KEY: 'sk-nobody', TZ: 'Europe/Berlin' })
+  // Without a name, git would be asked for one before each turn.
+  await writeFiles(homedir(), {
+    '.gitconfig': '[user]\n\tname = Robin Tester\n\temail = robin@example.com\n',
+  })
+  await loadConnection()
+}

@@ -1,0 +1,379 @@
+/**
+ * Everything that a walk's engine asks a model, and what is paid for it. It stands in for Claude Code itself, so all that
+ * decides over a turn is real: its session, its model, its caps, its tools and its charge. A turn lasts until the walk
+ * ends it; a short question is answered at once.
+ */
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { randomUUID } from 'node:crypto'
+import { setImmediate as nextRound } from 'node:timers/promises'
+import type { McpSdkServerConfigWithInstance, Options, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
+import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
+import { familyOf } from '../../../src/shared/accounts/ladder'
+import type { Tokens } from '../../../src/shared/accounts/costs'
+import { addTokens, costOf, NO_TOKENS, priceFor, totalTokens } from '../../../src/shared/accounts/pricing'
+import { HOUR } from '../../../src/shared/basics/durations'
+import { isText } from '../../../src/shared/basics/shapes'
+
+/** Who has a turn, and for what. */
+export type Asker = { readonly agentId: string; readonly item: QueueItem; readonly title: string | undefined }
+
+/** One thing that the engine asked a model: an agent's turn, or a question of the app's own. */
+export type Call = {
+  readonly number: number
+  readonly at: number
+  readonly prompt: string
+  /** What the model was told to be. */
+  readonly role: string
+  /** Nothing for a question of the app's own. */
+  readonly asker: Asker | undefined
+  /** The dollars that the engine allows it. */
+  readonly capUsd: number | undefined
+  /** How many tokens of an earlier conversation it began with. */
+  readonly carried: number
+  usd: number
+  /** The dollars of its dearest single request. */
+  dearestUsd: number
+}
+
+/** Why no model answers. */
+export type Trouble = 'limit' | 'signed out' | 'no credit' | 'no network'
+
+type Totals = { tokens: Tokens; usd: number }
+
+/** A conversation, which outlasts the app. */
+type Session = { context: number; lastAt: number; readonly models: Map<string, Totals> }
+
+/** What a request adds to its conversation, and what its answer has. */
+const GROWTH = 20_000
+const ANSWER = 1000
+/** A conversation begins with an agent's instructions. */
+const INSTRUCTIONS = 15_000
+
+const MODELS = { haiku: 'claude-haiku-5-5', sonnet: 'claude-sonnet-5-5', opus: 'claude-opus-5-5' }
+
+const askers = new AsyncLocalStorage<Asker>()
+
+/** A turn that waits for the walk to say how it goes on. */
+export class HeldTurn {
+  readonly call: Call
+  readonly options: Options
+  readonly #session: Session
+  readonly #sessionId: string
+  readonly #model: string
+  readonly #messages: unknown[] = []
+  #wake = (): void => undefined
+  #requests = 0
+  #isOver = false
+  #isKilled = false
+  /** What the person added, which the model reads with its next request. */
+  #added: readonly string[] = []
+
+  constructor(call: Call, options: Options, sessionId: string, session: Session) {
+    this.call = call
+    this.options = options
+    this.#session = session
+    this.#sessionId = sessionId
+    this.#model = MODELS[familyOf(options.model) ?? 'sonnet']
+    this.#begin()
+  }
+
+  get isOver(): boolean {
+    return this.#isOver
+  }
+
+  /** The model works: so many requests, unless a cap ends the turn before. Gives whether it still goes on. */
+  work(requests = 1, text = 'On it.'): boolean {
+    const { maxBudgetUsd = Infinity, maxTurns = Infinity } = this.options
+    for (let left = requests; left > 0 && !this.#isOver; left--) {
+      this.#request(text)
+      if (this.call.usd >= maxBudgetUsd) this.#end({ subtype: 'error_max_budget_usd', errors: [] }, true)
+      else if (this.#requests >= maxTurns) this.#end({ subtype: 'error_max_turns', errors: [] }, true)
+    }
+    return !this.#isOver
+  }
+
+  /** The turn's last words. */
+  reply(text: string): void {
+    if (this.work(1, text)) this.#end({ subtype: 'success', result: text }, false)
+  }
+
+  /** The model's service refuses, or can't be reached. */
+  fail(trouble: Trouble): void {
+    const say = (text: string, error?: string): void => {
+      if (error)
+        this.#say({
+          type: 'assistant',
+          error,
+          message: { id: randomUUID(), model: '<synthetic>', content: [] },
+        })
+      this.#end({ subtype: 'success', result: text }, true)
+    }
+    switch (trouble) {
+      case 'limit':
+        this.#say({
+          type: 'rate_limit_event',
+          rate_limit_info: { status: 'rejected', resetsAt: limitEnds() / 1000, rateLimitType: 'five_hour' },
+        })
+        return say("You've hit your session limit", 'rate_limit')
+      case 'signed out':
+        return say('OAuth token has expired · Please run /login', 'authentication_failed')
+      case 'no credit':
+        return say('Credit balance is too low', 'billing_error')
+      case 'no network':
+        return say('API Error: Connection error (ENOTFOUND)')
+      default:
+        return trouble satisfies never
+    }
+  }
+
+  /** Has the agent use one of the app's tools, and gives what it hears. */
+  async use(server: string, tool: string, input: Record<string, unknown> = {}): Promise<string> {
+    return callTool(this.options, server, tool, input)
+  }
+
+  // What the engine has of it
+
+  /** What the person adds, as Claude Code reads it. */
+  hear({ uuid }: SDKUserMessage): void {
+    if (uuid) this.#added = [...this.#added, uuid]
+    // It came after the reply, and gets an answer of its own.
+    if (this.#isOver && !this.#isKilled) {
+      this.#isOver = false
+      model.turns.add(this)
+      this.#begin()
+    }
+  }
+
+  interrupt(): { readonly still_queued: readonly string[]; readonly cancelled: readonly string[] } {
+    const cancelled = this.#added
+    this.#added = []
+    this.#end({ subtype: 'error_during_execution', errors: ['Request was aborted.'] }, true)
+    return { still_queued: [], cancelled }
+  }
+
+  kill(): void {
+    this.#isKilled = true
+    this.#isOver = true
+    model.turns.delete(this)
+    this.#wake()
+  }
+
+  /** The messages of the run, until Claude Code ends with nothing more to read. */
+  async *messages(isOpen: () => boolean): AsyncGenerator<unknown, void> {
+    for (;;) {
+      const next = this.#messages.shift()
+      if (this.#isKilled) throw new Error('Claude Code process aborted by user')
+      if (next) yield next
+      else if (this.#isOver && !isOpen()) return
+      else
+        await new Promise<void>(resolve => {
+          this.#wake = resolve
+        })
+    }
+  }
+
+  wake(): void {
+    this.#wake()
+  }
+
+  #say(message: object): void {
+    this.#messages.push({ uuid: randomUUID(), session_id: this.#sessionId, ...message })
+    this.#wake()
+  }
+
+  #begin(): void {
+    this.#say({ type: 'system', subtype: 'init', model: this.#model, slash_commands: [], tools: [] })
+  }
+
+  #request(text: string): void {
+    for (const uuid of this.#added)
+      this.#say({ type: 'system', subtype: 'command', state: 'started', command_uuid: uuid })
+    this.#added = []
+    const { tokens, usage, usd } = pay(this.#session, this.#model, this.call)
+    this.#requests += 1
+    const before = this.#session.models.get(this.#model) ?? { tokens: NO_TOKENS, usd: 0 }
+    this.#session.models.set(this.#model, { tokens: addTokens(before.tokens, tokens), usd: before.usd + usd })
+    const content = [{ type: 'text', text }]
+    this.#say({ type: 'assistant', message: { id: randomUUID(), model: this.#model, content, usage } })
+  }
+
+  #end(
+    end: { readonly subtype: string; readonly result?: string; readonly errors?: readonly string[] },
+    isError: boolean,
+  ): void {
+    if (this.#isOver) return
+    this.#isOver = true
+    model.turns.delete(this)
+    const models = [...this.#session.models]
+    this.#say({
+      type: 'result',
+      is_error: isError,
+      duration_ms: 1000,
+      num_turns: this.#requests,
+      total_cost_usd: models.reduce((sum, [, { usd }]) => sum + usd, 0),
+      modelUsage: Object.fromEntries(models.map(([name, totals]) => [name, usageOf(totals)])),
+      ...end,
+    })
+  }
+}
+
+const usageOf = ({ tokens, usd }: Totals) => ({
+  inputTokens: tokens.input,
+  outputTokens: tokens.output,
+  cacheReadInputTokens: tokens.cacheRead,
+  cacheCreationInputTokens: tokens.cacheWrite1h,
+  cacheCreationEphemeral1hInputTokens: tokens.cacheWrite1h,
+  costUSD: usd,
+})
+
+/** One request to a model. What a conversation holds already costs little, unless nobody asked for an hour. */
+const pay = (session: Session, name: string, call: Call) => {
+  const now = Date.now()
+  const isCached = session.lastAt > 0 && now - session.lastAt < HOUR
+  const tokens: Tokens = {
+    ...NO_TOKENS,
+    cacheRead: isCached ? session.context : 0,
+    cacheWrite1h: (isCached ? 0 : session.context) + GROWTH,
+    output: ANSWER,
+  }
+  const above = priceFor(name)?.long?.above ?? Infinity
+  const usd = costOf(name, tokens, totalTokens(tokens) - tokens.output > above ? tokens : undefined) ?? 0
+  session.context += GROWTH + ANSWER
+  session.lastAt = now
+  call.usd += usd
+  call.dearestUsd = Math.max(call.dearestUsd, usd)
+  const usage = {
+    input_tokens: 0,
+    output_tokens: tokens.output,
+    cache_read_input_tokens: tokens.cacheRead,
+    cache_creation_input_tokens: tokens.cacheWrite1h,
+    cache_creation: { ephemeral_1h_input_tokens: tokens.cacheWrite1h },
+  }
+  return { tokens, usage, usd }
+}
+
+const callTool = async (
+  { mcpServers = {} }: Options,
+  server: string,
+  tool: string,
+  input: Record<string, unknown>,
+): Promise<string> => {
+  const found = mcpServers[server]
+  if (!found || !('instance' in found)) throw new Error(`The agent has no tools of “${server}”.`)
+  const { instance }: McpSdkServerConfigWithInstance = found
+  const [ours, theirs] = InMemoryTransport.createLinkedPair()
+  const client = new Client({ name: 'walk', version: '1' })
+  await instance.connect(theirs)
+  await client.connect(ours)
+  try {
+    const { content } = CallToolResultSchema.parse(await client.callTool({ name: tool, arguments: input }))
+    return content.map(part => (part.type === 'text' ? part.text : '')).join('\n')
+  } finally {
+    await client.close()
+  }
+}
+
+/** The next full five hours, as a plan's limit resets. */
+const limitEnds = (): number => Math.ceil((Date.now() + 1) / (5 * HOUR)) * 5 * HOUR
+
+/** How a question of the app's own is answered: with words, or by the tools that it brings. */
+export type Answer = (asked: {
+  readonly role: string
+  readonly prompt: string
+  readonly use: (server: string, tool: string, input: Record<string, unknown>) => Promise<string>
+}) => string | Promise<string>
+
+export const model = {
+  /** Everything that was asked, oldest first. */
+  calls: [] as Call[],
+  /** The turns under way, oldest first. */
+  turns: new Set<HeldTurn>(),
+  sessions: new Map<string, Session>(),
+  /** How many of the app's own questions are being answered. */
+  answering: 0,
+  /** While it lasts, every question fails with it. */
+  trouble: undefined as Trouble | undefined,
+  answer: (() => '') as Answer,
+  /** Hears of each call as it begins. */
+  begun: (_call: Call): void => undefined,
+
+  start: (): void => {
+    model.answering = 0
+    model.calls = []
+    model.turns.clear()
+    model.sessions.clear()
+    model.trouble = undefined
+    model.answer = () => ''
+    model.begun = () => undefined
+  },
+
+  /** Everything that is asked within is this agent's turn. */
+  runAs: <Result>(asker: Asker, run: () => Result): Result => askers.run(asker, run),
+
+  /** The module that the engine gets in the place of the agent SDK. */
+  sdk: async (original: () => Promise<object>) => ({ ...(await original()), query }),
+}
+
+const query = ({
+  prompt,
+  options,
+}: {
+  readonly prompt: string | AsyncIterable<SDKUserMessage>
+  readonly options: Options
+}) => {
+  const asker = askers.getStore()
+  const sessionId = options.resume ?? randomUUID()
+  const session = model.sessions.get(sessionId) ?? { context: INSTRUCTIONS, lastAt: 0, models: new Map() }
+  if (options.persistSession !== false) model.sessions.set(sessionId, session)
+  const role = isText(options.systemPrompt) ? options.systemPrompt : ''
+  const call: Call = {
+    number: model.calls.length + 1,
+    at: Date.now(),
+    prompt: isText(prompt) ? prompt : (asker?.item.prompt ?? ''),
+    role,
+    asker,
+    capUsd: options.maxBudgetUsd,
+    carried: session.context - INSTRUCTIONS,
+    usd: 0,
+    dearestUsd: 0,
+  }
+  model.calls.push(call)
+  model.begun(call)
+  const held = new HeldTurn(call, options, sessionId, session)
+  options.abortController?.signal.addEventListener('abort', () => held.kill(), { once: true })
+  const unknown = () => Promise.reject(new Error('A stand-in says nothing of itself.'))
+  let isOpen = !isText(prompt)
+  const messages = held.messages(() => isOpen)
+  const read = async (input: AsyncIterable<SDKUserMessage>): Promise<void> => {
+    for await (const message of input) held.hear(message)
+    isOpen = false
+    held.wake()
+  }
+  if (isText(prompt)) void answer(held, prompt, role)
+  else {
+    model.turns.add(held)
+    void read(prompt)
+  }
+  return Object.assign(messages, {
+    interrupt: async () => held.interrupt(),
+    setModel: async () => undefined,
+    setPermissionMode: async () => undefined,
+    getContextUsage: unknown,
+    mcpServerStatus: unknown,
+    supportedModels: unknown,
+    supportedCommands: unknown,
+    usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET: unknown,
+  })
+}
+
+const answer = async (held: HeldTurn, prompt: string, role: string): Promise<void> => {
+  model.answering += 1
+  await nextRound()
+  const use = (server: string, tool: string, input: Record<string, unknown>) => held.use(server, tool, input)
+  if (model.trouble) held.fail(model.trouble)
+  else held.reply(await model.answer({ role, prompt, use }))
+  model.answering -= 1
+}

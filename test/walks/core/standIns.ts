@@ -1,0 +1,21 @@
+/**
+ * Puts the walk's clock, disk and model in the place of the real ones, for all of the engine that is loaded after this.
+ * So whoever loads the engine imports this first.
+ */
+import { vi } from 'vitest'
+import { atFileEnd } from '../../kit/cleanup'
+import { clock } from './clock'
+import { disk } from './disk'
+import { model } from './model'
+
+const [TIMERS, SDK] = ['../../../src/main/basics/timers', '@anthropic-ai/claude-agent-sdk']
+
+vi.doMock(TIMERS, () => clock.timers)
+vi.doMock(SDK, model.sdk)
+vi.doMock('node:fs', disk.fs)
+vi.doMock('node:fs/promises', disk.promises)
+
+// Other files run in this process, too.
+atFileEnd(() => {
+  for (const module of [TIMERS, SDK, 'node:fs', 'node:fs/promises']) vi.doUnmock(module)
+})
