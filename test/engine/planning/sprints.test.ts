@@ -4,8 +4,10 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { sprintsChanged } from '../../../src/main/files/project/sprintsFile'
+import { setAppView } from '../../../src/main/basics/appView'
 import { goActions, planGoesOn, planSteps } from '../../../src/shared/focused/plan'
 import type { Sprint } from '../../../src/shared/planning/sprints'
+import { atEnd } from '../../kit/cleanup'
 import { type HeldTeam, openHeldTeam, type Planned, planOf, restart } from '../../kit/heldTurns'
 
 let team: HeldTeam
@@ -154,7 +156,9 @@ test('no card starts in a sprint whose cards have cost its budget already, howev
   expect(sprint().paused).toBe(true)
 })
 
-test('an idle agent takes its first card that may start, of the next sprint and then of To do', async () => {
+test('an idle agent takes its first card that may start, of the next sprint and then of what lay in To do at the start', async () => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
   team.set({ fillIdle: { sprints: true } })
   team.add({ loose: { assignee: 'ben' } })
   planSprint('s', { a: {} })
@@ -167,8 +171,12 @@ test('an idle agent takes its first card that may start, of the next sprint and 
   })
   await team.act(START)
   expect([team.working(), team.cardOf('e').pulledForward?.fromSprint]).toEqual([['a', 'e'], 'next'])
+  planSprint('later', { f: ben })
+  team.add({ idea: ben })
   await team.end('e')
   expect(team.working()).toEqual(['a', 'loose'])
+  await team.end('loose')
+  expect(team.working()).toEqual(['a'])
 })
 
 test('only the computer that started a shared sprint starts its cards unasked', async () => {
@@ -219,7 +227,7 @@ const STOPPED: Readonly<Record<string, (() => unknown) | undefined>> = {
 test.each(Object.entries(STOPPED))(
   'a run that is stopped %s leaves the sprint nothing to start until the person says so',
   async (_, happens) => {
-    team.set({ fillIdle: { sprints: true, autopilot: false } })
+    team.set({ maxParallel: 3 })
     planSprint('s', { a: {}, b: { assignee: 'ben' }, c: {}, d: { assignee: 'ben' } })
     await team.act({ type: 'autopilot_start', run: true, goalId: 's' }, START)
     if (happens) {
@@ -230,7 +238,7 @@ test.each(Object.entries(STOPPED))(
     }
     await team.act({ type: 'autopilot_stop' }, { type: 'card_save', card: { id: 'd', title: 'Other' } })
     for (const id of team.working()) await team.end(id)
-    team.add({ new: { assignee: 'cy' } })
+    team.add({ new: { assignee: 'cy', sprintId: 's' } })
     team = await restart(team)
     await team.act({ type: 'card_save', card: { id: 'd', title: 'Another' } })
     expect([team.begun, team.office.state.autopilot.status]).toMatchObject([

@@ -5,6 +5,7 @@
 import { availableParallelism } from 'node:os'
 import { unique } from '../../../shared/basics/lists'
 import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
+import { isPerson } from '../../../shared/board/people'
 import { isCautious } from '../../../shared/board/touches'
 import type { PlanBundle } from '../../../shared/planning/autopilot'
 import { activeBundles } from '../../../shared/planning/bundles'
@@ -18,6 +19,7 @@ import {
 } from '../../../shared/planning/runnable'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
+import { appView } from '../../basics/appView'
 import { freeMemGb } from '../../runtimes/freeMemory'
 import type { Office } from '../office'
 
@@ -160,6 +162,17 @@ export const schedulingMethods = {
   setOverlapWait(this: Office, { id }: Pick<BoardCard, 'id'>, overlapWait: string | undefined): void {
     const card = this.board.get(id)
     if (card && card.overlapWait !== overlapWait) this.saveCard({ id, overlapWait })
+  },
+
+  /**
+   * What idle agents may take of the cards that lay in To do when the person pressed Start: none that an agent wrote and
+   * nobody agreed to. An owner agrees to the steps of a plan, and to nothing else.
+   */
+  spareCards(this: Office, atStart: readonly string[] = []): readonly BoardCard[] {
+    if (appView() === 'simple') return []
+    return this.board
+      .withIds(atStart)
+      .filter(({ column, createdBy = 'me' }) => column === 'todo' && isPerson(createdBy))
   },
 
   /** Starts a card early for an agent with nothing else to do. With `now` it waits for no other card. */

@@ -4,6 +4,7 @@ import { pickPullForward } from '../../../shared/planning/pullForward'
 import { pausedByHand, runLive } from '../../../shared/planning/run/runRules'
 import { pickRunnable } from '../../../shared/planning/runnable'
 import type { Sprint } from '../../../shared/planning/sprints'
+import { appView } from '../../basics/appView'
 import type { Office } from '../office'
 
 export const sprintPumpMethods = {
@@ -66,10 +67,14 @@ export const sprintPumpMethods = {
       .toSorted((a, b) => a.order - b.order)
   },
 
-  /** Gives agents with nothing to do in the active sprints a card of a later one, or of To do. */
+  /**
+   * Gives agents with nothing to do in the active sprints a card of a later one, or of To do: one that lay there when the
+   * person last started a sprint.
+   */
   fillIdleFromSprints(this: Office): void {
     const { fillIdle, hotFiles } = this.settings
-    if (!fillIdle?.sprints || runLive(this.state.autopilot) || this.budgetStop()) return
+    if (!fillIdle?.sprints || appView() === 'simple') return
+    if (runLive(this.state.autopilot) || this.budgetStop()) return
     const active = this.sprints.filter(({ status }) => status === 'active')
     if (!active.some(sprint => this.worksSprint(sprint))) return
     const busy = this.busyAgents()
@@ -78,14 +83,13 @@ export const sprintPumpMethods = {
     const idle = this.workers().filter(id => !busy.has(id))
     if (!idle.length || slots <= 0) return
 
+    const { spare } = this.state
     const planned = this.sprints.flatMap(({ id, status, cardIds }) => {
       if (status !== 'planning') return []
-      const cards = cardIds.flatMap(cardId => this.board.get(cardId) ?? [])
+      const cards = this.board.withIds(cardIds.filter(cardId => spare.includes(cardId)))
       return { fromSprint: id, cards: cards.filter(({ sprintId }) => sprintId === id) }
     })
-    const others = this.board
-      .inColumn('todo')
-      .filter(({ sprintId }) => !active.some(({ id }) => id === sprintId))
+    const others = this.spareCards(spare).filter(({ sprintId }) => !active.some(({ id }) => id === sprintId))
     const picks = pickPullForward({
       idle,
       sources: [...planned, { cards: others }],

@@ -79,6 +79,8 @@ export type ProjectState = {
   cardsInPlanning: readonly string[]
   /** The open sprints that were started on this computer. */
   startedSprints: readonly string[]
+  /** What lay in To do when the last one was. Idle agents may take no other cards beside the sprints' own. */
+  spare: readonly string[]
   /** When each sprint was closed here. */
   readonly closedSprints: Map<string, Timestamp>
 
@@ -217,6 +219,7 @@ export const readState = (stateFile: string): OpenedState => {
     toAssign: listOf(saved.toAssign),
     cardsInPlanning: listOf(saved.cardsInPlanning),
     startedSprints: listOf(saved.startedSprints),
+    spare: listOf(saved.spare),
     closedSprints: mapOf(saved.closedSprints),
     spend: mapOf(saved.spend),
     tokens: mapOf(saved.tokens),

@@ -78,6 +78,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   toAssign: list(isText),
   cardsInPlanning: list(isText),
   startedSprints: list(isText),
+  spare: list(isText),
   closedSprints: map(isTime),
   teamRules: one(
     both(both(withTexts('maxPermissionMode'), 'denyRules', isTextList), 'allowedModels', isTextList),

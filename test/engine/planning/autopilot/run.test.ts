@@ -3,9 +3,12 @@ import { DAY } from '../../../../src/shared/basics/durations'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { setAppView } from '../../../../src/main/basics/appView'
+import type { View } from '../../../../src/shared/app/view'
 import type { BoardCard } from '../../../../src/shared/board/board'
 import { shell } from '../../../kit/branches'
-import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
+import { atEnd } from '../../../kit/cleanup'
+import { fullCard, type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
 beforeEach(async () => {
@@ -184,28 +187,55 @@ test('no idle agent begins a phase that the run is to pause before', async () =>
   expect(team.working()).toEqual(['a'])
 })
 
-test('an idle agent takes a card of a later phase, then one of To do that joins the plan', async () => {
+const useView = (view: View): void => {
+  setAppView(view)
+  atEnd(() => setAppView('simple'))
+}
+const ben = { assignee: 'ben' }
+
+test('an idle agent takes a card of a later phase, then one that lay in To do at the start of a plan for the board', async () => {
+  useView('developer')
   team.set({ fillIdle: undefined })
-  await team.run([{ a: {} }, { b: { agent: 'ben', after: ['a'] }, c: { agent: 'ben' } }])
-  expect(team.working()).toEqual(['a', 'c'])
+  await team.plan([{ a: {} }, { b: { agent: 'ben', after: ['a'] }, c: { agent: 'ben' } }])
   team.add({
-    thin: { assignee: 'ben', doneWhen: '' },
-    dear: { assignee: 'ben', estimate: { usd: 21 } },
-    d: { assignee: 'ben' },
+    thin: { ...ben, doneWhen: '' },
+    dear: { ...ben, estimate: { usd: 21 } },
+    d: ben,
+    e: { ...ben, estimate: { usd: 3 } },
   })
-  expect(team.office.state.autopilot.newCards).toEqual(['thin', 'dear', 'd'])
-  await team.end('c')
-  expect(team.working()).toEqual(['a', 'd'])
+  team.office.saveCard(fullCard('idea', ben), 'ben')
+  await team.act({ type: 'autopilot_run' })
+  expect(team.working()).toEqual(['a', 'c'])
+  team.add({ late: ben })
+  for (const id of ['c', 'd', 'e']) await team.end(id)
+  const { autopilot: run } = team.office.state
+  expect([team.working(), run.newCards]).toEqual([['a'], ['thin', 'dear', 'idea', 'late']])
+  // What is shown for the run counts what it took: one without an estimate for what the others cost on average.
+  expect([run.estimateUsd, run.sprints?.map(({ estimateUsd }) => estimateUsd)]).toEqual([7, [5, 2]])
   expect(team.notesOf('lead').filter(text => text.startsWith('Pulled'))).toEqual([
     'Pulled forward “c” from “Phase 2”: Ben had nothing else to start.',
     'Pulled forward “d” from To do: Ben had nothing else to start.',
+    'Pulled forward “e” from To do: Ben had nothing else to start.',
   ])
   await team.act({ type: 'autopilot_stop' })
   expect(team.office.state.autopilot).toMatchObject({
     newCards: [],
-    sprints: [{ cardIds: ['a', 'd'] }, {}],
-    history: [{ stopped: true, pulled: [{ cardId: 'c' }, { cardId: 'd' }] }],
+    sprints: [{ cardIds: ['a', 'd', 'e'] }, {}],
+    history: [{ stopped: true, pulled: [{ cardId: 'c' }, { cardId: 'd' }, { cardId: 'e' }] }],
   })
+})
+
+test.each([
+  ['for chosen cards', 'developer', { type: 'autopilot_select', cardId: 'b', selected: false }],
+  ['of an owner', 'simple', { type: 'autopilot_checkpoints', mode: 'none' }],
+] as const)('a plan %s starts those alone', async (_, view, choice) => {
+  useView(view)
+  team.set({ fillIdle: undefined })
+  team.add({ x: ben })
+  await team.plan([{ a: {}, b: {} }])
+  team.add({ y: ben })
+  await team.act(choice, { type: 'autopilot_run' })
+  expect([team.working(), team.office.state.autopilot.newCards]).toEqual([['a'], ['x', 'y']])
 })
 
 const SMALL = { difficulty: 'light', files: ['menu/all.md'] } as const

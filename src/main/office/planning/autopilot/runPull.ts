@@ -1,9 +1,21 @@
-/** A run's idle agents take cards of later phases, unless it pauses before those, and then others of To do, which join the plan. */
+/**
+ * A run's idle agents take cards of later phases, unless it pauses before those, and then those of To do that the person saw
+ * there at its start, which join the plan.
+ */
+import { sum } from '../../../../shared/basics/lists'
+import { roundToCents } from '../../../../shared/basics/roundToCents'
 import type { BoardCard } from '../../../../shared/board/board'
 import { spentOn } from '../../../../shared/board/cardLookup'
 import { isThin } from '../../../../shared/board/fleshOut'
+import type { PlanEntry } from '../../../../shared/planning/autopilot'
+import { planEstimate } from '../../../../shared/planning/estimates'
 import { pickPullForward } from '../../../../shared/planning/pullForward'
-import { type PhaseGroup, runCost, runsByItself } from '../../../../shared/planning/run/runRules'
+import {
+  type PhaseGroup,
+  runCost,
+  runsByItself,
+  sprintEstimate,
+} from '../../../../shared/planning/run/runRules'
 import { unlimitedUsage } from '../../../accounts/devFlags'
 import type { Office } from '../../office'
 
@@ -23,11 +35,12 @@ export const runPullMethods = {
     const idle = this.workers().filter(id => !busy.has(id))
     if (!idle.length) return 0
 
-    const { newCards = [], updating, checkpointMode = 'phase' } = this.state.autopilot
+    const { spare, updating, checkpointMode = 'phase' } = this.state.autopilot
     // The person wants to see a phase before the next one begins.
     const later = checkpointMode === 'phase' ? [] : groups.slice(open + 1)
     // While the lead places the new cards, they are its to place.
-    const others = this.board.withIds(updating ? [] : newCards.filter(id => !this.awaitsStart(id)))
+    const isFree = ({ id }: BoardCard): boolean => !this.isInRun(id) && !this.awaitsStart(id)
+    const others = updating ? [] : this.spareCards(spare).filter(isFree)
     const picks = pickPullForward({
       idle,
       sources: [
@@ -60,14 +73,26 @@ export const runPullMethods = {
   },
 
   joinRun(this: Office, card: BoardCard, sprintId: string): void {
-    const { id: cardId, assignee: agentId } = card
-    const { plan, sprints, plannedCardIds = [] } = this.state.autopilot
+    const { id: cardId, assignee: agentId, estimate } = card
+    const { autopilot: run } = this.state
+    const estimateUsd = estimate?.usd ?? usualEstimate(run.plan)
+    const entry: PlanEntry = { cardId, sprintId, tag: 'auto', agentId, estimateUsd, startUsd: spentOn(card) }
+    const plan = [...run.plan, entry]
     this.saveRun({
-      plan: [...plan, { cardId, sprintId, tag: 'auto', agentId, startUsd: spentOn(card) }],
-      sprints: sprints?.map(phase =>
-        phase.id === sprintId ? { ...phase, cardIds: [...phase.cardIds, cardId] } : phase,
+      plan,
+      sprints: run.sprints?.map(phase =>
+        phase.id === sprintId
+          ? { ...phase, cardIds: [...phase.cardIds, cardId], estimateUsd: sprintEstimate({ plan }, sprintId) }
+          : phase,
       ),
-      plannedCardIds: [...plannedCardIds, cardId],
+      plannedCardIds: [...(run.plannedCardIds ?? []), cardId],
+      estimateUsd: planEstimate({ ...run, plan }).usd,
     })
   },
+}
+
+/** What a card of a plan should cost on average, which is all that is known of one without an estimate. */
+const usualEstimate = (plan: readonly PlanEntry[]): number | undefined => {
+  const known = plan.flatMap(({ estimateUsd }) => estimateUsd ?? [])
+  return known.length ? roundToCents(sum(known) / known.length) : undefined
 }

@@ -29,12 +29,15 @@ export const runStartMethods = {
     const live = plan.filter(({ skipped }) => !skipped)
     this.putFirstInToDo(live.map(({ cardId }) => cardId))
 
-    const { budgetUsd } = this.state.autopilot
+    const { budgetUsd, runWhenPlanned } = this.state.autopilot
+    const isForChosen = runWhenPlanned || plan.some(({ unchecked }) => unchecked)
+    const planned = new Set(plan.map(({ cardId }) => cardId))
     const { bundles, estimateUsd } = this.withBundles({ ...this.state.autopilot, plan, merges: [] })
     this.saveRun({
       status: 'running',
       plan,
-      plannedCardIds: plan.map(({ cardId }) => cardId),
+      plannedCardIds: [...planned],
+      spare: isForChosen ? undefined : this.board.idsIn('todo').filter(id => !planned.has(id)),
       bundles,
       estimateUsd,
       startedAt: Date.now(),
