@@ -30,6 +30,7 @@ export async function openBusiness({
   const opened = await openOffice(await temporaryProject({ files, git: false }), { plans })
   const { office } = opened
   office.held = held
+  office.noteSeen()
   if (!isNew) {
     office.state.areas = [
       { id: 'sales', name: 'Sales', covers: 'Finding customers' },

@@ -10,6 +10,7 @@ import { isRecord, isText, withSound, withTexts } from '../../shared/basics/shap
 import { userDataFolder } from '../../shell/folders'
 import { setAppView, setAskBeforeSteps } from '../basics/appView'
 import { readJson, reasonOf, writeJson } from '../files/store'
+import { isShown } from './projects/shownProject'
 import { app, offices } from './state'
 
 export const DEFAULT_SETTINGS: Settings = {
@@ -54,6 +55,7 @@ export const saveSettings = (next: Settings): void => {
   apply()
   if (viewOf(next) === before) return
   for (const office of offices.values()) {
+    office.followView({ isShown: isShown(office.projectId) })
     office.emitSnapshot()
     office.resumeAfterBudget()
   }

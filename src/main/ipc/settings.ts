@@ -4,6 +4,7 @@ import { setOnScreen } from '../app/attention/attention'
 import { playSound } from '../app/attention/sounds'
 import { noteShown } from '../app/projects/shownProject'
 import { send } from '../app/send'
+import { offices } from '../app/state'
 import { getSettings, saveSettings } from '../app/settings'
 import { shareView } from '../server/viewSync'
 import { handle, listen } from './channels'
@@ -24,6 +25,7 @@ export const registerSettings = (): void => {
   listen('view:on-screen', (projectId, agentId) => {
     setOnScreen(projectId || undefined, agentId || undefined)
     noteShown(projectId || undefined)
+    if (projectId) offices.get(projectId)?.noteSeen()
   })
 }
 

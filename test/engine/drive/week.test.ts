@@ -188,19 +188,24 @@ test('the manager does what was agreed with a hire who has left a team empty', a
   expect(office.state.inbox.get('lead')?.at(-1)).toMatch(/^\[Task update\] Sam finished the task "Post"/)
 })
 
-test('the tick comes after 15 seconds and every five minutes, and follows a change of the view', async () => {
+test('the tick comes after 15 seconds and every five minutes, and leaves alone what the owner hasn’t opened in the Focused view', async () => {
   setAppView('developer')
   atEnd(() => setAppView('simple'))
   const { office, queueOf } = await openBusiness({ held: true })
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   atEnd(() => vi.useRealTimers())
   const tick = vi.spyOn(office, 'driveTick')
   office.startDrive()
   await vi.advanceTimersByTimeAsync(5 * MINUTE)
   expect([tick.mock.calls.length, office.state.learning, queueOf('lead')]).toEqual([2, {}, []])
   setAppView('simple')
-  await vi.advanceTimersByTimeAsync(5 * MINUTE)
-  expect(office.state.learning.since).toBeDefined()
+  office.followView({ isShown: false })
+  await vi.advanceTimersByTimeAsync(60 * MINUTE)
+  expect([office.state.learning.since, queueOf('lead')]).toEqual([expect.any(Number), []])
+  office.noteSeen()
+  await vi.advanceTimersByTimeAsync(15 * MINUTE)
+  expect(queueOf('lead')).toEqual([])
+  await vi.advanceTimersByTimeAsync(10 * MINUTE)
   expect(queueOf('lead')).toEqual([expect.stringContaining('Everyone has been idle')])
 })
 

@@ -1,7 +1,7 @@
 /** Real turns under a clock that the test sets. It makes the ticks itself, since the turns need real timers. */
 import { setImmediate as nextStep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { HOUR, MINUTE } from '../../../src/shared/basics/durations'
+import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { type Business, openBusiness } from '../../kit/business'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { scriptedModel, tool } from '../../kit/model'
@@ -80,6 +80,82 @@ test('a standing job starts once a day, also when a missed one is made up for in
   expect(started('03-23T09:00')).toBe(2)
 })
 
+/** Every day a standing job is done at nine. Gives the days on which the manager was asked for a plan. */
+const planDays = async (days: number, onDay: (day: number, shop: Business) => void): Promise<number[]> => {
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  office.held = true
+  office.addRoutine('sales', { title: 'Inbox', brief: '', hireId: 'maya', every: 'day' })
+  const finishJobs = (): void => {
+    for (const { id, status } of office.state.tasks.list) {
+      if (status !== 'queued') continue
+      office.updateTask({ id }, { status: 'done', finishedAt: Date.now() })
+      office.moveCard(office.cardForTask(id)?.id ?? '', 'done')
+    }
+    for (const { queue } of office.agents.values()) queue.splice(0)
+  }
+  const planned: number[] = []
+  for (let tick = 0; tick < days * 24; tick++) {
+    vi.setSystemTime(at('06-01T08:30') + tick * HOUR)
+    office.driveTick()
+    await nextStep()
+    if (shop.queueOf('lead').join().includes('[Plan the week]')) {
+      await shop.reply('lead', 'Nothing comes to mind.')
+      planned.push(Math.floor(tick / 24))
+    }
+    if (tick % 24 === 3) onDay(Math.floor(tick / 24), shop)
+    finishJobs()
+  }
+  expect(office.state.tasks.list.filter(({ startedBy }) => startedBy === 'rhythm')).toHaveLength(days)
+  return planned
+}
+
+test('what comes back every day is no reason to plan the week again, but other work is', async () => {
+  expect(await planDays(16, () => undefined)).toEqual([0, 7, 14])
+  const asked = await planDays(6, (day, { office }) => {
+    if (day === 2) office.startJob({ agentId: 'theo', title: 'List', brief: '', startedBy: 'suggestion' })
+  })
+  expect(asked).toEqual([0, 2])
+})
+
+test('a look-back that fails is tried again a day later, and one that comes ends its week', async () => {
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  office.held = true
+  office.maybeLookBack()
+  shop.start('Menu', { assignee: 'maya' })
+  office.updateTask(shop.taskOf('Menu'), { status: 'done', finishedAt: at('06-03T10:00') })
+  office.moveCard('Menu', 'done')
+  const asked: number[] = []
+  for (let day = 6; day < 14; day++) {
+    for (const hour of [8, 20]) {
+      vi.setSystemTime(at('06-01T00:00') + day * DAY + hour * HOUR)
+      if (!office.maybeLookBack()) continue
+      asked.push(day)
+      await shop.reply('lead', asked.length > 2 ? 'All is well.' : undefined)
+    }
+  }
+  expect([asked, office.notes.length]).toEqual([[7, 8, 9], 1])
+})
+
+test('no week is planned while a teammate’s agent is at work, and the plan knows the open cards', async () => {
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  office.held = true
+  vi.spyOn(office, 'isShared').mockReturnValue(true)
+  shop.put('Menu', { column: 'doing', assignee: 'maya', taskId: 'theirs', updatedAt: Date.now() })
+  shop.put('Flyer', { updatedAt: Date.now() })
+  vi.setSystemTime(at('06-01T08:30'))
+  office.maybePlanWeek('idle')
+  expect(shop.queueOf('lead')).toEqual([])
+  shop.put('Menu', { column: 'done', updatedAt: Date.now() })
+  office.maybePlanWeek('idle')
+  expect(shop.queueOf('lead')).toEqual([])
+  vi.setSystemTime(at('06-01T08:55'))
+  office.maybePlanWeek('idle')
+  expect(shop.queueOf('lead')).toEqual([expect.stringContaining("so don't plan them again: “Flyer”")])
+})
+
 test('a business left alone for a day costs one planning turn', async () => {
   const model = await scriptedModel()
   model.on(/\[Plan the week\]/, 'Nothing comes to mind.')
@@ -99,7 +175,7 @@ test('the 40th automatic turn pauses the drive until Keep going, or until midnig
     while (office.autoToday() < count) office.countAutoTurn()
   }
   countUpTo(39)
-  await tickAt(shop, at('06-01T20:00'))
+  await tickAt(shop, at('06-01T20:30'))
   expect(office.snapshot()).toMatchObject({ autoPaused: true, autoToday: 40 })
   expect([office.maybeLookBack({ asked: true }), shop.openNotices()]).toEqual([false, ['auto-pause']])
   office.act({ type: 'auto_continue' })

@@ -30,6 +30,8 @@ export const noteShown = (projectId: string | undefined): void => {
   saveSoon(shownFile(), () => ({ projectId }))
 }
 
+export const isShown = (projectId: string): boolean => projectId === shown
+
 /** Resolves once the window shows something, and so can be used. */
 export const windowUsable = (): Promise<void> =>
   Promise.race([

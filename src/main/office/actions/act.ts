@@ -27,6 +27,8 @@ export const actionsMethods = {
    */
   act(this: Office, action: OfficeAction): void {
     if (!Object.hasOwn(HANDLERS, action.type)) return
+    // Also from the home of all businesses. A teammate who drives along isn't the owner.
+    if (!('viaDrive' in action)) this.noteSeen()
     const work = carryOut(this, action)
     if (work instanceof Promise) work.catch((error: unknown) => logFailedAction(action, error))
   },

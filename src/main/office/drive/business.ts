@@ -70,19 +70,31 @@ export const businessMethods = {
     )
   },
 
-  /** Whether nothing runs and nothing is lined up. */
+  /** Whether nothing runs and nothing is lined up, here or on a teammate's computer. */
   allIdle(this: Office): boolean {
     return (
+      !(this.isShared() && this.isTeamAtWork()) &&
       [...this.agents.values()].every(({ running, queue }) => !running && !queue.length) &&
       !this.state.tasks.list.some(({ status }) => isActiveTask(status) || status === 'waiting')
     )
   },
 
-  /** When the quiet stretch began: the last time that a job moved, an agent worked or a plan was started. */
+  /**
+   * When the quiet stretch began: the last time that a job or a card moved, an agent worked, a plan was started, or the owner
+   * came to the business.
+   */
   idleSince(this: Office): Timestamp {
-    let since = this.state.week?.startedAt ?? 0
-    for (const { updatedAt } of this.state.tasks) since = Math.max(since, updatedAt)
-    for (const { info } of this.agents.values()) since = Math.max(since, info.lastActiveAt ?? 0)
+    const { week, drive, tasks } = this.state
+    const now = Date.now()
+    let since = 0
+    const count = (at: Timestamp = 0): void => {
+      // What was noted while the clock ran ahead says nothing.
+      if (at <= now) since = Math.max(since, at)
+    }
+    for (const at of [week?.startedAt, drive.seenAt]) count(at)
+    for (const { updatedAt } of tasks) count(updatedAt)
+    for (const { updatedAt } of this.board) count(updatedAt)
+    for (const { info } of this.agents.values()) count(info.lastActiveAt)
     return since
   },
 }

@@ -56,6 +56,18 @@ export const driveMethods = {
     if (this.drives() && !this.state.learning.since) this.saveLearning({ since: Date.now() })
   },
 
+  /** The owner has the business on screen in the Focused view. Until then, the manager does nothing there unasked. */
+  noteSeen(this: Office): void {
+    if (this.drives() && !this.state.drive.seenAt) this.saveDrive({ seenAt: Date.now() })
+  },
+
+  /** The person has switched the view. A look at the other one is no reason to plan or look back in every business. */
+  followView(this: Office, { isShown }: { readonly isShown: boolean }): void {
+    if (this.state.drive.seenAt) this.saveDrive({ seenAt: undefined })
+    if (this.state.learning.lookBackAt) this.saveLearning({ lookBackAt: undefined })
+    if (isShown) this.noteSeen()
+  },
+
   /** One automatic turn. Whoever asks for it looks at `autoTurnsBlocked` first. */
   managerTurn(
     this: Office,
@@ -70,7 +82,7 @@ export const driveMethods = {
 
   /** Whether no automatic turn may start now: what it would use is better left for the owner's own requests. */
   autoTurnsBlocked(this: Office): boolean {
-    if (this.managerPlanHot()) return true
+    if (!this.state.drive.seenAt || this.managerPlanHot()) return true
     if (this.dollarCapOff()) return this.autoPausedNow()
     return this.leftToday() <= 0
   },

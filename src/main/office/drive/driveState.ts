@@ -1,18 +1,19 @@
 /** What the manager's drive remembers across restarts. */
 import { HOUR } from '../../../shared/basics/durations'
-import type { Timestamp } from '../../../shared/basics/timestamp'
+import { isWithin, type Timestamp } from '../../../shared/basics/timestamp'
 import type { TeamIdeas } from '../../../shared/focused/teamIdeas'
 
 export type DriveState = {
-  /** When a planning turn was last asked for. */
+  /** Since when the owner has had the business on screen in the Focused view. A switch of the view ends that. */
+  readonly seenAt?: Timestamp | undefined
+  /** When a planning turn was last asked for, and how long after that the next one needs no new work. */
   readonly planAskedAt?: Timestamp
+  readonly planLastsMs?: number
   /** When a setup was last applied, and the last one that a plan was asked for. */
   readonly setupAt?: Timestamp
   readonly setupFor?: string
   /** That plan isn't there yet, and its turn hasn't ended. */
   readonly planningSetup?: true
-  /** The start of the quiet stretch that a plan was already asked for. */
-  readonly idleFor?: Timestamp
   /** The finished cards that had their chance of a follow-on, the latest last. */
   readonly followed?: readonly string[]
   /** When the last hour's follow-on turns were asked for. */
@@ -30,8 +31,9 @@ export type Learning = {
   /** When the last hour's corrections went to the manager, and those held back, oldest first. */
   readonly lessonTurns?: readonly Timestamp[]
   readonly pending?: readonly Correction[]
-  /** When the week that the next look-back is about began. */
+  /** When the week that the next look-back is about began, and when one was last asked for that hasn't come. */
   readonly lookBackAt?: Timestamp
+  readonly lookBackAskedAt?: Timestamp | undefined
 }
 
 /** The owner put something right while no agent was there to hear it. */
@@ -46,8 +48,6 @@ export type Correction = {
   readonly chatId?: string
 }
 
-/** Those of some times that count toward a limit for each hour. None lies ahead, unless the clock was set back. */
-export const inLastHour = (times: readonly Timestamp[] = []): readonly Timestamp[] => {
-  const now = Date.now()
-  return times.filter(at => at <= now && now - at < HOUR)
-}
+/** Those of some times that count toward a limit for each hour. */
+export const inLastHour = (times: readonly Timestamp[] = []): readonly Timestamp[] =>
+  times.filter(at => isWithin(at, HOUR))

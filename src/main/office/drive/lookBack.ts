@@ -1,26 +1,27 @@
 /** Once a week, and when the owner asks, the manager writes down how the team is doing. */
 import { shorten } from '../../../shared/basics/cutText'
-import { DAY } from '../../../shared/basics/durations'
-import type { Timestamp } from '../../../shared/basics/timestamp'
+import { DAY, WEEK } from '../../../shared/basics/durations'
+import { isWithin, type Timestamp } from '../../../shared/basics/timestamp'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { lookBackPrompt } from '../prompts/drivePrompts'
 import { finishTime } from './business'
-
-const LOOK_BACK_MS = 7 * DAY
 
 export const lookBackMethods = {
   /** Gives whether the manager was asked for one. A week in which nothing was finished gets none by itself. */
   maybeLookBack(this: Office, { asked = false } = {}): boolean {
     if (!this.drives()) return false
     const now = Date.now()
-    const start = asked ? now - LOOK_BACK_MS : this.state.learning.lookBackAt
-    // The first week begins with the first tick.
-    if (start === undefined) this.saveLearning({ lookBackAt: now })
-    if (start === undefined || now - start < LOOK_BACK_MS || this.autoTurnsBlocked()) return false
+    const { lookBackAt = Infinity, lookBackAskedAt } = this.state.learning
+    const start = asked ? now - WEEK : lookBackAt
+    // The first week begins with the first tick. One that is yet to come was noted while the clock ran ahead.
+    if (start > now) this.saveLearning({ lookBackAt: now })
+    if (start > now || isWithin(start, WEEK) || this.autoTurnsBlocked()) return false
+    // One that failed, or that a quit cut off, is tried again a day later.
+    if (!asked && isWithin(lookBackAskedAt, DAY)) return false
     const finished = this.state.tasks.list.filter(task => task.status === 'done' && finishTime(task) >= start)
     if (!asked && (!finished.length || this.ownerWaiting())) return false
-    this.saveLearning({ lookBackAt: now })
+    this.saveLearning({ lookBackAskedAt: now })
     const week = {
       days: Math.round((now - start) / DAY),
       done: byTeam(this, finished),
@@ -28,7 +29,10 @@ export const lookBackMethods = {
       learned: learnedSince(this, start),
     }
     this.managerTurn(lookBackPrompt(week), body => {
-      if (body) return this.saveLookBack(body)
+      if (body) {
+        this.saveLearning({ lookBackAt: now, lookBackAskedAt: undefined })
+        return this.saveLookBack(body)
+      }
       const text = "The look-back couldn't be written. Ask again in a while."
       if (asked) this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
     })

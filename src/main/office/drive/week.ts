@@ -1,15 +1,17 @@
 /** The week's plan: when the manager is asked for one, how it arrives, and the owner's Start. Nothing runs before that. */
 import type { Proposal } from '../../../shared/agents/proposals'
 import { shorten } from '../../../shared/basics/cutText'
-import { DAY, MINUTE } from '../../../shared/basics/durations'
+import { DAY, MINUTE, WEEK } from '../../../shared/basics/durations'
 import { newId } from '../../../shared/basics/newId'
 import { own } from '../../../shared/basics/shapes'
+import { isWithin } from '../../../shared/basics/timestamp'
 import { paragraphs, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Area, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
 import { rhythmLine } from '../../../shared/focused/rhythms'
 import {
   chosenRhythm,
+  LONGEST_JOB_TITLE,
   pickQuickRow,
   type SentPlan,
   tidyPlan,
@@ -34,11 +36,10 @@ const FRESH_SUGGESTIONS_MS = DAY
 const SETUP_WAIT_MS = 10 * MINUTE
 
 export const weekMethods = {
-  /** Asks for a plan when one is due: once for each setup, and once for each long quiet stretch. */
+  /** Asks for a plan when one is due: once for each setup, and for a long quiet stretch after other work or a week. */
   maybePlanWeek(this: Office, why: 'setup' | 'idle'): void {
     const { week, drive } = this.state
-    if (!this.drives() || week?.status === 'open' || Date.now() - (drive.planAskedAt ?? 0) < PLAN_GAP_MS)
-      return
+    if (!this.drives() || week?.status === 'open' || isWithin(drive.planAskedAt, PLAN_GAP_MS)) return
     if ((!this.hiresNow().length && !this.soloManager()) || this.openProposals().some(changesWhoWorks)) return
     if (this.autoTurnsBlocked()) return
     if (why === 'setup') this.planForSetup()
@@ -77,21 +78,31 @@ export const weekMethods = {
   },
 
   planForIdle(this: Office): void {
-    const now = Date.now()
-    const { suggestions, drive } = this.state
-    const since = this.idleSince()
-    if (now - since < IDLE_MS || since === drive.idleFor || !this.allIdle() || this.ownerWaiting()) return
-    if (suggestions.some(({ at }) => now - at < FRESH_SUGGESTIONS_MS)) return
-    this.saveDrive({ idleFor: since })
-    // The planning turn itself must not count as the work after which a new quiet stretch begins.
-    this.askForPlan('Everyone has been idle with nothing planned.', () =>
-      this.saveDrive({ idleFor: this.idleSince() }),
+    const { suggestions } = this.state
+    if (isWithin(this.idleSince(), IDLE_MS) || !this.allIdle() || this.ownerWaiting()) return
+    if (suggestions.some(({ at }) => isWithin(at, FRESH_SUGGESTIONS_MS)) || !this.hasNewToPlan()) return
+    this.askForPlan('Everyone has been idle with nothing planned.', () => undefined)
+  },
+
+  /** Whether a job was finished since the last plan, or that was a week ago. What comes back by itself is planned already. */
+  hasNewToPlan(this: Office): boolean {
+    const { week, drive, tasks } = this.state
+    const { planAskedAt = 0, planLastsMs = WEEK } = drive
+    if (!isWithin(planAskedAt, planLastsMs) && !isWithin(week?.startedAt, WEEK)) return true
+    const since = Math.max(planAskedAt, week?.startedAt ?? 0)
+    return tasks.list.some(
+      task =>
+        task.status === 'done' &&
+        finishTime(task) > since &&
+        task.startedBy !== 'rhythm' &&
+        task.startedBy !== 'next',
     )
   },
 
   /** The plan itself comes through `proposeWeek`. */
   askForPlan(this: Office, reason: string, ended: Hear): void {
-    this.saveDrive({ planAskedAt: Date.now() })
+    // One that fails, or that a quit cuts off, is asked for again a day later.
+    this.saveDrive({ planAskedAt: Date.now(), planLastsMs: DAY })
     const finished = this.state.tasks.list
       .filter(({ status }) => status === 'done')
       .toSorted((a, b) => finishTime(a) - finishTime(b))
@@ -102,8 +113,12 @@ export const weekMethods = {
       tools: connectedTools(this.folder).map(({ name }) => name),
       leads: leadLines(this),
       finished: finished.slice(-5).map(({ title }) => title),
+      open: openTitles(this),
     })
-    this.managerTurn(prompt, ended)
+    this.managerTurn(prompt, reply => {
+      if (reply !== undefined) this.saveDrive({ planLastsMs: WEEK })
+      ended(reply)
+    })
   },
 
   /** Whether the business has never started a plan. */
@@ -194,6 +209,16 @@ export const weekMethods = {
 
 /** A plan would be made for a team that is about to be another. A suggested team takes nothing away. */
 const changesWhoWorks = (proposal: Proposal): boolean => proposal.kind === 'roster' || isWholeSetup(proposal)
+
+/** What is on the board already, whoever does it, the latest first. */
+const openTitles = ({ board }: Office): readonly string[] =>
+  board.list
+    .filter(({ column }) => column !== 'done')
+    .toSorted((a, b) => b.updatedAt - a.updatedAt)
+    .slice(0, MOST_OPEN)
+    .map(({ title }) => shorten(title, LONGEST_JOB_TITLE))
+
+const MOST_OPEN = 30
 
 /** So many teams the manager plans for while it does all jobs itself. */
 const SOLO_TEAMS = 3

@@ -44,9 +44,11 @@ type Week = {
   readonly leads: readonly string[]
   /** The titles of the last finished jobs. */
   readonly finished: readonly string[]
+  /** Those of the jobs that are on the board and aren't done. */
+  readonly open: readonly string[]
 }
 
-export const weekPrompt = ({ reason, soloId, isFirst, tools, leads, finished }: Week): string => {
+export const weekPrompt = ({ reason, soloId, isFirst, tools, leads, finished, open }: Week): string => {
   const jobs = soloId
     ? `Nobody is hired yet, so you do these jobs yourself: one row per team below, each with hire set to your own id (${soloId}) and team set to the team's name.`
     : 'One first job for each team lead below.'
@@ -65,6 +67,7 @@ export const weekPrompt = ({ reason, soloId, isFirst, tools, leads, finished }: 
     soloId ? 'Teams (you cover them all):' : 'Team leads:',
     bullets(leads) || '(none)',
     finished.length && `Finished lately: ${finished.map(quoted).join(', ')}`,
+    open.length && `On the board already, so don't plan them again: ${open.map(quoted).join(', ')}`,
   ]
   return paragraphs(
     `[Plan the week] ${reason} Write a short plan for this week and call \`propose_week\` once.`,
