@@ -195,16 +195,32 @@ test.each([
   expect(office.board.get('c')?.column).toBe('todo')
 })
 
-test('checks that the app’s end cut off are run again when it opens', async () => {
-  check(opened.office, () => new Promise(() => undefined))
-  model.on(() => true, 'Written.')
+test('checks that the app’s end cut off are run again when it opens, and nobody is asked anything for it', async () => {
+  const cutOff = async (attempt: number): Promise<void> => {
+    const { office } = opened
+    await vi.waitFor(() => expect(office.taskById('t')?.checks).toMatchObject({ running: true, attempt }))
+    opened = await opened.reopen()
+  }
+  const forever = (): Promise<never> => new Promise(() => undefined)
+  model.on(({ system }) => system.includes("an agent's final report"), '{"status":"done"}')
+  model.on(/Write it\./, 'Written. Better than the old one?')
+  model.on(/checks failed/, 'Fixed.')
+  check(opened.office, forever)
   start()
-  await vi.waitFor(() => expect(opened.office.taskById('t')?.checks?.running).toBe(true))
-  opened = await opened.reopen()
-  expect(opened.office.taskById('t')?.checks).toBeUndefined()
+  await cutOff(1)
+  const asked = model.requests.length
+  check(opened.office, forever)
+  // Nor does a budget that is used up hold the checks back.
+  opened.office.budgetStop = () => ({ key: 'day', text: 'Paused: enough for today.', short: 'Enough' })
+  await cutOff(1)
+  check(opened.office, async () => ({ ok: false, output: 'No.' }))
+  await vi.waitFor(() => expect(model.requests.length).toBeGreaterThan(asked))
+  expect(model.requests[asked]?.text).toContain('attempt 1 of 3')
+  check(opened.office, forever)
+  await cutOff(2)
   check(opened.office, async () => ({ ok: true, output: '' }))
   await taskIs('done')
-  expect(opened.office.taskById('t')?.checks).toMatchObject({ ok: true, attempt: 1 })
+  expect(opened.office.taskById('t')).toMatchObject({ result: 'Fixed.', checks: { ok: true, attempt: 2 } })
   expect(readChangelog(opened.office.folder)).toHaveLength(1)
 })
 

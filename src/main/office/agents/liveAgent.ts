@@ -113,10 +113,15 @@ export type QueueItem = {
   readonly waitingMessageId?: string
   /** It goes on with a turn that a quit cut off, which counts as under way already. */
   readonly resumes?: true
+  /** The agent had ended that turn on its task, so only what follows it is still to be done. */
+  readonly ended?: EndedTurn
   /** What the cost log calls the turn. */
   readonly purpose?: 'fix' | 'handoff' | 'plan' | 'onboarding'
   readonly nextStep?: NextStep | undefined
 }
+
+/** The report with which an agent ended its turn on a task, and whether it is known to leave no question. */
+type EndedTurn = { readonly text: string; readonly isDone: boolean }
 
 /** The leave that one turn of the manager has to start a hire's next step, once. */
 export type NextStep = { readonly hireId: string; used?: true }

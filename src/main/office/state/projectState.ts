@@ -23,7 +23,7 @@ import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../../sh
 import type { AutopilotRun } from '../../../shared/planning/autopilot'
 import { idleRun } from '../../../shared/planning/run/runRules'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
-import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks/tasks'
+import type { InboxItem, Task, TaskChecks, TaskStatus } from '../../../shared/tasks/tasks'
 import type { SessionTotals } from '../../accounts/sessionTotals'
 import { listJson } from '../../files/recordJson'
 import { liveFile } from '../../files/store'
@@ -272,12 +272,20 @@ type SavedState = {
 /** The saved tasks, each in its latest version. What a task was doing when the app ended is no longer true. */
 const latestTasks = (saved: readonly Task[], live: readonly Task[]): Records<Task> => {
   const tasks = new Records<Task>()
-  for (const { step: _, waitsFor: __, checks, ...rest } of [...saved, ...live]) {
-    const task = { ...rest, ...(checks && !checks.running && { checks }) }
+  for (const { step: _, waitsFor: __, checks: saidLast, ...rest } of [...saved, ...live]) {
+    const checks = saidLast && endedChecks(saidLast)
+    const task = { ...rest, ...(checks && { checks }) }
     const before = tasks.get(task.id)
     if (!before || task.updatedAt >= before.updatedAt) tasks.put(task)
   }
   return tasks
+}
+
+/** A run of the checks that was cut off is done again, and counts as no try; those before it still do. */
+const endedChecks = ({ running, ...checks }: TaskChecks): TaskChecks | undefined => {
+  if (!running) return checks
+  const attempt = checks.attempt - 1
+  return attempt > 0 ? { ...checks, attempt } : undefined
 }
 
 const listOf = <T>(saved: readonly T[] | undefined): readonly T[] => (Array.isArray(saved) ? saved : [])

@@ -104,6 +104,17 @@ export const savingMethods = {
     this.persist()
   },
 
+  /** An agent has ended its turn on a task. After a crash only what follows the turn is done again. */
+  markEnded(this: Office, taskId: string, ended: QueueItem['ended']): void {
+    this.state.inFlight = this.state.inFlight.map(turn => {
+      const { source, replyTo } = turn
+      return turn.taskId === taskId
+        ? { ...turn, unheard: { prompt: RESUME_PROMPT, source, taskId, replyTo, ended } }
+        : turn
+    })
+    this.persist()
+  },
+
   /** Notes on disk that the person stopped an agent's turn: it takes a moment to end, and the app may quit before. */
   markStopped(this: Office, agentId: string): void {
     const { inFlight } = this.state

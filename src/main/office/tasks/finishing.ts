@@ -53,6 +53,7 @@ export const finishingMethods = {
     if (endedDone !== undefined) this.updateTask(task, { endedDone: undefined })
     if (!result.ok) return this.endTask(taskId, result)
 
+    this.markEnded(taskId, { text: result.text, isDone: endedDone === true })
     const agent = this.agents.get(agentId)
     const signal = agent?.abort?.signal
     // A reply that was there before the stop counts as it is.
@@ -63,6 +64,7 @@ export const finishingMethods = {
     if (agent && !wasStopped) {
       const question = endedDone ? undefined : await this.openQuestion(task, text)
       if (question && goesOn()) return this.parkInput(taskId, question)
+      this.markEnded(taskId, { text, isDone: true })
       const checks = goesOn() ? await this.checkWork(agent, task, signal) : undefined
       if (checks && !checks.ok && goesOn()) {
         if (this.fixOrPark(agent, task, checks)) return

@@ -128,7 +128,11 @@ export const queueMethods = {
     // What was known of the plans before does, too.
     if (mayStart()) await this.plans?.refresh().catch(() => undefined)
     await ownMoment()
-    return mayStart() && !this.stopForBudget(agent) ? this.readyItem(agent) : undefined
+    if (!mayStart()) return undefined
+    // It needs no model any more, so neither a budget nor a plan holds it back.
+    const ended = agent.queue.findIndex(item => item.ended)
+    if (ended >= 0) return agent.queue.splice(ended, 1)[0]
+    return this.stopForBudget(agent) ? undefined : this.readyItem(agent)
   },
 
   /** Whether a spending limit holds everything back. */

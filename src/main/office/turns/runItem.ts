@@ -36,7 +36,9 @@ export const runItemMethods = {
     agent.routed ??= { runtime }
     const rosters = this.rosterCount()
     this.beginTurn(agent, item)
-    const result = this.keepDone(agent, item, this.limitForTest(agent, item, await this.attempt(agent, item)))
+    const result = item.ended
+      ? { ok: true, text: item.ended.text }
+      : this.keepDone(agent, item, this.limitForTest(agent, item, await this.attempt(agent, item)))
     // What the project's end cut off goes on when it opens again.
     if (this.disposed) return undefined
     let next: QueueItem | undefined
@@ -64,6 +66,11 @@ export const runItemMethods = {
     const task = this.taskById(taskId)
     // Stopped, or taken off the queue while it was being prepared.
     if (!task || !isActiveTask(task.status) || this.followAssignee(taskId)) return undefined
+    if (item.ended) {
+      agent.routed = task.donePlan ? { runtime: task.donePlan } : undefined
+      this.updateTask(task, { status: 'running', endedDone: item.ended.isDone })
+      return item
+    }
     const atCap = this.capPark(taskId)
     if (atCap) {
       this.checkAutopilotCap()

@@ -77,11 +77,11 @@ export const parksMethods = {
     this.pumpSoon()
   },
 
-  /** Takes the turns of cards off all queues, and has the cards wait. An answer of the person's stays to be heard. */
+  /** Takes the turns of cards off all queues, and has the cards wait. An answer of the person's stays to be heard, and ended work to be finished. */
   parkQueued(this: Office, picks: (taskId: string) => boolean, why: string): void {
     for (const agent of this.agents.values()) {
       const answered = new Set(
-        agent.queue.flatMap(({ answersCard, taskId }) => (answersCard && taskId) || []),
+        agent.queue.flatMap(({ answersCard, ended, taskId }) => ((answersCard ?? ended) && taskId) || []),
       )
       const parked = new Set(
         agent.queue.flatMap(({ taskId }) =>
