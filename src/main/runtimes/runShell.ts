@@ -104,7 +104,7 @@ const resultOf = (
     waitAtMost(timeoutMs, () => stop(`[Stopped after ${Math.round(timeoutMs / MINUTE)} minutes.]`))
   })
 
-const LONGEST_OUTPUT = 12_000
+export const LONGEST_OUTPUT = 12_000
 
 /** Far more is kept than is given, because colour codes count until the end. */
 const KEPT_OUTPUT = 100_000

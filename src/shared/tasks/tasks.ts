@@ -147,6 +147,8 @@ export type TaskChecks = {
   /** 1 for the task's first run. */
   readonly attempt: number
   readonly running?: true
+  /** They fail in the same way without the task's work. */
+  readonly isOld?: true
 }
 
 /** A task that ended and that the person hasn't seen yet. */

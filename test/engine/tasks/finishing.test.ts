@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { readChangelog } from '../../../src/main/files/project/changelog'
 import type { Office } from '../../../src/main/office/office'
 import type { Task } from '../../../src/shared/tasks/tasks'
+import { openShop } from '../../kit/branches'
 import { card } from '../../kit/card'
 import { failure, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
@@ -147,6 +148,40 @@ test('checks that go on failing stop a card with a question, and a task without 
   start({ onCard: false })
   await taskIs('done')
   expect(office.taskById('t')?.result).toBe('Written.\n\n(Checks still fail after 2 tries: `npm test`.)')
+})
+
+test('checks cost a card’s agent a turn only for what it has changed itself', async () => {
+  await scriptedModel()
+  const shop = await openShop({
+    files: { 'soup.md': 'Soup' },
+    settings: { checks: { command: 'cat soup.md fish.md', auto: true, maxFixes: 2 } },
+  })
+  const { office } = shop
+  await shop.finish('ask')
+  expect(shop.taskOf('ask')).toMatchObject({ status: 'done', result: 'ask is written.' })
+  expect(shop.taskOf('ask').checks).toBeUndefined()
+
+  // There is no fish, with or without the menu.
+  await shop.finish('menu', { 'menu.md': 'Fish' })
+  expect(shop.taskOf('menu')).toMatchObject({
+    status: 'done',
+    result: 'menu is written.\n\n(The checks fail, as they do without this work: `cat soup.md fish.md`.)',
+  })
+  expect(shop.notesOf('ada')).toContainEqual(expect.stringContaining('They fail without “menu”, too'))
+  expect(shop.queueOf('ada')).toEqual([])
+
+  await shop.begin('diet')
+  await shop.inCheckout('diet', 'rm soup.md')
+  await shop.end('diet')
+  expect(shop.queueOf('ada')).toEqual([expect.stringContaining('attempt 1 of 3')])
+
+  // The same in one folder for all.
+  shop.set({ isolation: 'shared' })
+  office.mustGet('ada').queue = []
+  await shop.finish('look')
+  expect(shop.taskOf('look').checks).toBeUndefined()
+  await shop.finish('list', { 'list.md': 'Fish' })
+  expect(shop.taskOf('list')).toMatchObject({ status: 'done', checks: { ok: false, isOld: true } })
 })
 
 test('what a card of an Autopilot run did, the lead reads with its next turn', async () => {

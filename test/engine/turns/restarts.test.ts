@@ -175,8 +175,9 @@ test('what an agent has read in its turn isn’t said again after a quit', async
 
 test('a turn that was to fix what the checks found still does after a quit', async () => {
   const second = hold()
+  model.on(/Do c\./, bash('touch broken'))
   model.on(/Do d\./, bash('echo 1'), second)
-  team.set({ checks: { command: 'test -f fixed', auto: true, maxFixes: 2 } })
+  team.set({ checks: { command: 'test ! -f broken -o -f fixed', auto: true, maxFixes: 2 } })
   team.start('c')
   team.start('d')
   await second.reached

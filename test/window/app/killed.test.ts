@@ -7,7 +7,7 @@ import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { TEAM_FILES } from '../../kit/team'
 
 const SETTINGS = {
-  checks: { command: 'test -f fixed', auto: true, maxFixes: 2 },
+  checks: { command: 'test ! -f c.txt -o -f fixed', auto: true, maxFixes: 2 },
   defaults: { permissionMode: 'bypassPermissions' },
 }
 

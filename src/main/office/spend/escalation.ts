@@ -138,7 +138,7 @@ export const escalationMethods = {
       escalations: escalation.moves.length,
       costUsd,
       turns: turnsUsed,
-      ...(checks && { checksFirstTime: checks.ok && checks.attempt === 1 }),
+      ...(checks && !checks.isOld && { checksFirstTime: checks.ok && checks.attempt === 1 }),
       at: Date.now(),
     }
     state.outcomes = [...state.outcomes, outcome].slice(-OUTCOMES_KEPT)

@@ -67,8 +67,11 @@ export const finishingMethods = {
       this.markEnded(taskId, { text, isDone: true })
       const checks = goesOn() ? await this.checkWork(agent, task, signal) : undefined
       if (checks && !checks.ok && goesOn()) {
-        if (this.fixOrPark(agent, task, checks)) return
-        text += `\n\n(Checks still fail after ${checks.attempt} tries: \`${checks.command}\`.)`
+        const { isOld, attempt, command } = checks
+        if (!isOld && this.fixOrPark(agent, task, checks)) return
+        text += isOld
+          ? `\n\n(The checks fail, as they do without this work: \`${command}\`.)`
+          : `\n\n(Checks still fail after ${attempt} tries: \`${command}\`.)`
       }
     }
     if (goesOn()) await this.commitWork(task)

@@ -1,6 +1,11 @@
 /** The project's checks of a task's work, before the task ends: its agent fixes what fails, a few times. */
 import { endOfText, fenced } from '../../../shared/basics/cutText'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
+import { failedBefore } from '../../checks/earlierFailure'
+import { branchFiles, hasUncommitted } from '../../git/checkouts/work'
+import { localRef } from '../../git/names'
+import { leftAt } from '../../git/repository'
+import { changedSince, commitBefore } from '../../git/since'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -8,20 +13,22 @@ const LONGEST_OUTPUT = 6000
 
 export const workChecksMethods = {
   /**
-   * Runs the checks where a task works, if the project or its team wants that of finished work. They end early when the
-   * agent is stopped or the task is over, and then count for nothing.
+   * Runs the checks where a task works, if the project or its team wants that of finished work and there is any. They end
+   * early when the agent is stopped or the task is over, and then count for nothing.
    */
   async checkWork(
     this: Office,
     agent: LiveAgent,
-    { id, status, checks: before }: Task,
+    task: Task,
     stop: AbortSignal | undefined,
   ): Promise<TaskChecks | undefined> {
     const { auto, command: set } = this.settings.checks
     const command = set.trim()
-    if (!command || !(auto || this.workspace?.requireChecks)) return undefined
+    const { id, status, checks: before } = task
+    if (!command || !(auto || this.workspace?.requireChecks) || !(await this.hasWork(task))) return undefined
+    if (this.disposed || this.taskById(id)?.status !== status) return undefined
     // A pass ends a series of tries.
-    const attempt = before && !before.ok ? before.attempt + 1 : 1
+    const attempt = before && !before.ok && !before.isOld ? before.attempt + 1 : 1
     this.updateTask(
       { id },
       { checks: { ok: false, output: '', command, at: Date.now(), attempt, running: true } },
@@ -32,23 +39,62 @@ export const workChecksMethods = {
     this.checking.set(id, over)
     const signal = stop ? AbortSignal.any([stop, over.signal]) : over.signal
     const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
-    const checks = await this.runChecks(checkout?.path ?? this.folder, attempt, signal)
+    const run = await this.runChecks(checkout?.path ?? this.folder, attempt, signal)
+    const isOld = run && !run.ok && !signal.aborted && (await this.isOldFailure(task, run, signal))
+    const checks = isOld ? { ...run, isOld } : run
     this.checking.delete(id)
 
     // What the project's end cuts off is done again when it opens.
-    const task = this.disposed ? undefined : this.taskById(id)
-    if (!task) return undefined
-    const counts = !signal.aborted && task.status === status
-    this.updateTask(task, { checks: counts && checks ? checks : before })
+    const now = this.disposed ? undefined : this.taskById(id)
+    if (!now) return undefined
+    const counts = !signal.aborted && now.status === status
+    this.updateTask(now, { checks: counts && checks ? checks : before })
     if (!counts || !checks) return undefined
     const { ok } = checks
-    const text = `Checks ${ok ? 'passed' : 'failed'}: ${checks.command}`
+    const result = `Checks ${ok ? 'passed' : 'failed'}: ${checks.command}`
+    const text = isOld
+      ? `${result}. They fail without “${task.title}”, too, so its agent isn't asked to fix them.`
+      : result
     this.addMessage(agent.info.id, { kind: 'note', tone: ok ? 'info' : 'error', text, technical: true })
     if (ok && attempt > 1) {
-      const { block = {} } = task
-      this.updateTask(task, { blockProgress: true, block: { ...block, checks: (block.checks ?? 0) + 1 } })
+      const { block = {} } = now
+      this.updateTask(now, { blockProgress: true, block: { ...block, checks: (block.checks ?? 0) + 1 } })
     }
     return checks
+  },
+
+  /** Whether a task has changed anything that can be checked; also where nobody can tell. */
+  async hasWork(this: Office, { id, createdAt }: Task): Promise<boolean> {
+    if (this.changedBy(id)) return true
+    const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
+    try {
+      if (!checkout) return await changedSince(this.folder, createdAt)
+      return (await branchFiles(this.folder, checkout)).length > 0 || (await hasUncommitted(checkout))
+    } catch {
+      return true
+    }
+  },
+
+  /** Whether the checks fail in the same way without what a task has changed. */
+  async isOldFailure(
+    this: Office,
+    { id, createdAt }: Task,
+    { command, output }: TaskChecks,
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
+    const folder = checkout?.path ?? this.folder
+    try {
+      const commit = checkout
+        ? await leftAt(folder, localRef(checkout.base), localRef(checkout.branch))
+        : await commitBefore(folder, createdAt)
+      const setup = this.settings.worktreeSetup
+      const failed = commit && { folder, commit, command, output, setup }
+      return failed ? await failedBefore(failed, this.checkShell, signal) : false
+    } catch {
+      // Nobody can tell, as in a folder without git.
+      return false
+    }
   },
 
   /** Has an agent fix what the checks found, or its card ask the person; false when neither can be. */
