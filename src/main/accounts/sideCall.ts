@@ -1,5 +1,6 @@
 /** A short question that the app puts to a cheap model on the side: no tools, one turn, and no session kept. */
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
+import { apiErrorText } from '../../shared/accounts/apiErrors'
 import { homeFolder } from '../../shell/folders'
 import { guarded } from '../agents/builtInPrompts'
 import { after } from '../basics/timers'
@@ -45,9 +46,7 @@ export const sideCall = async (
   })
   const cancel = after(LONGEST_MS, () => abortController.abort(), { keepAlive: false })
   try {
-    const { text = '', error } = await readReply(metered(name, session))
-    if (error) throw new Error(`The request failed: ${error}`)
-    return text
+    return await readReply(metered(name, session))
   } catch (error) {
     throw abortController.signal.aborted ? new Error('No reply came back.', { cause: error }) : error
   } finally {
@@ -56,18 +55,21 @@ export const sideCall = async (
 }
 
 /** Reads up to the result. After one that tells of a failure, the agent SDK would also throw. */
-const readReply = async (
-  messages: AsyncIterable<SDKMessage>,
-): Promise<{ readonly text?: string; readonly error?: string | undefined }> => {
-  let error: string | undefined
+const readReply = async (messages: AsyncIterable<SDKMessage>): Promise<string> => {
+  let kind: string | undefined
   for await (const message of messages) {
     // What failed for a moment is forgotten with the next answer.
-    if (message.type === 'assistant') error = message.error
+    if (message.type === 'assistant') kind = message.error
     if (message.type !== 'result') continue
-    if (message.subtype !== 'success') return { error: message.subtype }
-    if (!message.is_error) return { text: message.result, error }
-    // Where Claude Code has no name for the failure, the service's own words say more.
-    return { error: error && error !== 'unknown' ? error : message.result }
+    if (message.subtype !== 'success') throw failed(message.subtype)
+    if (message.is_error) throw failed(kind, apiErrorText(message.result, kind))
+    if (kind) throw failed(kind)
+    return message.result
   }
-  return { error }
+  if (kind) throw failed(kind)
+  return ''
 }
+
+/** The person reads the words; Claude Code's own name for the failure, where it has one, is the cause. */
+const failed = (kind = 'unknown', words = ''): Error =>
+  new Error(`The request failed: ${words || kind}`, kind === 'unknown' ? {} : { cause: kind })

@@ -19,6 +19,10 @@ export const unreachedText = (said: string): string | undefined =>
     ? "Claude couldn't be reached, 5 tries in a row. Check your internet connection, then ask again."
     : undefined
 
+/** A failed request as the person reads it, by Claude Code's last words and its name for the failure. */
+export const apiErrorText = (said: string, kind = ''): string =>
+  accountProblem(said) ? said : (unreachedText(said) ?? API_ERROR_TEXT.get(kind) ?? said)
+
 /** Whether a program failed because it couldn't reach its model's service. */
 export const isUnreached = (error: string): boolean => UNREACHED.test(error)
 

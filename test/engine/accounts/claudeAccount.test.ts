@@ -240,7 +240,19 @@ test('a connection is tried out with one small request', async () => {
   expect(usageRecords().at(-1)?.what).toBe('connection check')
   expect(model.requests[0]?.tools).toEqual([])
   model.replies(failure(401, 'The key was revoked.'))
-  await expect(testConnection()).rejects.toThrow('The request failed: authentication_failed')
+  await expect(testConnection()).rejects.toThrow(/^The request failed: .*The key was revoked\./)
   model.replies(failure(529), 'connected')
   expect(await testConnection()).toBe('connected')
+})
+
+test('a cloud account that isn’t signed in fails the test with what to do', async () => {
+  setEnvironment({
+    AWS_EC2_METADATA_DISABLED: 'true',
+    AWS_CONFIG_FILE: '/dev/null',
+    HOME: await temporaryFolder(),
+  })
+  saveConfig({ method: 'bedrock', region: 'us-east-1' })
+  await expect(testConnection()).rejects.toThrow(
+    /^The request failed: .*Could not load AWS credentials .* Check or refresh your AWS credentials and try again\.$/,
+  )
 })

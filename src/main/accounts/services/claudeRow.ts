@@ -42,11 +42,11 @@ export const checkClaude = async (): Promise<ServiceRow> => {
 
 const row = rowsOf('claude', CLAUDE_INSTALL_COMMAND)
 
-/** Why a real request doesn't get through; nothing when it does. */
+/** Why a real request doesn't get through, by Claude Code's own name for it; nothing when it does. */
 const requestFailure = () =>
   testConnection().then(
     () => undefined,
-    (error: unknown) => String(error),
+    (error: unknown) => String((error instanceof Error && error.cause) || error),
   )
 
 const isAboutSignIn = (failure: string) =>
