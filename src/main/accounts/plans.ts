@@ -82,7 +82,7 @@ const workingPlans = (): readonly PlanState[] =>
 
 /** The signed-in plans, as the window shows them. */
 export const planLimits = (now = Date.now()): readonly PlanLimit[] =>
-  planStates(now).flatMap(({ runtime, windows = [], limitsAt, outUntil }) => {
+  planStates(now).flatMap(({ runtime, windows = [], limitsAt, outUntil, billed }) => {
     const service = serviceOfRuntime(runtime)
     const refused = refusedUntil.get(runtime) ?? 0
     if (!service) return []
@@ -93,6 +93,7 @@ export const planLimits = (now = Date.now()): readonly PlanLimit[] =>
       at: limitsAt,
       outUntil,
       ...(refused > now && { refusedUntil: refused }),
+      ...(billed && { billed }),
     }
   })
 

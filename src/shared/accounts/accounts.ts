@@ -51,6 +51,8 @@ export type PlanLimit = {
   readonly outUntil?: Timestamp
   /** It refused every model it offers, and takes no work until then. */
   readonly refusedUntil?: Timestamp
+  /** It is no subscription: every word is paid for. */
+  readonly billed?: boolean
 }
 
 /** The limits that the window's header shows. */

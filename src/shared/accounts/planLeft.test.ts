@@ -53,11 +53,14 @@ test('a time is as short as its distance allows', () => {
   ])
 })
 
+const BILLED = { billed: true }
 const OUT = { outUntil: NOW + 3 * HOUR }
 
 test.each<[readonly PlanLimit[], string | undefined, string, string]>([
   [[], undefined, 'Plan connected', 'ok'],
   [[plan('claude')], undefined, 'Plan connected', 'ok'],
+  [[plan('claude', undefined, BILLED)], undefined, 'Pay as you go', 'ok'],
+  [[plan('claude', undefined, BILLED), plan('google')], undefined, 'Plan connected', 'ok'],
   [[plan('claude', 60), plan('chatgpt', 30)], undefined, 'Plan left: 60%', 'ok'],
   [[plan('claude', 60), plan('chatgpt', 20)], undefined, 'Plan left: 20%', 'low'],
   [[plan('claude', 60), plan('chatgpt', 8)], undefined, 'Plan left: 8%', 'out'],
@@ -80,12 +83,22 @@ test.each<[readonly PlanLimit[], string | undefined, string, string]>([
 test('each plan has its row', () => {
   const windows = [limit('Weekly', 38, { resetsAt: iso(51 * MINUTE) })]
   expect(
-    calmPlanLeft([plan('claude', 0, { windows }), plan('chatgpt', 0, OUT), plan('google')], null, true, NOW)
-      .rows,
+    calmPlanLeft(
+      [
+        plan('claude', 0, { windows }),
+        plan('chatgpt', 0, OUT),
+        plan('google'),
+        plan('claude', undefined, BILLED),
+      ],
+      null,
+      true,
+      NOW,
+    ).rows,
   ).toEqual([
     'Claude: 62% left this week · resets 4:51 pm',
     'ChatGPT: used up until 7:00 pm',
     'Google: connected',
+    'Claude: pay as you go',
   ])
 })
 

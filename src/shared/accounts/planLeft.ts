@@ -1,4 +1,5 @@
 /** How much of a plan is left, in the words of the Focused view, which never shows dollars. */
+import { term } from '../app/view'
 import { dayOfYear, timeOfDay } from '../basics/clock'
 import { DAY } from '../basics/durations'
 import { localDay } from '../basics/localDay'
@@ -107,6 +108,9 @@ export type CalmPlanLeft = {
 const LOW = 25
 const NEARLY_OUT = 10
 
+/** What an API key or a cloud account is, which is no plan and has nothing left. */
+const PAY_PER_USE = term('simple', 'payPerUse')
+
 /** All plans in one short line. It tells of the main one, unless another runs low. */
 export const calmPlanLeft = (
   plans: readonly PlanLimit[],
@@ -121,8 +125,8 @@ export const calmPlanLeft = (
   const usable = known
     .filter(({ refusedUntil = 0 }) => refusedUntil <= now)
     .map(({ outUntil = 0, ...plan }) => ({ ...plan, outUntil, text: planLeftText(plan, now) }))
-  const rows = usable.map(({ service, outUntil, text }) => {
-    const left = text ? dotted(text.left, text.resets) : 'connected'
+  const rows = usable.map(({ service, outUntil, text, billed }) => {
+    const left = text ? dotted(text.left, text.resets) : billed ? PAY_PER_USE.toLowerCase() : 'connected'
     return `${serviceName({ service })}: ${outUntil > now ? `used up until ${backText(outUntil, now)}` : left}`
   })
   if (known.length && !usable.length) return { text: "Plan can't take work", tone: 'out', rows }
@@ -136,7 +140,10 @@ export const calmPlanLeft = (
   const [lowest] = shares.toSorted((one, other) => one.percent - other.percent)
   const shown =
     lowest && lowest.percent < LOW ? lowest : (shares.find(({ service }) => service === main) ?? shares[0])
-  if (!shown) return { text: 'Plan connected', tone: 'ok', rows }
+  if (!shown) {
+    const isPlan = !open.length || open.some(({ billed }) => !billed)
+    return { text: isPlan ? 'Plan connected' : PAY_PER_USE, tone: 'ok', rows }
+  }
   const tone = shown.percent < NEARLY_OUT ? 'out' : shown.percent < LOW ? 'low' : 'ok'
   return { text: `Plan left: ${shown.percent}%`, tone, rows }
 }
