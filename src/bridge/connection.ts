@@ -21,6 +21,7 @@ export const connectionApi = {
   claudeLogin: request('connection:login'),
   claudeLogout: request('connection:logout'),
   claudeLoginInTerminal: request('connection:loginTerminal'),
+  signedInPlan: request('connection:plan'),
   setDefaultRuntime: request('connection:defaultRuntime'),
   onConnection: event('connection:changed'),
   getAccount: request('account:get'),

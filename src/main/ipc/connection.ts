@@ -1,7 +1,7 @@
 /** The channels of how Claude is reached, and of what is known of the person's plans. */
 import { isConnectionMethod } from '../../shared/accounts/connection'
 import { isRecord, isText } from '../../shared/basics/shapes'
-import { claudeLogout } from '../accounts/services/claudeRow'
+import { claudeLogout, signedInPlan } from '../accounts/services/claudeRow'
 import { claudeLogin, claudeLoginInTerminal } from '../accounts/services/claudeSignIn'
 import { getConfig, saveConfig, setApiKey, setDefaultRuntime } from '../accounts/connection'
 import { connectionStatus } from '../accounts/connectionStatus'
@@ -16,6 +16,7 @@ export const registerConnection = (): void => {
   handle('connection:get', async () => ({ config: getConfig(), status: await connectionStatus() }))
   handle('connection:test', testConnection)
   handle('connection:loginTerminal', claudeLoginInTerminal)
+  handle('connection:plan', signedInPlan)
 
   handle('connection:set', config => {
     if (!isRecord(config) || !isConnectionMethod(config.method ?? 'claude')) {

@@ -49,6 +49,12 @@ export type ServiceEvent =
   | { readonly id: ServiceId; readonly kind: 'signedIn' }
   | { readonly id: ServiceId; readonly kind: 'failed'; readonly message: string }
 
+/** The Claude plan that is signed in on this computer. */
+export type SignedInPlan = {
+  readonly plan: string
+  readonly email?: string | undefined
+}
+
 export type ConnectionRequests = {
   'account:get': () => Account
   'connection:get': () => { readonly config: ConnectionConfig; readonly status: ConnectionStatus }
@@ -63,6 +69,8 @@ export type ConnectionRequests = {
   'connection:login': (billing: 'claudeai' | 'console') => ConnectionStatus
   'connection:logout': () => ConnectionStatus
   'connection:loginTerminal': () => void
+  /** Asks Claude Code, also while agents work by another connection. */
+  'connection:plan': () => SignedInPlan | undefined
 
   /** With `check` every service is asked again; otherwise a recent answer will do. */
   'ai:services': (check: boolean) => readonly ServiceRow[]

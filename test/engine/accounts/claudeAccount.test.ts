@@ -2,7 +2,7 @@ import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { checkClaude, claudeRow } from '../../../src/main/accounts/services/claudeRow'
+import { checkClaude, claudeRow, signedInPlan } from '../../../src/main/accounts/services/claudeRow'
 import {
   cancelClaudeSignIn,
   claudeLogin,
@@ -230,6 +230,15 @@ describe('signing in', () => {
     submitClaudeCode('abc#def')
     await vi.waitFor(() => expect(second).toHaveBeenCalledWith({ ok: true }))
   })
+})
+
+test('a plan that is signed in is known while agents work by an API key', async () => {
+  const claude = await standInClaude({ account: MAX, confirmed: true })
+  setEnvironment({ ANTHROPIC_API_KEY: 'sk-1' })
+  saveConfig({ method: 'apiKey' })
+  expect(await signedInPlan()).toEqual({ plan: 'Claude Max', email: MAX.email })
+  claude.behave({ account: null })
+  expect(await signedInPlan()).toBeUndefined()
 })
 
 test('a connection is tried out with one small request', async () => {

@@ -1,6 +1,7 @@
 /** From no AI account to one that works. */
 import { expect, test } from 'vitest'
 import type { ConnectionConfig, ConnectionStatus } from '../../../src/shared/accounts/connection'
+import type { SignedInPlan } from '../../../src/shared/channels/connection'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { openWindow } from '../../kit/window'
@@ -88,6 +89,29 @@ test('a key is checked, saved, used and tried out', async () => {
   expect(saved.slice(-2)).toEqual([{ ...limited, method: 'bedrock' }, limited])
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('dialog'))
+})
+
+test('a plan that is signed in says so while agents work by an API key', async () => {
+  let plan: SignedInPlan | undefined = { plan: 'Claude Max', email: 'ada@example.com' }
+  const claude = { id: 'claude', supported: true, installCommand: '', state: 'connected', version: '2.1.300' }
+  const { page } = await openWindow(undefined, {
+    answers: {
+      'connection:get': () => ({ config: { method: 'apiKey' }, status: withKey }),
+      'connection:plan': () => plan,
+      'connection:logout': () => {
+        plan = undefined
+        return { ...withKey }
+      },
+      'ai:services': () => [claude],
+    },
+  })
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
+  const { press, sees } = screenOf(page)
+  await sees('Key saved')
+  await page.locator('::-p-text(Claude account)').click()
+  await sees('Signed in as ada@example.com · Claude Max')
+  await press('Sign out')
+  await sees('Not signed in')
 })
 
 test('a build that needs a plan or a key asks for one until it has it', async () => {

@@ -1,13 +1,13 @@
 /** Where Claude stands in the list of AI services, by the word of the Claude Code that the person installed. */
 import { PRODUCT_NAME } from '../../../shared/app/brand'
-import type { ServiceRow } from '../../../shared/channels/connection'
+import type { ServiceRow, SignedInPlan } from '../../../shared/channels/connection'
 import { installedClaude, soundClaude, updateClaude } from '../../runtimes/claudeCode'
 import { probeClaude } from '../../runtimes/claudeProbe'
 import { CLAUDE_INSTALL_COMMAND, installClaude } from '../../runtimes/installers'
 import { withInstallDirs } from '../../runtimes/installFolders'
 import { compareVersions } from '../../runtimes/versions'
 import { runClaude } from '../claudeProgram'
-import { getConfig, sdkEnv } from '../connection'
+import { getConfig, sdkEnv, signInEnv } from '../connection'
 import { testConnection } from '../testConnection'
 import { RowCache, rowsOf } from './rowCache'
 
@@ -58,6 +58,14 @@ const cache = new RowCache(checkClaude, () => [process.env.PATH, process.env.CLA
 export const claudeRow = (force?: boolean): Promise<ServiceRow> => cache.row(force)
 
 export const forgetClaudeCheck = (): void => cache.forget()
+
+/** The plan that Claude Code is signed in to, whether agents work by it or by another connection. */
+export const signedInPlan = async (): Promise<SignedInPlan | undefined> => {
+  const env = signInEnv()
+  const program = installedClaude(env)
+  const probe = program ? await probeClaude(program, env) : undefined
+  return probe && 'plan' in probe ? { plan: probe.plan, email: probe.email } : undefined
+}
 
 /** Installs Claude Code, unless there is one that works. */
 export const installClaudeCode = async (onTick: (seconds: number) => void): Promise<void> => {

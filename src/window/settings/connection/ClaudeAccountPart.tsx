@@ -1,5 +1,6 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ConnectionStatus } from '../../../shared/accounts/connection'
+import type { SignedInPlan } from '../../../shared/channels/connection'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import { api } from '../../app/state/api'
 import { Button } from '../../ui/buttons/Button'
@@ -20,25 +21,55 @@ export const ClaudeAccountPart = (part: ConnectionPartProps) => {
   const services = useServices()
   const row = services.rows?.find(({ id }) => id === 'claude')
   const works = row?.version !== undefined && row.state !== 'outdated'
-  const signedIn = part.status.method === 'claude' && part.status.connected
-  return signedIn || works ? (
-    <SignIn {...part} {...{ signedIn, services }} />
+  const plan = useSignedInPlan(part.status, services)
+  return plan || works ? (
+    <SignIn {...part} {...{ plan, services }} />
   ) : (
     <ConnectAI services={services} shown={[CLAUDE_SERVICE]} footer={<NoPlanYet />} />
   )
 }
 
-type SignInProps = ConnectionPartProps & { readonly signedIn: boolean; readonly services: Services }
+/**
+ * The plan that is signed in, which it can be while agents work by an API key; null when none is, and nothing until that
+ * is known.
+ */
+const useSignedInPlan = (status: ConnectionStatus, { rows }: Services): SignedInPlan | null | undefined => {
+  const [found, setFound] = useState<SignedInPlan | null>()
+  // Whatever was signed in or out since comes with a new status, or with new rows.
+  useEffect(() => {
+    if (isInUse(status) || !rows) return undefined
+    let isLast = true
+    const know = (plan?: SignedInPlan): void => {
+      if (isLast) setFound(plan ?? null)
+    }
+    api.signedInPlan().then(know, () => know())
+    return () => {
+      isLast = false
+    }
+  }, [status, rows])
+  if (!isInUse(status)) return found
+  return status.connected ? { plan: status.label, email: status.detail } : null
+}
 
-const SignIn = ({ status, busy, change, signedIn, services }: SignInProps) => {
+const isInUse = ({ method }: ConnectionStatus): boolean => method === 'claude'
+
+type SignInProps = ConnectionPartProps & {
+  readonly plan: SignedInPlan | null | undefined
+  readonly services: Services
+}
+
+const SignIn = ({ busy, change, plan, services }: SignInProps) => {
   const { waiting, signIn, cancel } = useSignIn(change)
+  const signedIn = Boolean(plan)
   return (
     <section className="connection-part">
       <p className="connection-line">
         <Dot tone={signedIn ? 'ready' : 'free'} />
-        {signedIn
-          ? `Signed in${status.detail ? ` as ${status.detail}` : ''} · ${status.label}`
-          : 'Not signed in'}
+        {plan
+          ? `Signed in${plan.email ? ` as ${plan.email}` : ''} · ${plan.plan}`
+          : plan === null
+            ? 'Not signed in'
+            : 'Checking…'}
       </p>
       <div className="connection-actions">
         <Button
