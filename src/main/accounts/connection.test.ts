@@ -6,7 +6,7 @@ import { inspect } from 'node:util'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { atEnd, setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
-import type { ConnectionConfig, ConnectionStatus } from '../../shared/accounts/connection'
+import type { ConnectionConfig, ConnectionMethod, ConnectionStatus } from '../../shared/accounts/connection'
 import { setUserDataFolder } from '../../shell/folders'
 import { send } from '../app/send'
 import { handlers } from '../ipc/channels'
@@ -74,6 +74,18 @@ describe('at the start', () => {
       expect(sdkEnv()).not.toHaveProperty('ANTHROPIC_API_KEY')
     },
   )
+
+  test('a key that turns up in the environment takes no project off the plan that it worked by', async () => {
+    writeFileSync(file('projects.json'), JSON.stringify([{ id: 'shop' }]))
+    setEnvironment({ ANTHROPIC_API_KEY: KEY })
+    const methodAfter = async (before?: ConnectionMethod) => {
+      await loadConnection(before)
+      return getConfig().method
+    }
+    expect(await methodAfter()).toBe('claude')
+    expect(await methodAfter('claude')).toBe('claude')
+    expect(await methodAfter('apiKey')).toBe('apiKey')
+  })
 
   test('a build that needs a key takes no plan', async () => {
     await start({ method: 'claude' }, { FORCE_API_KEY: '1', CLAUDE_CODE_OAUTH_TOKEN: 'x' })

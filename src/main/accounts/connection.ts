@@ -12,6 +12,7 @@ import {
   type SubscriptionRuntime,
 } from '../../shared/accounts/connection'
 import { userDataFolder } from '../../shell/folders'
+import { projectsFile } from '../files/dataDir'
 import { readJson, writeJson } from '../files/store'
 import { setAntigravityRoot } from '../runtimes/google/profile'
 import type { Environment } from '../runtimes/installFolders'
@@ -32,17 +33,27 @@ let keyRead = Promise.resolve()
 
 /**
  * Reads the connection at the start of the app. Nobody has to wait for a keychain that may want its password first,
- * unless the connection needs the key.
+ * unless the connection needs the key. `before` is how Claude was reached before this start, where that is known.
  */
-export const loadConnection = async (): Promise<void> => {
+export const loadConnection = async (before?: ConnectionMethod): Promise<void> => {
   setAntigravityRoot(userDataFolder())
   const saved: ConnectionConfig = readJson(configFile(), {})
   config = isConnectionMethod(saved.method) ? saved : { ...saved, method: 'claude' }
-  const isNew = !existsSync(configFile())
-  const needsKey = requiresApiKey() || (isNew && environmentKey() !== undefined)
-  if (connectionMethod() === 'claude' && needsKey) config = { ...config, method: 'apiKey' }
+  const takesKey = !existsSync(configFile()) && takesEnvironmentKey(before)
+  if (connectionMethod() === 'claude' && (requiresApiKey() || takesKey)) {
+    config = { ...config, method: 'apiKey' }
+  }
   keyRead = loadApiKey()
   if (connectionMethod() === 'apiKey') await keyRead
+}
+
+/**
+ * Whether a key in the environment is the connection while nobody has chosen one. It may be there for something else, so
+ * it doesn't take the place of a plan that agents have worked by.
+ */
+const takesEnvironmentKey = (before: ConnectionMethod | undefined): boolean => {
+  const isUsed = readJson<readonly unknown[]>(projectsFile(), []).length > 0
+  return environmentKey() !== undefined && (before ? before === 'apiKey' : !isUsed)
 }
 
 /** Completes when the stored key was read, if there is one. */

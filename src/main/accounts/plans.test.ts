@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
@@ -131,6 +132,7 @@ test('an account that came while the app was closed takes work at once', async (
     vi.resetModules()
     plans = await import('./plans')
     plans.openPlanAccounts(file)
+    expect(plans.lastMethod()).toBe(existsSync(file) ? 'claude' : undefined)
     // A project remembers it by its cards.
     plans.markOut('claude', NOW + MINUTE)
     find({ account })

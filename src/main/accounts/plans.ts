@@ -3,7 +3,7 @@
  * no work. All projects share it. A plan is named by its runtime.
  */
 import type { AccountLimits, LimitWindow, PlanLimit, PlanState } from '../../shared/accounts/accounts'
-import { isSubscription } from '../../shared/accounts/connection'
+import { type ConnectionMethod, isConnectionMethod, isSubscription } from '../../shared/accounts/connection'
 import { CLAUDE, runtimeOfService, serviceOfRuntime } from '../../shared/accounts/plans'
 import { PACKAGED } from '../../shared/app/build'
 import { HOUR } from '../../shared/basics/durations'
@@ -44,6 +44,12 @@ export const openPlanAccounts = (file: string): void => {
   for (const [runtime, account] of Object.entries(readJson(file, {}))) {
     if (isText(account)) accounts.set(runtime, account)
   }
+}
+
+/** How Claude was last reached, if it ever was. */
+export const lastMethod = (): ConnectionMethod | undefined => {
+  const [method] = accounts.get(CLAUDE)?.split(',') ?? []
+  return isConnectionMethod(method) ? method : undefined
 }
 
 export type PlansChange = {

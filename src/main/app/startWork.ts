@@ -13,6 +13,7 @@ import { hasPlanLimits, loadConnection } from '../accounts/connection'
 import { openCostLog } from '../accounts/costLog'
 import { openDevFlags } from '../accounts/devFlags'
 import {
+  lastMethod,
   noteClaudeLimits,
   onPlansChanged,
   openPlanAccounts,
@@ -51,7 +52,8 @@ const WAITING_CHECK_MS = 600_000
 export const startWork = async (): Promise<void> => {
   silenceExpectedWarnings()
   protectOwnFiles()
-  await loadConnection()
+  openPlanAccounts(join(userDataFolder(), 'plan-accounts.json'))
+  await loadConnection(lastMethod())
   loadAccount()
   openLogs()
   loadProjects()
@@ -109,7 +111,6 @@ const loadAccount = (): void => {
     ...(models && isListOf(withTexts('value', 'displayName', 'description'), models) && { models }),
     ...(limits && isListOf(withTexts('id', 'label'), limits.windows) && { limits }),
   }
-  openPlanAccounts(join(userDataFolder(), 'plan-accounts.json'))
   if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
   onPlansChanged(change => {
     // Those of the account before would stand until Claude's next turn.
