@@ -16,6 +16,27 @@ export type MergeMethod = 'SQUASH' | 'MERGE' | 'REBASE'
 
 type Fields = Readonly<Record<string, unknown>>
 
+type Review = {
+  readonly state: string
+  readonly body: string
+  readonly author?: Fields
+  /** The commit that was reviewed. Without one it counts for all. */
+  readonly oid?: string
+}
+
+/** What a pull request needs before it merges into a protected branch. */
+export type BranchRules = {
+  readonly approvals?: number
+  /** The checks that have to pass, by name. */
+  readonly checks?: readonly string[]
+  /** It has to have all of the branch. */
+  readonly upToDate?: boolean
+  /** A push to it takes its approvals back. */
+  readonly dismissStale?: boolean
+  /** GitHub merges one after another, once they are ready. */
+  readonly queue?: boolean
+}
+
 /** In GitHub's own words. A test may change it. */
 export type PullRequest = {
   readonly number: number
@@ -24,13 +45,19 @@ export type PullRequest = {
   readonly body: string
   readonly baseRefName: string
   readonly headRefName: string
+  /** The account whose fork has the branch. */
+  readonly fork?: string | undefined
   headRefOid: string
   state: 'OPEN' | 'CLOSED' | 'MERGED'
   isDraft: boolean
   isCrossRepository: boolean
-  readonly reviews: { readonly state: string; readonly body: string; readonly author?: Fields }[]
+  /** It merges by itself once it may, or waits in the queue with that commit. */
+  autoMerge?: boolean
+  queuedOid?: string | undefined
+  mergeCommit?: string
+  readonly reviews: Review[]
   readonly comments: Fields[]
-  /** Check runs, and with a `context` the statuses of a commit. */
+  /** Check runs, and with a `context` the statuses of a commit. With an `oid` they belong to that commit alone. */
   readonly checks: Fields[]
   /** Sent one to a page. */
   readonly lineComments: Fields[]
@@ -42,8 +69,16 @@ export type Hub = {
   readonly issues: Fields[]
   /** What becomes of a merge that gh asks for. */
   merges: 'at once' | 'in a queue' | 'refused' | 'with an error afterwards'
+  /** What it answers in place of everything: an expired sign-in, or too many requests. */
+  refuses?: 401 | 403 | undefined
+  /** By branch. */
+  readonly rules: Readonly<Record<string, BranchRules>>
   /** A branch's newest commit; empty when there is no such branch. */
-  readonly tipOf: (branch: string) => string
+  readonly tipOf: (branch: string, fork?: string) => string
+  /** Whether one commit's history has all of another's. */
+  readonly has: (commit: string, other: string) => boolean
+  readonly conflicts: (base: string, head: string) => boolean
+  readonly mergeBranch: (base: string, head: string) => void
   readonly merge: (number: number, method?: MergeMethod) => void
   readonly close: (number: number) => void
 }
@@ -63,6 +98,10 @@ export const githubApi =
       void response
         .writeHead(status, { 'content-type': 'application/json', ...headers })
         .end(JSON.stringify(body))
+    if (hub.refuses) {
+      const message = hub.refuses === 401 ? 'Bad credentials' : 'API rate limit exceeded for user ID 1.'
+      return send({ message }, {}, hub.refuses)
+    }
     const commented = hub.pulls.find(({ number }) => pathname === `/repos/shop/site/pulls/${number}/comments`)
     if (pathname === '/') send({}, { 'x-oauth-scopes': 'repo, read:org' })
     else if (pathname === '/graphql') void text(request).then(async json => send(await answer(hub, json)))
@@ -103,52 +142,106 @@ const fieldResolver: GraphQLFieldResolver<Fields, unknown> = (
 }
 
 const LONG_AGO = '2020-01-01T00:00:00Z'
-const OWNER = { __typename: 'User', id: 'shop', login: 'shop' }
+const accountOf = (login: string): Fields => ({ __typename: 'User', id: login, login })
+const OWNER = accountOf('shop')
 
 type Input = { readonly input: Readonly<Record<string, string>> }
 
 const rootOf = (hub: Hub): Fields => {
   const named = ({ input }: Input): PullRequest => {
-    const pull = hub.pulls[Number(input.pullRequestId) - 1]
+    const pull = hub.pulls[Number(input.pullRequestId ?? input.id) - 1]
     if (!pull) throw new Error('Could not resolve to a PullRequest.')
     return pull
   }
   const shown = (pull: PullRequest): Fields => pullFields(hub, pull)
+  const site = {
+    __typename: 'Repository',
+    id: 'site',
+    name: 'site',
+    nameWithOwner: 'shop/site',
+    url: 'https://github.com/shop/site',
+    owner: OWNER,
+    viewerPermission: 'WRITE',
+    defaultBranchRef: { name: 'main' },
+    hasIssuesEnabled: true,
+    issues: hub.issues,
+    pullRequest: ({ number }: { number: number }) =>
+      shown(named({ input: { pullRequestId: String(number) } })),
+    pullRequests: ({ headRefName, baseRefName, states }: Partial<PullRequest> & { states?: string[] }) =>
+      hub.pulls
+        .filter(
+          pull =>
+            (!headRefName || pull.headRefName === headRefName) &&
+            (!baseRefName || pull.baseRefName === baseRefName) &&
+            (states?.includes(pull.state) ?? true),
+        )
+        .toReversed()
+        .map(shown),
+  }
   return {
     viewer: OWNER,
-    repository: {
-      id: 'site',
-      name: 'site',
-      owner: OWNER,
-      viewerPermission: 'WRITE',
-      defaultBranchRef: { name: 'main' },
-      hasIssuesEnabled: true,
-      issues: hub.issues,
-      pullRequest: ({ number }: { number: number }) =>
-        shown(named({ input: { pullRequestId: String(number) } })),
-      pullRequests: ({ headRefName, states }: { headRefName?: string; states?: string[] }) =>
-        hub.pulls
-          .filter(
-            pull =>
-              (!headRefName || pull.headRefName === headRefName) && (states?.includes(pull.state) ?? true),
-          )
-          .toReversed()
-          .map(shown),
+    repository: ({ owner, name }: { owner: string; name: string }) =>
+      owner === 'shop'
+        ? site
+        : {
+            ...site,
+            id: owner,
+            name,
+            nameWithOwner: `${owner}/${name}`,
+            owner: accountOf(owner),
+            parent: site,
+          },
+    resource: ({ url }: { url: string }) => {
+      const pull = hub.pulls.find(each => each.url === url)
+      return pull && { __typename: 'PullRequest', ...shown(pull) }
     },
     createPullRequest: ({ input }: Input) => ({ pullRequest: shown(openPull(hub, input)) }),
+    closePullRequest: (args: Input) => {
+      hub.close(named(args).number)
+      return {}
+    },
     markPullRequestReadyForReview: (args: Input) => {
       named(args).isDraft = false
       return {}
+    },
+    addComment: ({ input: { subjectId = '', body = '' } }: Input) => {
+      const pull = named({ input: { pullRequestId: subjectId } })
+      const url = `${pull.url}#issuecomment-${pull.comments.length + 1}`
+      pull.comments.push({ id: url, body, url, author: OWNER, viewerDidAuthor: true })
+      return { commentEdge: { node: { url } } }
     },
     addPullRequestReview: (args: Input) => {
       if (args.input.event !== 'COMMENT') throw new Error('Can not approve your own pull request')
       named(args).reviews.push({ state: 'COMMENTED', body: args.input.body ?? '', author: OWNER })
       return {}
     },
-    enablePullRequestAutoMerge: {},
+    enablePullRequestAutoMerge: (args: Input) => {
+      const pull = named(args)
+      pull.autoMerge = true
+      queueReady(hub, pull)
+      return {}
+    },
+    disablePullRequestAutoMerge: (args: Input) => {
+      const pull = named(args)
+      if (!pull.autoMerge) throw new Error("Can't disable auto-merge for this pull request")
+      pull.autoMerge = false
+      return {}
+    },
+    dequeuePullRequest: (args: Input) => {
+      named(args).queuedOid = undefined
+      return {}
+    },
+    mergeBranch: ({ input: { base = '', head = '' } }: Input) => {
+      hub.mergeBranch(base, head)
+      return {}
+    },
     mergePullRequest: (args: Input & { readonly input: { readonly mergeMethod?: MergeMethod } }) => {
-      if (hub.merges === 'refused') throw new Error('At least 1 approving review is required.')
-      hub.merge(named(args).number, args.input.mergeMethod)
+      const pull = named(args)
+      const status = statusOf(hub, pull)
+      if (hub.merges === 'refused' || status === 'BLOCKED')
+        throw new Error('At least 1 approving review is required.')
+      if (status === 'DIRTY' || status === 'BEHIND') throw new Error('Pull Request is not mergeable')
+      hub.merge(pull.number, args.input.mergeMethod)
       if (hub.merges === 'with an error afterwards') throw new Error('Something went wrong.')
       return {}
     },
@@ -156,9 +249,10 @@ const rootOf = (hub: Hub): Fields => {
 }
 
 const openPull = (hub: Hub, input: Input['input']): PullRequest => {
-  const { title = '', body = '', baseRefName = '', headRefName = '', draft } = input
+  const { title = '', body = '', baseRefName = '', headRefName: label = '', draft } = input
+  const [headRefName = '', fork] = label.split(':').toReversed()
   if (!hub.tipOf(baseRefName)) throw new Error('Base ref must be a branch')
-  if (!hub.tipOf(headRefName)) throw new Error('Head ref must be a branch')
+  if (!hub.tipOf(headRefName, fork)) throw new Error('Head ref must be a branch')
   if (body.length > 65_536) throw new Error('Body is too long (maximum is 65536 characters)')
   const number = hub.pulls.length + 1
   const pull: PullRequest = {
@@ -168,10 +262,11 @@ const openPull = (hub: Hub, input: Input['input']): PullRequest => {
     body,
     baseRefName,
     headRefName,
-    headRefOid: hub.tipOf(headRefName),
+    fork,
+    headRefOid: hub.tipOf(headRefName, fork),
     state: 'OPEN',
     isDraft: Boolean(draft),
-    isCrossRepository: false,
+    isCrossRepository: fork !== undefined,
     reviews: [],
     comments: [],
     checks: [],
@@ -181,21 +276,90 @@ const openPull = (hub: Hub, input: Input['input']): PullRequest => {
   return pull
 }
 
+const headOf = (hub: Hub, { state, headRefName, fork, headRefOid }: PullRequest): string =>
+  (state === 'OPEN' && hub.tipOf(headRefName, fork)) || headRefOid
+
+const checksOf = (hub: Hub, pull: PullRequest): readonly Fields[] =>
+  pull.checks.filter(({ oid }) => oid === undefined || oid === headOf(hub, pull))
+
+/** Each reviewer's last word, as far as it still counts. */
+const opinionsOf = (hub: Hub, pull: PullRequest): readonly Review[] => {
+  const { dismissStale } = hub.rules[pull.baseRefName] ?? {}
+  const isOpinion = ({ state }: Review): boolean => /APPROVED|CHANGES_REQUESTED|DISMISSED/.test(state)
+  const byAuthor = new Map(pull.reviews.filter(isOpinion).map(review => [review.author?.login, review]))
+  return [...byAuthor.values()].filter(
+    ({ state, oid }) => state !== 'APPROVED' || !dismissStale || !oid || oid === headOf(hub, pull),
+  )
+}
+
+const decisionOn = (hub: Hub, pull: PullRequest): string | null => {
+  const { approvals = 0 } = hub.rules[pull.baseRefName] ?? {}
+  if (!approvals) return null
+  const states = opinionsOf(hub, pull).map(({ state }) => state)
+  if (states.includes('CHANGES_REQUESTED')) return 'CHANGES_REQUESTED'
+  return states.filter(state => state === 'APPROVED').length < approvals ? 'REVIEW_REQUIRED' : 'APPROVED'
+}
+
+const hasFailed = ({ conclusion, state }: Fields): boolean =>
+  /FAILURE|ERROR/.test(String(conclusion ?? state))
+
+const isReady = (hub: Hub, pull: PullRequest): boolean => {
+  const { checks = [] } = hub.rules[pull.baseRefName] ?? {}
+  const passed = checksOf(hub, pull).filter(({ conclusion }) => conclusion === 'SUCCESS')
+  const decision = decisionOn(hub, pull)
+  return (
+    (!decision || decision === 'APPROVED') && checks.every(name => passed.some(each => each.name === name))
+  )
+}
+
+const isQueued = (hub: Hub, pull: PullRequest): boolean => pull.queuedOid === headOf(hub, pull)
+
+/** GitHub queues what is to merge as soon as it may, and a push takes it out again. */
+export const queueReady = (hub: Hub, pull: PullRequest): void => {
+  if (pull.state !== 'OPEN' || !pull.autoMerge || !isReady(hub, pull)) return
+  pull.autoMerge = false
+  if (hub.rules[pull.baseRefName]?.queue) pull.queuedOid = headOf(hub, pull)
+  else if (hub.merges !== 'in a queue') hub.merge(pull.number)
+}
+
+const statusOf = (hub: Hub, pull: PullRequest): string => {
+  const { upToDate, queue } = hub.rules[pull.baseRefName] ?? {}
+  const [base, head] = [hub.tipOf(pull.baseRefName), headOf(hub, pull)]
+  if (pull.state !== 'OPEN') return 'UNKNOWN'
+  if (hub.conflicts(base, head)) return 'DIRTY'
+  if (pull.isDraft) return 'DRAFT'
+  if (upToDate && !hub.has(head, base)) return 'BEHIND'
+  if (queue || hub.merges === 'in a queue' || !isReady(hub, pull)) return 'BLOCKED'
+  return checksOf(hub, pull).some(hasFailed) ? 'UNSTABLE' : 'CLEAN'
+}
+
 const pullFields = (hub: Hub, pull: PullRequest): Fields => {
-  const oid = (pull.state === 'OPEN' && hub.tipOf(pull.headRefName)) || pull.headRefOid
-  const contexts = pull.checks.map(check => ({
+  const oid = headOf(hub, pull)
+  const contexts = checksOf(hub, pull).map(check => ({
     __typename: check.context ? 'StatusContext' : 'CheckRun',
     ...check,
   }))
+  const state = contexts.some(hasFailed)
+    ? 'FAILURE'
+    : checksOf(hub, pull).every(check => (check.conclusion ?? check.state) === 'SUCCESS')
+      ? 'SUCCESS'
+      : 'PENDING'
+  const status = statusOf(hub, pull)
   return {
     ...pull,
     id: String(pull.number),
+    author: OWNER,
     headRefOid: oid,
     mergedAt: pull.state === 'MERGED' ? LONG_AGO : null,
-    mergeable: 'MERGEABLE',
-    mergeStateStatus: hub.merges === 'in a queue' ? 'BLOCKED' : 'CLEAN',
-    isMergeQueueEnabled: hub.merges === 'in a queue',
-    headRepositoryOwner: OWNER,
-    commits: [{ commit: { oid, statusCheckRollup: contexts.length ? { contexts } : null } }],
+    mergeCommit: pull.mergeCommit && { oid: pull.mergeCommit },
+    mergeable: status === 'DIRTY' ? 'CONFLICTING' : 'MERGEABLE',
+    mergeStateStatus: status,
+    reviewDecision: decisionOn(hub, pull),
+    latestOpinionatedReviews: opinionsOf(hub, pull),
+    autoMergeRequest: pull.autoMerge ? { enabledAt: LONG_AGO } : null,
+    isInMergeQueue: isQueued(hub, pull),
+    isMergeQueueEnabled: hub.merges === 'in a queue' || Boolean(hub.rules[pull.baseRefName]?.queue),
+    headRepositoryOwner: pull.fork ? accountOf(pull.fork) : OWNER,
+    commits: [{ commit: { oid, statusCheckRollup: contexts.length ? { state, contexts } : null } }],
   }
 }
