@@ -133,8 +133,14 @@ const fieldResolver: GraphQLFieldResolver<Fields, unknown> = (
   const given = source[fieldName]
   const value = typeof given === 'function' ? given(args) : given
   const type = getNullableType(returnType)
-  if (Array.isArray(value) && !isListType(type))
-    return { nodes: value.slice(0, args.first), totalCount: value.length }
+  if (Array.isArray(value) && !isListType(type)) {
+    const end = Number(args.after ?? 0) + (args.first ?? value.length)
+    return {
+      nodes: value.slice(Number(args.after ?? 0), end),
+      totalCount: value.length,
+      pageInfo: { hasNextPage: end < value.length, endCursor: String(end) },
+    }
+  }
   if (value !== undefined || !isNonNullType(returnType)) return value
   if (isEnumType(type)) return type.getValues()[0]?.value
   if (isScalarType(type)) return { Int: 0, Boolean: false, DateTime: LONG_AGO }[type.name] ?? ''

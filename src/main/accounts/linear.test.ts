@@ -16,12 +16,16 @@ vi.mock('../../shell/secrets', () => ({
   decrypt: async (bytes: Uint8Array) => Buffer.from(bytes.toReversed()).toString(),
 }))
 
+const LAST_PAGE = { pageInfo: { hasNextPage: false, endCursor: null } }
 const ISSUE = { identifier: 'ENG-7', number: 7, title: 'Slow', description: null, url: 'https://x.test/7' }
 const LABELS = { labels: { nodes: [{ name: 'design' }, { name: 'ui' }] }, team: { key: 'ENG' } }
 
 /** What each key is answered. */
 const ANSWERS: Readonly<Record<string, readonly [number, unknown]>> = {
-  good: [200, { data: { viewer: { name: 'Kim' }, issues: { nodes: [{ ...ISSUE, ...LABELS }] } } }],
+  good: [
+    200,
+    { data: { viewer: { name: 'Kim' }, issues: { nodes: [{ ...ISSUE, ...LABELS }], ...LAST_PAGE } } },
+  ],
   old: [400, { errors: [{ message: 'Authentication required' }] }],
   busy: [200, { data: {}, errors: [{ message: 'Rate limit exceeded' }] }],
   broken: [502, '<html>'],

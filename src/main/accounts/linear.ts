@@ -8,17 +8,25 @@ import { decrypt, encrypt } from '../../shell/secrets'
 import { dataDir } from '../files/dataDir'
 import { writeText } from '../files/store'
 
-const OPEN_ISSUES = `query {
-  issues(first: 100, orderBy: updatedAt, filter: { state: { type: { nin: ["completed", "canceled"] } } }) {
+const openIssues = (after?: string): string => `query {
+  issues(first: ${PAGE}, after: ${JSON.stringify(after ?? null)}, orderBy: updatedAt, filter: { state: { type: { nin: ["completed", "canceled"] } } }) {
     nodes { identifier number title description url labels { nodes { name } } team { key } }
+    pageInfo { hasNextPage endCursor }
   }
 }`
+
+const PAGE = 100
 
 type Issue = Pick<TrackerIssue, 'number' | 'title' | 'url'> & {
   readonly identifier: string
   readonly description: string | null
   readonly labels: { readonly nodes: readonly { readonly name: string }[] }
   readonly team: { readonly key: string }
+}
+
+type IssuePage = {
+  readonly nodes: readonly Issue[]
+  readonly pageInfo: { readonly hasNextPage: boolean; readonly endCursor: string | null }
 }
 
 const REFUSED = "Linear didn't accept that key."
@@ -50,10 +58,15 @@ export class Linear {
     return { connected: true, name: viewer.name }
   }
 
-  /** The hundred open issues on which something happened last. */
-  async linearIssues(): Promise<readonly TrackerIssue[]> {
-    const { issues } = await this.gql<{ issues: { nodes: readonly Issue[] } }>(OPEN_ISSUES)
-    return issues.nodes.map(({ identifier, number, title, description, url, labels, team }) => ({
+  /** The open issues on which something happened last. */
+  async linearIssues(most = PAGE): Promise<readonly TrackerIssue[]> {
+    const pagesFrom = async (after?: string, before: readonly Issue[] = []): Promise<readonly Issue[]> => {
+      const { issues } = await this.gql<{ issues: IssuePage }>(openIssues(after))
+      const { hasNextPage, endCursor } = issues.pageInfo
+      const found = [...before, ...issues.nodes]
+      return hasNextPage && endCursor && found.length < most ? pagesFrom(endCursor, found) : found
+    }
+    return (await pagesFrom()).map(({ identifier, number, title, description, url, labels, team }) => ({
       number,
       key: identifier,
       title,

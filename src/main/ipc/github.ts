@@ -21,12 +21,12 @@ export const registerGithub = (): void => {
     lockWorktree(folderOf(id), folder => mergePr(folder, method, number, settingsOf(id).workBranch)),
   )
 
-  handle('gh:issues', id => githubIssues(folderOf(id)))
+  handle('gh:issues', (id, most) => githubIssues(folderOf(id), most))
   handle('gh:prs', id => listPrs(folderOf(id)))
   handle('gh:pr', (id, ref) => prSummary(folderOf(id), ref))
 
   const linear = new Linear()
   handle('linear:status', () => linear.linearStatus())
   handle('linear:setKey', key => linear.setLinearKey(key))
-  handle('linear:issues', () => linear.linearIssues())
+  handle('linear:issues', most => linear.linearIssues(most))
 }

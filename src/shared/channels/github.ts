@@ -127,14 +127,16 @@ export type GithubRequests = {
   /** A pull request's number or address; the branch's own without one. Null when there is none. */
   'pr:feedback': (projectId: string, pr?: string) => PrFeedback | null
 
-  'gh:issues': (projectId: string) => readonly TrackerIssue[]
+  /** The newest open issues, 100 unless another number is asked for. */
+  'gh:issues': (projectId: string, most?: number) => readonly TrackerIssue[]
   'gh:prs': (projectId: string) => readonly PrSummary[]
   'gh:pr': (projectId: string, pr: string) => PrSummary
 
   'linear:status': () => LinearConnection
   /** An empty key disconnects. */
   'linear:setKey': (key: string) => LinearConnection
-  'linear:issues': () => readonly TrackerIssue[]
+  /** The same, with those first on which something happened last. */
+  'linear:issues': (most?: number) => readonly TrackerIssue[]
 
   'dev:status': (projectId: string) => DevStatus
   'dev:start': (projectId: string) => void

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { TrackerIssue } from '../../shared/channels/github'
 import { plural } from '../../shared/basics/words'
@@ -20,9 +20,12 @@ type IssuesDialogProps = {
 }
 
 const SOURCES = {
-  github: (projectId: string) => api.githubIssues(projectId),
-  linear: () => api.linearIssues(),
+  github: (projectId: string, most: number) => api.githubIssues(projectId, most),
+  linear: (_: string, most: number) => api.linearIssues(most),
 } as const
+
+/** How many issues are asked for at first, and how many more each time. */
+const SOME = 100
 
 type Source = keyof typeof SOURCES
 
@@ -83,8 +86,20 @@ type IssueListProps = Pick<IssuesDialogProps, 'projectId' | 'known'> & {
 
 /** Each source gets a list of its own, so that no late answer shows under the other's name. */
 const IssueList = ({ projectId, source, known, picked, onPick }: IssueListProps) => {
-  const { value, error } = useAnswer(SOURCES[source], projectId)
-  const offered = value?.filter(({ url }) => !known.includes(url))
+  const [most, setMost] = useState(SOME)
+  const asked = useRef(most)
+  // What is there stays while more is fetched.
+  const request = useCallback(
+    async (id: string) => ({ most: asked.current, issues: await SOURCES[source](id, asked.current) }),
+    [source],
+  )
+  const { value, error } = useAnswer(request, projectId, String(most))
+  const offered = value?.issues.filter(({ url }) => !known.includes(url))
+  const isCut = value !== undefined && value.issues.length >= value.most
+  const showMore = (): void => {
+    asked.current = most + SOME
+    setMost(asked.current)
+  }
   return (
     <div className="issues-list">
       {error !== undefined && (
@@ -93,7 +108,7 @@ const IssueList = ({ projectId, source, known, picked, onPick }: IssueListProps)
         </p>
       )}
       {error === undefined && !offered && <p>Loading…</p>}
-      {offered?.length === 0 && <p>No open issues that aren't on the board already.</p>}
+      {offered?.length === 0 && !isCut && <p>No open issues that aren't on the board already.</p>}
       {offered?.map(issue => (
         <Checkbox
           key={issue.url}
@@ -111,6 +126,14 @@ const IssueList = ({ projectId, source, known, picked, onPick }: IssueListProps)
           ))}
         </Checkbox>
       ))}
+      {isCut && (
+        <p>
+          {`${offered?.length ? 'These are' : 'On the board already:'} the newest ${value.most} open issues. `}
+          <Button kind="link" busy={most > value.most} onClick={showMore}>
+            Show more
+          </Button>
+        </p>
+      )}
     </div>
   )
 }

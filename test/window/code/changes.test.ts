@@ -197,6 +197,17 @@ test.runIf(hasPrograms('gh'))(
     await sees('#4 Cold soup')
     await openTool(page, 'Import issues')
     await sees("No open issues that aren't on the board already.")
+    await press('Cancel')
+    for (let number = 5; number < 130; number += 1)
+      github.issues.push({
+        number,
+        title: `Wish ${number}`,
+        url: `https://github.com/shop/site/issues/${number}`,
+      })
+    await openTool(page, 'Import issues')
+    await sees('These are the newest 100 open issues.')
+    await press('Show more')
+    await sees('Wish 129')
   },
 )
 

@@ -7,9 +7,9 @@ type Issue = Pick<TrackerIssue, 'number' | 'title' | 'url'> & {
   readonly labels: readonly { readonly name: string }[] | null
 }
 
-/** The first hundred open issues of a project's repository on GitHub. */
-export const githubIssues = async (folder: string): Promise<readonly TrackerIssue[]> => {
-  const args = ['issue', 'list', '--state', 'open', '--limit', '100']
+/** The newest open issues of a project's repository on GitHub. */
+export const githubIssues = async (folder: string, most = 100): Promise<readonly TrackerIssue[]> => {
+  const args = ['issue', 'list', '--state', 'open', '--limit', String(most)]
   const top = await root(folder)
   const issues = await ghJson<readonly Issue[]>(top, args, 'number,title,body,url,labels', 30_000).catch(
     async (error: unknown) => {

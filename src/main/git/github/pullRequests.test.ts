@@ -183,7 +183,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     await expect(prSummary(folder, 'https://x.test/shop/site/pull/1')).rejects.toThrow("aren't on x.test")
   })
 
-  test('at most a hundred issues are listed, each with the names of its labels', async () => {
+  test('a hundred issues are listed unless more are asked for, each with the names of its labels', async () => {
     const { folder, github } = await onFeature()
     for (let number = 1; number <= 150; number += 1)
       github.issues.push({
@@ -194,6 +194,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
       })
     const issues = await githubIssues(folder)
     expect(issues).toHaveLength(100)
+    expect(await githubIssues(folder, 200)).toHaveLength(150)
     expect(issues[0]).toEqual({
       number: 1,
       title: 'Slow',
