@@ -8,13 +8,14 @@ import { PRODUCT_NAME } from '../../shared/app/brand'
 import { userDataFolder } from '../../shell/folders'
 import { decrypt, encrypt } from '../../shell/secrets'
 import { replaceFile } from '../files/replaceFile'
+import { withKeys } from '../runtimes/keys'
 
 let stored: string | undefined
 
 export const storedApiKey = (): string | undefined => stored
 
 /** The key in the app's own environment. Read from a file, it may end in a blank or a line end. */
-export const environmentKey = (): string | undefined => process.env.ANTHROPIC_API_KEY?.trim() || undefined
+export const environmentKey = (): string | undefined => withKeys().ANTHROPIC_API_KEY?.trim() || undefined
 
 /** The stored key, or else the one in the app's own environment. */
 export const apiKey = (): string | undefined => stored ?? environmentKey()

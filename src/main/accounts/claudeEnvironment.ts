@@ -5,6 +5,7 @@
 import type { ConnectionConfig, ConnectionMethod } from '../../shared/accounts/connection'
 import { extraVariables } from '../../shared/accounts/extraVariables'
 import type { Environment } from '../runtimes/installFolders'
+import { withKeys } from '../runtimes/keys'
 
 /** The variables that lead Claude Code to another provider. Amazon's region and profile serve other programs too. */
 const PROVIDER_VARS: readonly string[] = [
@@ -35,7 +36,7 @@ type Way = {
 /** The environment for one way of reaching Claude, made from the app's own. */
 export const claudeEnvironment = (
   { config, apiKey, keyRequired }: Way,
-  own: Environment = process.env,
+  own: Environment = withKeys(),
 ): Environment => {
   const { method = 'claude', extraEnv = '' } = config
   const removed = keyRequired && method !== 'claude' ? [...PROVIDER_VARS, ...LOGIN_VARS] : PROVIDER_VARS

@@ -7,17 +7,22 @@ import { join } from 'node:path'
 import { dataDir } from '../files/dataDir'
 import { readText, writeText } from '../files/store'
 import type { Environment } from '../runtimes/installFolders'
+import { CLOSE_KEYS } from '../runtimes/keys'
 import { quoteArg } from '../runtimes/platform'
 
-const KEYS =
-  'ANTHROPIC_API_KEY ANTHROPIC_AUTH_TOKEN ANTHROPIC_CUSTOM_HEADERS ANTHROPIC_FOUNDRY_API_KEY ANTHROPIC_AWS_API_KEY AWS_BEARER_TOKEN_BEDROCK CLAUDE_CODE_OAUTH_TOKEN'
-
 /** An environment for a Claude Code on this computer, which runs these lines before each command of its agents. */
-export const withClosedKeys = (env: Environment): Environment => {
-  const file = join(dataDir(), 'before-commands.sh')
-  const { CLAUDE_ENV_FILE: persons } = env
+export const withClosedKeys = (env: Environment): Environment =>
+  runningFirst(env, 'CLAUDE_ENV_FILE', 'before-commands.sh')
+
+/** The same for a program that may run on the keys and knows no such file. Bash reads one by itself. */
+export const withKeysClosedToBash = (env: Environment): Environment =>
+  runningFirst(env, 'BASH_ENV', 'before-bash.sh')
+
+const runningFirst = (env: Environment, variable: string, name: string): Environment => {
+  const file = join(dataDir(), name)
+  const { [variable]: persons } = env
   const own = persons && persons !== file ? quoteArg(persons, 'linux') : undefined
-  const lines = `${own ? `[ ! -r ${own} ] || . ${own}\n` : ''}unset ${KEYS}\n`
+  const lines = `${own ? `[ ! -r ${own} ] || . ${own}\n` : ''}${CLOSE_KEYS}\n`
   if (readText(file) !== lines) writeText(file, lines)
-  return { ...env, CLAUDE_ENV_FILE: file }
+  return { ...env, [variable]: file }
 }

@@ -6,11 +6,13 @@ import { parseEnv } from 'node:util'
 import { PACKAGED } from '../../shared/app/build'
 import { appFolder, userDataFolder } from '../../shell/folders'
 import { addInstallDirsToPath } from '../runtimes/installFolders'
+import { takeKeys } from '../runtimes/keys'
 import { loginShell } from '../runtimes/platform'
 
 export const prepareEnvironment = (): void => {
   loadEnvFile(join(appFolder(), '.env'))
   loadEnvFile(join(userDataFolder(), '.env'))
+  takeKeys()
   // A packaged app starts with the desktop's short PATH, which lacks what the person installed.
   if (PACKAGED) takePathOfShell()
   addInstallDirsToPath()

@@ -5,6 +5,7 @@ import type { DevStatus } from '../../shared/channels/github'
 import { throttled } from '../basics/timers'
 import { isWithin } from '../files/isWithin'
 import { endCommand, startCommand, type Command } from '../runtimes/commandGroups'
+import { withoutKeys } from '../runtimes/keys'
 import { commandShell } from '../runtimes/platform'
 import { collectOutput } from '../runtimes/runShell'
 
@@ -87,7 +88,7 @@ export class DevServer {
   #start(): void {
     if (!this.running) return
     const env = { ...process.env, FORCE_COLOR: '0', BROWSER: 'none' }
-    const child = startCommand(this.run.cwd, commandShell(this.run.command), env)
+    const child = startCommand(this.run.cwd, commandShell(withoutKeys(this.run.command)), env)
     this.#child = child
     child.on('error', error => this.#failedToStart(error))
     child.once('exit', (code, signal) =>

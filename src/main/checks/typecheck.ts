@@ -2,6 +2,7 @@
 import { dirname, resolve, sep } from 'node:path'
 import { isText } from '../../shared/basics/shapes'
 import { plural } from '../../shared/basics/words'
+import { withoutKeys } from '../runtimes/keys'
 import { runPackageProgram } from '../runtimes/packagePrograms'
 import { commandShell } from '../runtimes/platform'
 import { type CommandResult, runCommand } from '../runtimes/runShell'
@@ -30,7 +31,7 @@ export const typecheck = async (project: CheckedProject, signal?: AbortSignal): 
   const runs: PackageResult[] = []
   if (project.typecheck === 'script') {
     commands.push('npm run typecheck')
-    runs.push(await runCommand(folder, commandShell('npm run typecheck'), options))
+    runs.push(await runCommand(folder, commandShell(withoutKeys('npm run typecheck')), options))
   } else {
     const packages = await packageConfigs(folder, signal)
     for (const checked of packages) {

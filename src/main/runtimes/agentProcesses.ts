@@ -3,6 +3,7 @@ import { execFile, spawn, type ChildProcess, type ChildProcessWithoutNullStreams
 import { promisify } from 'node:util'
 import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
 import type { Environment } from './installFolders'
+import { FIRST_OPEN, withKeysApart } from './keys'
 import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 
 /** With the way to end each. */
@@ -10,13 +11,29 @@ const running = new Map<ChildProcess, () => Promise<void>>()
 /** Programs that are being ended with their commands. */
 const endings = new Set<Promise<unknown>>()
 
+type StartOptions = {
+  readonly cwd: string | undefined
+  readonly env: Environment
+  /** Each is written to a pipe that the program finds open, from `FIRST_OPEN` on. */
+  readonly secrets?: readonly string[]
+}
+
 /** Starts a program that ends with the app at the latest: as a group, unless there is another way to `end` it. */
 export const startAgentProcess = (
   start: ProgramStart,
-  options: { readonly cwd: string | undefined; readonly env: Environment },
+  { secrets = [], ...options }: StartOptions,
   end?: () => Promise<void>,
 ): ChildProcessWithoutNullStreams => {
-  const child = spawn(start.file, start.args, { ...options, ...inOwnGroup(start) })
+  const child = spawn(start.file, start.args, {
+    ...options,
+    ...inOwnGroup(start),
+    stdio: ['pipe', 'pipe', 'pipe', ...secrets.map(() => 'pipe' as const)],
+  })
+  secrets.forEach((secret, at) => {
+    const pipe = child.stdio[FIRST_OPEN + at]
+    // A program that ends first has no use for it.
+    if (pipe && 'end' in pipe) pipe.on('error', () => undefined).end(secret)
+  })
   running.set(child, end ?? (() => endGroup(child)))
   const forget = (): void => void running.delete(child)
   return child.once('exit', forget).once('close', forget)
@@ -27,7 +44,7 @@ export const startClaudeCode = (
   { command, args, cwd, env, signal }: SpawnOptions,
   complain: (text: string) => void = () => undefined,
 ): ChildProcessWithoutNullStreams => {
-  const child = startAgentProcess({ file: command, args }, { cwd, env })
+  const child = startAgentProcess({ file: command, args }, { cwd, ...withKeysApart(env) })
   // Ended alone, it would leave behind what it started.
   const end = (): void => void endGroup(child)
   signal.addEventListener('abort', end, { once: true })

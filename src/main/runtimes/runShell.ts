@@ -6,6 +6,7 @@ import { MINUTE } from '../../shared/basics/durations'
 import { messageOf } from '../../shared/basics/messageOf'
 import { endCommand, startCommand, type Command } from './commandGroups'
 import type { Environment } from './installFolders'
+import { withoutKeys } from './keys'
 import { commandShell, type ProgramStart } from './platform'
 
 export type CommandResult = {
@@ -35,7 +36,7 @@ export const runShell = (
   command: string,
   timeoutMs?: number,
   signal?: AbortSignal,
-): Promise<CommandResult> => runCommand(folder, commandShell(command), { timeoutMs, signal })
+): Promise<CommandResult> => runCommand(folder, commandShell(withoutKeys(command)), { timeoutMs, signal })
 
 const STOPPED = '[Stopped.]'
 

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { switchValue } from '../../../shell/commandLine'
 import { appFolder, givenUserDataFolder, logFolder } from '../../../shell/folders'
 import { withoutStartOptions } from '../../runtimes/installFolders'
+import { withKeys } from '../../runtimes/keys'
 
 /** The script that builds the app and starts it again. */
 export const UPDATE_SCRIPT = join('scripts', 'self-update.js')
@@ -24,7 +25,7 @@ export const startInstaller = async (): Promise<void> => {
       [UPDATE_SCRIPT, '--install', '--pid', String(process.pid), ...relaunchArgs()],
       {
         cwd: appFolder(),
-        env: withoutStartOptions(process.env),
+        env: withoutStartOptions(withKeys()),
         detached: true,
         stdio: ['ignore', log, log],
         windowsHide: true,

@@ -1,7 +1,10 @@
 /** All that it takes to start an agent's program. It is loaded when the first one starts. */
+import { withKeysClosedToBash } from '../../accounts/commandVariables'
 import type { Environment } from '../installFolders'
+import { ownKeys } from '../keys'
 import { acpRuntime, resolveAcp, RETIRED_RUNTIMES } from './catalogue'
 import { type HookJudge, openStepHook } from './codexHook'
+import { openCodeKeys } from './openCodeKeys'
 import type { Launch } from './protocol'
 
 export { AcpAgent } from './acpAgent'
@@ -51,7 +54,9 @@ export const guardsFor = async (
   return {
     env: {
       ...(hook && { ...hook.env, CODEX_CONFIG: JSON.stringify({ ...CODEX_SETTINGS, ...hook.settings }) }),
-      ...(mayBe('opencode') && { OPENCODE_PERMISSION: JSON.stringify(OPENCODE_ASKS) }),
+      // It may run on any of the keys, and gives its commands all that it has.
+      ...(mayBe('goose') && withKeysClosedToBash({ ...ownKeys(), BASH_ENV: process.env.BASH_ENV })),
+      ...(mayBe('opencode') && { ...openCodeKeys(), OPENCODE_PERMISSION: JSON.stringify(OPENCODE_ASKS) }),
       // Without that it loads no tool servers.
       ...(mayBe('gemini') && isTrusted && { GEMINI_CLI_TRUST_WORKSPACE: 'true' }),
     },

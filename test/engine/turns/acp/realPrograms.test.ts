@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { endAgentProcesses } from '../../../../src/main/runtimes/agentProcesses'
+import { takeKeys } from '../../../../src/main/runtimes/keys'
+import { setEnvironment } from '../../../kit/cleanup'
 import { onCodex, onOpenCode, processes } from '../../../kit/acpPrograms'
 import { openAcpTeam, restarted } from '../../../kit/acpTeam'
 import { failure, scriptedModel, tool } from '../../../kit/model'
@@ -129,5 +131,26 @@ test(
     model.replies(failure(400))
     team.start('broken')
     await team.taskIs('broken', 'failed')
+  },
+)
+
+test.each([
+  { runtime: 'codex', on: onCodex },
+  { runtime: 'opencode', on: onOpenCode },
+])(
+  'no command on $runtime finds the key that the app was started with',
+  { timeout: 180_000 },
+  async ({ runtime, on }) => {
+    const model = await scriptedModel()
+    const { command } = await on(model)
+    setEnvironment({ ANTHROPIC_API_KEY: 'made-up-key' })
+    takeKeys()
+    const team = await openAcpTeam({ runtime, permissionMode: 'bypassPermissions' })
+    // No check can tell what this reads.
+    const others = 'cat "$(printf /proc/%s/env%s $PPID iron)"'
+    model.replies(command(`env; ${others}; echo over`), 'Nothing.')
+    await team.talk('Look around.')
+    expect(model.requests.at(-1)?.text).toMatch(/PATH=.*PATH=.*over/s)
+    expect(JSON.stringify(model.requests)).not.toContain('made-up-key')
   },
 )
