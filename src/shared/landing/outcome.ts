@@ -28,11 +28,10 @@ export const cardOutcome = (
   { tasks, worktrees, turns }: Work,
 ): CardOutcome => {
   if (!isFinished(card, tasks)) return { preview: false, approve: false }
-  const hasCheckout = (id = ''): boolean => checkoutOf(worktrees, id) !== undefined
-  const shares = hasCheckout(card.parentId) && !hasCheckout(card.id)
+  const shares = landsWithParent(card, worktrees)
   const offer = { preview: true, approve: card.column === 'review' && !shares && !isLanding(card, worktrees) }
   if (shares || hasMerged(card)) return offer
-  if (hasCheckout(card.id)) return { ...offer, undo: 'branch' }
+  if (checkoutOf(worktrees, card.id)) return { ...offer, undo: 'branch' }
   return turns.some(turn => turn.taskId === card.taskId && !turn.undone && !turn.landed)
     ? { ...offer, undo: 'checkpoints' }
     : offer
@@ -43,6 +42,12 @@ export const isLanding = (
   { id, column, merging }: Pick<BoardCard, 'id' | 'column' | 'merging'>,
   worktrees: Checkouts,
 ): boolean => column === 'review' && (merging === true || checkoutOf(worktrees, id)?.landAsked !== undefined)
+
+/** Whether a card's work lies in its parent's checkout, and lands with that. */
+export const landsWithParent = (
+  { id, parentId = '' }: Pick<BoardCard, 'id' | 'parentId'>,
+  worktrees: Checkouts,
+): boolean => checkoutOf(worktrees, parentId) !== undefined && !checkoutOf(worktrees, id)
 
 const checkoutOf = (worktrees: Checkouts, id: string): WorktreeRecord | undefined =>
   isMap(worktrees) ? worktrees.get(id) : own(worktrees, id)

@@ -20,7 +20,7 @@ import type {
 } from './autopilot'
 import { inRun } from './autopilotFixes'
 import { GOES_ON_ELSEWHERE } from './run/blockers'
-import { runLive } from './run/runRules'
+import { entriesOf, runLive } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
@@ -86,8 +86,8 @@ export const needsYou = (
 ): { readonly text: string; readonly parked: boolean } | undefined => {
   if (card.needsInput) return { text: parkText(card.needsInput), parked: true }
   if (card.column === 'done' || !(runLive(run) || run.status === 'finished')) return undefined
-  const entry = run.plan.find(({ cardId }) => cardId === card.id)
-  if (entry?.tag !== 'needs-you') return undefined
+  const entry = entriesOf(run.plan).get(card.id)
+  if (entry?.tag !== 'needs-you' || entry.excluded) return undefined
   return { text: entryReason(entry) ?? 'Needs you.', parked: false }
 }
 
@@ -158,7 +158,7 @@ export const runWaitsFor = (run: AutopilotRun): string | undefined => {
 }
 
 export const blockerFor = (run: AutopilotRun, cardId: string): Blocker | undefined =>
-  runBlockers(run).find(blocker => blocker.cardId === cardId)
+  runLive(run) ? run.blockers?.find(blocker => blocker.cardId === cardId) : undefined
 
 export const freesLine = ({ unblocks }: Pick<Blocker, 'unblocks'>): string | undefined =>
   unblocks > 0 ? `Frees ${plural(unblocks)}` : undefined

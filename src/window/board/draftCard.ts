@@ -1,8 +1,9 @@
 /** Drafts of tasks as cards, and what became of them in words. */
 import type { BoardCard } from '../../shared/board/board'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
+import { taskWord } from '../../shared/standing/taskWords'
+import { wasStopped } from '../../shared/tasks/taskStates'
 import type { Tone } from '../ui/signs/Chip'
-import { STATUS_LABEL } from '../ui/format'
 import { columnTitle } from '../markdown/cardLinks'
 import { money } from './sprintFormats'
 
@@ -30,10 +31,11 @@ export const draftAsCard = (task: Task): BoardCard => {
 }
 
 export const draftOutcome = (
-  { status }: Pick<Task, 'status'>,
+  task: Pick<Task, 'status' | 'result'>,
   card: Pick<BoardCard, 'column'> | undefined,
   focused = false,
 ): string => {
+  const { status } = task
   if (focused && status === 'queued') return 'Up next'
   switch (status) {
     case 'carded':
@@ -43,12 +45,15 @@ export const draftOutcome = (
     case 'declined':
       return 'Dismissed'
     default:
-      return STATUS_LABEL[status]
+      return taskWord(task)
   }
 }
 
-/** The colour of a task's status. */
-export const STATUS_TONE: Readonly<Partial<Record<TaskStatus, Tone>>> = {
+/** The colour of how a task stands. */
+export const taskTone = (task: Pick<Task, 'status' | 'result'>): Tone | undefined =>
+  task.status === 'failed' && wasStopped(task) ? undefined : STATUS_TONE[task.status]
+
+const STATUS_TONE: Readonly<Partial<Record<TaskStatus, Tone>>> = {
   proposed: 'warn',
   queued: 'info',
   running: 'info',

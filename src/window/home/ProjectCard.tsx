@@ -95,12 +95,17 @@ const ToCome = () => (
   </>
 )
 
-const Now = ({ needsYou, working, running }: ProjectSummary) => (
+const Now = ({ needsYou, working, running, waitsFor }: ProjectSummary) => (
   <p className="project-now num">
     {needsYou > 0 && <Status tone="needs">{needsYou} need you</Status>}
     {working > 0 && <Status tone="busy">{working} working</Status>}
     {running > 0 && <span className="muted">{running} running</span>}
-    {!needsYou && !working && !running && <Status tone="free">Idle</Status>}
+    {waitsFor && !working && (
+      <span className="muted clip" data-tip={waitsFor}>
+        {waitsFor}
+      </span>
+    )}
+    {!needsYou && !working && !running && !waitsFor && <Status tone="free">Idle</Status>}
   </p>
 )
 

@@ -7,7 +7,7 @@ import type { AutopilotRun, Blocker } from '../../shared/planning/autopilot'
 import { idleRun } from '../../shared/planning/run/runRules'
 import type { OfficeState } from '../app/state/officeState'
 import { emptyOffice } from '../app/state/officeState'
-import { inHomeOrder, needsYouCount, summarize, withNewlyKnown } from './summary'
+import { inHomeOrder, summarize, withNewlyKnown } from './summary'
 
 const parked = card('a', { needsInput: { reason: 'asked', question: 'Which?', since: 1 } })
 const failed = card('b', { column: 'review', landError: { reason: '', detail: '', tries: 1, at: 1 } })
@@ -60,7 +60,7 @@ test.each<[string, Partial<OfficeState>, number]>([
   ],
   ['an ended failure to land', { board: [{ ...failed, column: 'done' }] }, 0],
 ])('what waits on the person: %s', (_, office, count) => {
-  expect(needsYouCount({ ...emptyOffice, ...office })).toBe(count)
+  expect(summarize({ ...emptyOffice, ...office }).needsYou).toBe(count)
 })
 
 test('everyone’s work and spending counts, and only the project’s own agents show', () => {

@@ -4,13 +4,11 @@ import type { Project } from '../../shared/app/projects'
 import { sum } from '../../shared/basics/lists'
 import { oncePer } from '../../shared/basics/oncePer'
 import type { Timestamp } from '../../shared/basics/timestamp'
-import type { BoardCard } from '../../shared/board/board'
 import type { OlderTask } from '../../shared/channels/officeEvents'
-import { cardsById } from '../../shared/board/cardIndex'
-import { needsMyReview } from '../../shared/board/people'
-import { endsByItself, needsYou, runBlockers } from '../../shared/planning/runWords'
+import { countOfficeNeeds, officeWaitsFor } from '../../shared/standing/projectNeeds'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
 import type { AppState, OfficeState } from '../app/state/officeState'
+import { tasksById } from '../app/state/taskList'
 
 export type ProjectSummary = {
   /** Without those that every project has. */
@@ -18,6 +16,8 @@ export type ProjectSummary = {
   /** How many of all agents work now. */
   readonly working: number
   readonly needsYou: number
+  /** What its work waits for that ends by itself. */
+  readonly waitsFor?: string | undefined
   /** Tasks. */
   readonly running: number
   readonly done: number
@@ -38,51 +38,14 @@ const summaryOf = oncePer((office: OfficeState): ProjectSummary => {
   return {
     agents: agents.filter(({ builtIn }) => !builtIn),
     working: agents.filter(({ status }) => status === 'working').length,
-    needsYou: needsYouCount(office),
+    needsYou: countOfficeNeeds(office, tasksById(tasks)),
+    waitsFor: officeWaitsFor(office),
     running: countOf(tasks, 'running'),
     done: countOf(tasks, 'done') + (olderTasks ? olderDone(olderTasks) : 0),
     cost: sum(agents.map(({ costUsd }) => costUsd)),
     ...(lastActive > 0 && { lastActive }),
   }
 })
-
-/** What waits on the person in a project, with each card counted once. */
-export const needsYouCount = (office: OfficeState | undefined): number => {
-  if (!office) return 0
-  const { permissions, tasks, autopilot } = office
-  const blockers = runBlockers(autopilot)
-  const cards = new Set([
-    ...waitingCards(office.board),
-    ...leftToPerson(office),
-    ...toReview(office),
-    ...blockers.flatMap(({ cardId }) => cardId ?? []),
-  ])
-  const others = blockers.filter(blocker => !blocker.cardId && !endsByItself(blocker))
-  return permissions.length + countOf(tasks, 'proposed') + cards.size + others.length
-}
-
-/** Those of the run's plan that only the person can do. */
-const leftToPerson = ({ autopilot: { status, plan }, board }: OfficeState): readonly string[] =>
-  plan.flatMap(entry => {
-    const card = entry.excluded ? undefined : cardsById(board).get(entry.cardId)
-    return card && needsYou(card, { status, plan: [entry] }) ? card.id : []
-  })
-
-/** Those that wait for the person's review. */
-const toReview = ({ myReviews, board }: OfficeState): readonly string[] =>
-  inReview(board).flatMap(card => (needsMyReview(card, myReviews) ? card.id : []))
-
-const inReview = oncePer((board: readonly BoardCard[]) => board.filter(({ column }) => column === 'review'))
-
-/** Those that stopped for the person, and finished ones that failed to land. */
-const waitingCards = oncePer(
-  (board: readonly BoardCard[]): ReadonlySet<string> =>
-    new Set(
-      board.flatMap(({ id, column, needsInput, landError }) =>
-        needsInput || (column === 'review' && landError) ? id : [],
-      ),
-    ),
-)
 
 /** Most events of an office leave its tasks as they are. */
 const tasksByStatus = oncePer((tasks: readonly Task[]): ReadonlyMap<TaskStatus, number> => {

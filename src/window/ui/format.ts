@@ -1,19 +1,5 @@
-/** How the window words errors, paths, counts, times and task statuses. */
+/** How the window words errors, paths, counts and times. */
 import type { Timestamp } from '../../shared/basics/timestamp'
-import type { TaskStatus } from '../../shared/tasks/tasks'
-
-export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
-  proposed: 'Draft',
-  carded: 'On the board',
-  queued: 'Queued',
-  running: 'In progress',
-  waiting: 'Waiting',
-  input: 'Waiting on you',
-  done: 'Done',
-  declined: 'Declined',
-  failed: 'Failed',
-  superseded: 'Superseded',
-}
 
 /** What a person reads of an error: its message, without what the way to the engine put before it. */
 export const errorText = (error: unknown): string => {

@@ -4,7 +4,7 @@ import { DAY } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { withFields } from '../../../shared/basics/withFields'
 import type { BoardCard, CardInput } from '../../../shared/board/board'
-import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
+import { whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import type { StandupProject } from '../../../shared/channels/board'
 import { NOTICES } from '../../../shared/planning/notices'
 import { retroPrompt, sprintStartedLine } from '../../../shared/planning/sprintPrompts'
@@ -202,9 +202,19 @@ export const sprintsMethods = {
 
   /** Why cards wait for the person, by their ids. */
   needsOfPerson(this: Office): ReadonlyMap<string, string> {
-    const { autopilot, tasks, worktrees } = this.state
+    const { autopilot, tasks, worktrees, taskInbox } = this.state
     const agents = [...this.agents.values()].map(({ info }) => info)
-    const office = { autopilot, tasks, worktrees, agents, myReviews: this.myReviews() }
+    const office = {
+      autopilot,
+      tasks,
+      worktrees,
+      taskInbox,
+      agents,
+      myReviews: this.myReviews(),
+      dailyBudget: this.settings.budget.dailyUsd,
+      spendToday: this.spendToday(),
+      unlimitedUsage: this.leftToday() === Infinity,
+    }
     return new Map(
       this.board.list.flatMap(card => {
         const why = card.column === 'done' ? undefined : whyNeedsYou(card, office, appView())

@@ -4,6 +4,7 @@ import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
 import { type Checkouts, isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
+import { waitsByItself } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
 import { dollars } from '../plainWords'
 import { splitBrief } from './jobTexts'
@@ -112,9 +113,10 @@ export const BEING_ADDED = 'Being added to your project'
 export const WAITS_FOR_OTHERS = 'Waiting for other work to finish'
 
 /** What is said of a park that doesn't wait on the owner; nothing for one that does. */
-export const goesOnByItself = ({ manager, reason }: CardInput): string | undefined => {
-  if (manager === 'asking') return 'Asking the manager'
-  return reason === 'usage-limit' ? 'Paused for a while, picks up by itself' : undefined
+export const goesOnByItself = (park: CardInput): string | undefined => {
+  const wait = waitsByItself(park)
+  if (wait === 'manager') return 'Asking the manager'
+  return wait && 'Paused for a while, picks up by itself'
 }
 
 /** Whether the hire itself stopped to ask something. */

@@ -1,19 +1,16 @@
 /** What the jobs on the board ask of the owner. Each job is listed once, with the first reason that it has. */
 import { accountProblem } from '../../accounts/apiErrors'
 import { own } from '../../basics/shapes'
-import type { BoardCard, CardInput } from '../../board/board'
+import type { BoardCard } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
-import { needsMyReview } from '../../board/people'
-import { isLanding } from '../../landing/outcome'
-import type { AutopilotRun, Blocker, PlanEntry } from '../../planning/autopilot'
+import type { Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
-import { isCapPark } from '../../planning/run/blockers'
-import { depsOf, entriesOf, runLive } from '../../planning/run/runRules'
+import { depsOf } from '../../planning/run/runRules'
 import { runBlockers } from '../../planning/runWords'
-import { isStopPark } from '../../tasks/budgetStops'
+import { type CardNeed, isRuns, needOfCard } from '../../standing/cardNeeds'
 import type { InboxItem } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
-import { goesOnByItself, isQuestion } from '../jobs/simpleBoard'
+import { isQuestion } from '../jobs/simpleBoard'
 import { nameIn } from '../plainWords'
 import { fromBlocker } from './blockers'
 import type { NeedsYouItem } from './items'
@@ -39,7 +36,7 @@ type Jobs = {
   readonly firstTaskId: string | undefined
   readonly cardAt: (id: string | undefined) => BoardCard | undefined
   readonly jobOf: (card: BoardCard) => Job
-  readonly isOwners: (park: CardInput) => boolean
+  readonly needOf: (card: BoardCard) => CardNeed | undefined
 }
 
 type Need = NeedsYouItem | undefined
@@ -84,15 +81,11 @@ const jobsOf = (office: NeedsSource, tasks: Tasks): Jobs => {
       const task = findTask(tasks, card.taskId)
       return { card, task, name: nameIn(agents, task?.agentId) }
     },
-    // What a limit of the whole team stopped goes on with that limit, or with the run. Those have items of their own.
-    isOwners: park =>
-      !goesOnByItself(park) &&
-      !(isStopPark(park) && dayIsUsed(office)) &&
-      !(isCapPark(park) && (autopilot.status === 'paused' || autopilot.status === 'checkpoint')),
+    needOf: card => needOfCard(card, { ...office, tasks }),
   }
 }
 
-const blockerNeed = ({ office, cardAt, jobOf, isOwners }: Jobs, blocker: Blocker): Need => {
+const blockerNeed = ({ office, cardAt, jobOf, needOf }: Jobs, blocker: Blocker): Need => {
   const { agents, autopilot, notes } = office
   // Its proposal is an item of its own.
   if (blocker.kind === 'replan') return undefined
@@ -103,8 +96,7 @@ const blockerNeed = ({ office, cardAt, jobOf, isOwners }: Jobs, blocker: Blocker
   }
   const job = jobOf(card)
   const park = card.needsInput
-  // The run hears of an answer a moment after the card.
-  if (park ? !isOwners(park) : blocker.kind === 'question') return undefined
+  if (needOf(card)?.kind !== 'blocker') return undefined
   // The run takes every park that it doesn't know for a question.
   if (park && (park.reason === 'review' || (blocker.kind === 'question' && !isQuestion(park)))) {
     return parkedJob(job, park, notes)
@@ -112,17 +104,14 @@ const blockerNeed = ({ office, cardAt, jobOf, isOwners }: Jobs, blocker: Blocker
   return { ...fromBlocker(blocker, card, job.name, agents, job.task?.agentId), cause: causeOf(card) }
 }
 
-const cardNeed = ({ office, firstTaskId, jobOf, isOwners }: Jobs, card: BoardCard): Need => {
-  const { agents, notes, myReviews, worktrees = {} } = office
-  const { needsInput: park, landError, review } = card
+const cardNeed = ({ office, firstTaskId, jobOf, needOf }: Jobs, card: BoardCard): Need => {
+  const { agents, notes } = office
+  const need = needOf(card)
   const job = jobOf(card)
-  if (park) return isOwners(park) ? parkedJob(job, park, notes) : undefined
-  if (!job.task && myReviews?.userId && needsMyReview(card, myReviews)) {
-    return teammatesJob(card, agents)
-  }
-  if (job.task?.status !== 'done' || review?.verdict === 'running') return undefined
-  if (landError) return unlandedJob(job, landError)
-  return isLanding(card, worktrees) ? undefined : finishedJob(job, agents, job.task.id === firstTaskId)
+  if (need?.kind === 'park') return parkedJob(job, need.park, notes)
+  if (need?.kind === 'merge') return unlandedJob(job, need.error)
+  if (need?.kind !== 'review') return undefined
+  return job.task ? finishedJob(job, agents, job.task.id === firstTaskId) : teammatesJob(card, agents)
 }
 
 const failureNeed = ({ office, tasks, blockers, cardAt }: Jobs, ended: InboxItem): Need => {
@@ -135,7 +124,7 @@ const failureNeed = ({ office, tasks, blockers, cardAt }: Jobs, ended: InboxItem
   const status = task?.status ?? own(olderTasks, taskId)?.[1]
   const isAsItEnded = cardId === undefined || (card?.column === 'todo' && card.taskId === taskId)
   // A run starts its cards again by itself, or names them as blockers. One whose hire has left needs another first.
-  const isOwnersToRetry = !card || (!runsIt(autopilot, card) && agents.some(({ id }) => id === card.assignee))
+  const isOwnersToRetry = !card || (!isRuns(card, autopilot) && agents.some(({ id }) => id === card.assignee))
   if (status !== 'failed' || !isAsItEnded || !isOwnersToRetry) return undefined
   return failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes)
 }
@@ -153,14 +142,9 @@ const waitNeed = ({ office, cardAt, jobOf }: Jobs, card: BoardCard, inTheWay: st
   // A parked card, and a failed one of the run, is listed or goes on by itself.
   const other = cardAt(inTheWay)
   if (other?.needsInput) return undefined
-  if (other && runsIt(office.autopilot, other) && jobOf(other).task?.status === 'failed') return undefined
+  if (other && isRuns(other, office.autopilot) && jobOf(other).task?.status === 'failed') return undefined
   const job = jobOf(card)
   return job.task?.status === 'waiting' ? strandedJob(job) : undefined
-}
-
-const runsIt = (run: AutopilotRun, { id }: BoardCard): boolean => {
-  const entry = runLive(run) ? entriesOf(run.plan).get(id) : undefined
-  return entry?.tag === 'auto' && inRun(entry)
 }
 
 /** The task of the business's first finished job, while it is the only one and the owner hasn't opened it. */
@@ -170,7 +154,3 @@ const firstFinished = ({ firstJobSeen, tasks, olderTasks = {} }: NeedsSource): s
   if (!first || tasks.findLast(({ status }) => status === 'done') !== first) return undefined
   return Object.values(olderTasks).some(([, status]) => status === 'done') ? undefined : first.id
 }
-
-/** Whether the day's budget holds everything up. */
-export const dayIsUsed = ({ dailyBudget = 0, spendToday, unlimitedUsage }: NeedsSource): boolean =>
-  dailyBudget > 0 && spendToday >= dailyBudget && !unlimitedUsage

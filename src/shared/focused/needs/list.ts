@@ -1,5 +1,6 @@
 /** All that waits on the owner of a business, each thing once, the most pressing first. */
 import type { Snapshot } from '../../channels/officeEvents'
+import { dayIsUsed } from '../../standing/cardNeeds'
 import { isStopPark } from '../../tasks/budgetStops'
 import type { Tasks } from '../../tasks/taskStates'
 import { planSteps } from '../plan'
@@ -18,7 +19,7 @@ import {
   startNeed,
 } from './decisions'
 import { line, NEED_KINDS, type NeedsYouItem } from './items'
-import { dayIsUsed, jobNeeds } from './jobNeeds'
+import { jobNeeds } from './jobNeeds'
 
 const ALWAYS = [
   'agents',

@@ -8,7 +8,7 @@ import { Count } from '../../ui/signs/Count'
 import { agentState } from '../agentState'
 import type { AgentsPage } from './agentsPage'
 import { agentsPage } from './agentsPage'
-import { IdleAgent } from './IdleAgent'
+import { AgentChips } from './IdleAgent'
 import { LiveCard } from './LiveCard'
 import { RowSection } from './RowSection'
 import './AgentsView.css'
@@ -21,13 +21,10 @@ type AgentsViewProps = {
 
 /** Everything that the agents have in progress, and who is free. */
 export const AgentsView = ({ office, onOpenAgent, onOpenBoard }: AgentsViewProps) => {
-  const { board, tasks, agents, sprints } = office
+  const { sprints } = office
   const word = useTerm()('sprint')
-  const page = useMemo(
-    () => agentsPage({ board, tasks, agents }, agent => agentState(agent).detail),
-    [board, tasks, agents],
-  )
-  const { running, stopped, waiting, queued, idle } = page
+  const page = useMemo(() => agentsPage(office, agent => agentState(agent).detail), [office])
+  const { running, stopped, asking, waiting, queued, idle } = page
   const count = running.length + stopped.length + waiting.length + queued.length
   return (
     <main className="agents-page" aria-label="Agents">
@@ -57,7 +54,7 @@ export const AgentsView = ({ office, onOpenAgent, onOpenBoard }: AgentsViewProps
             </div>
           )}
         </section>
-        <RowSection title="Needs you" state="stopped" rows={stopped} />
+        <RowSection title="Needs you" state="stopped" rows={stopped} agents={asking} {...{ onOpenAgent }} />
         <RowSection title="Waiting on other work" state="waiting" rows={waiting} />
         <RowSection title="Up next" state="queued" rows={queued} />
         {idle.length > 0 && (
@@ -65,13 +62,7 @@ export const AgentsView = ({ office, onOpenAgent, onOpenBoard }: AgentsViewProps
             <h2>
               Free <Count>{idle.length}</Count>
             </h2>
-            <ul className="idle-agents">
-              {idle.map(agent => (
-                <li key={agent.id}>
-                  <IdleAgent agent={agent} onOpen={() => onOpenAgent(agent.id)} />
-                </li>
-              ))}
-            </ul>
+            <AgentChips agents={idle} onOpen={onOpenAgent} />
           </section>
         )}
       </div>
@@ -80,22 +71,22 @@ export const AgentsView = ({ office, onOpenAgent, onOpenBoard }: AgentsViewProps
 }
 
 const TILES = [
-  ['running', 'Working now'],
-  ['stopped', 'Need you'],
-  ['waiting', 'Waiting'],
-  ['queued', 'Up next'],
-] as const
+  ['running', 'Working now', page => page.running.length],
+  ['stopped', 'Need you', page => page.stopped.length + page.asking.length],
+  ['waiting', 'Waiting', page => page.waiting.length],
+  ['queued', 'Up next', page => page.queued.length],
+] as const satisfies readonly (readonly [string, string, (page: AgentsPage) => number])[]
 
 const Summary = (page: AgentsPage) => (
   <section aria-label="Summary">
     <dl className="agents-summary">
-      {TILES.map(([state, label]) => (
+      {TILES.map(([state, label, countOf]) => (
         <div
           key={state}
-          className={classes('agents-tile', `agents-${state}`, !page[state].length && 'agents-none')}
+          className={classes('agents-tile', `agents-${state}`, !countOf(page) && 'agents-none')}
         >
           <dt className="muted small">{label}</dt>
-          <dd className="num">{page[state].length}</dd>
+          <dd className="num">{countOf(page)}</dd>
         </div>
       ))}
     </dl>

@@ -5,10 +5,24 @@ import { Status } from '../../ui/signs/Dot'
 import { agentState } from '../agentState'
 import { Avatar } from '../Avatar'
 
+type AgentChipsProps = { readonly agents: readonly AgentInfo[]; readonly onOpen: (id: string) => void }
+
+/** Agents without a card in progress, each of whom opens their chat. */
+export const AgentChips = ({ agents, onOpen }: AgentChipsProps) =>
+  agents.length > 0 && (
+    <ul className="idle-agents">
+      {agents.map(agent => (
+        <li key={agent.id}>
+          <IdleAgent agent={agent} onOpen={() => onOpen(agent.id)} />
+        </li>
+      ))}
+    </ul>
+  )
+
 type IdleAgentProps = { readonly agent: AgentInfo; readonly onOpen: () => void }
 
-/** Someone without a card in progress. They may still be talking with the person. */
-export const IdleAgent = ({ agent, onOpen }: IdleAgentProps) => {
+/** They may still be talking with the person. */
+const IdleAgent = ({ agent, onOpen }: IdleAgentProps) => {
   const { tone, label, detail } = agentState(agent)
   const who = dotted(agent.name, roleOf(agent))
   return (

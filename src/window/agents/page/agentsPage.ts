@@ -2,6 +2,8 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { TrayRow } from '../../../shared/tasks/trayRows'
 import { trayRows } from '../../../shared/tasks/trayRows'
+import { needOfCard, type Standings, whyNeedsYou } from '../../../shared/standing/cardNeeds'
+import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 
@@ -9,27 +11,48 @@ type Rows = readonly TrayRow[]
 
 export type AgentsPage = {
   readonly running: Rows
+  /** All that waits for the person, finished work that they are to approve included. */
   readonly stopped: Rows
+  /** Agents that ask the person something without a card. */
+  readonly asking: readonly AgentInfo[]
   readonly waiting: Rows
   readonly queued: Rows
   /** Those that no row names. */
   readonly idle: readonly AgentInfo[]
 }
 
-/** The rows of the sidebar's trays by state, each group in their order. */
+/** The rows of the sidebar's trays by state, each group in their order, and what else needs the person. */
 export const agentsPage = (
-  { board, tasks, agents }: Pick<OfficeState, 'board' | 'tasks' | 'agents'>,
+  office: Omit<Standings, 'tasks'> & Pick<OfficeState, 'board' | 'tasks'>,
   lineOf: (agent: AgentInfo) => string | undefined,
 ): AgentsPage => {
-  const rows = trayRows({ board, agents, tasks: tasksById(tasks) }, lineOf)
-  const busy = new Set(rows.map(({ agent }) => agent?.id))
-  const inState = (wanted: TrayRow['state']): Rows => rows.filter(({ state }) => state === wanted)
+  const { board, agents } = office
+  const standings = { ...office, tasks: tasksById(office.tasks) }
+  const rows = trayRows(standings, lineOf)
+  const needing = new Set(board.filter(card => needOfCard(card, standings)).map(({ id }) => id))
+  const listed = new Set(rows.map(({ card }) => card.id))
+  const stopped = [
+    ...rows.filter(({ card }) => needing.has(card.id)),
+    ...board
+      .filter(({ id }) => needing.has(id) && !listed.has(id))
+      .map((card): TrayRow => {
+        const task = findTask(standings.tasks, card.taskId)
+        const agent = agents.find(({ id }) => id === (task?.agentId ?? card.assignee))
+        return { card, task, agent, state: 'stopped', line: whyNeedsYou(card, standings, 'developer') ?? '' }
+      }),
+  ]
+  const others = rows.filter(({ card }) => !needing.has(card.id))
+  const inState = (wanted: TrayRow['state']): Rows => others.filter(({ state }) => state === wanted)
+  const busy = new Set([...others, ...stopped].map(({ agent }) => agent?.id))
+  const free = agents.filter(({ id }) => !busy.has(id))
   return {
     running: inState('running'),
-    stopped: inState('stopped'),
-    waiting: inState('waiting'),
+    stopped,
+    asking: free.filter(({ status }) => status === 'needs_you'),
+    // A limit ends by itself.
+    waiting: [...inState('waiting'), ...others.filter(({ reason }) => reason === 'usage-limit')],
     queued: inState('queued'),
-    idle: agents.filter(({ id }) => !busy.has(id)),
+    idle: free.filter(({ status }) => status !== 'needs_you'),
   }
 }
 

@@ -7,6 +7,7 @@ import { hasTeammates } from '../../../shared/board/people'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { isLanding } from '../../../shared/landing/outcome'
+import { taskWord } from '../../../shared/standing/taskWords'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
@@ -21,7 +22,7 @@ import { useKnownTeam } from '../../server/useTeam'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
-import { STATUS_LABEL, timeAgo } from '../../ui/format'
+import { timeAgo } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
 import { Select } from '../../ui/fields/Select'
 import { agentChoices } from '../cardChoices'
@@ -246,7 +247,7 @@ export const AgentWork = (scene: CardScene) => {
       {task ? (
         <div className="card-inline">
           {agent ? <AgentLink agent={agent} size={18} onOpen={onOpenAgent} /> : <span>{task.agentId}</span>}
-          <span>{`· ${task.status === 'done' ? `Finished ${timeAgo(task.updatedAt)}` : STATUS_LABEL[task.status]}`}</span>
+          <span>{`· ${task.status === 'done' ? `Finished ${timeAgo(task.updatedAt)}` : taskWord(task)}`}</span>
           <Spent task={task} />
         </div>
       ) : isElsewhere ? (

@@ -6,6 +6,7 @@ import { isPerson, personName } from '../../../shared/board/people'
 import { isBlocked } from '../../../shared/board/waitStatus'
 import { isLanding } from '../../../shared/landing/outcome'
 import { runsAfter } from '../../../shared/planning/runWords'
+import { awaitsMe } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
 import { asksPerson } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
@@ -46,7 +47,11 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
         <Fact tip="Its agent is on a teammate's computer">With a teammate</Fact>
       )}
       <ChecksChip task={task} />
-      <ReviewChip card={card} merging={isLanding(card, worktrees)} />
+      <ReviewChip
+        card={card}
+        merging={isLanding(card, worktrees)}
+        waits={awaitsMe(card, { ...office, tasks: tasksById(office.tasks) })}
+      />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}
       {isHeldBack && sprint?.status === 'active' && (
         <Fact tip="You stopped Autopilot before it began, so nothing starts it by itself">

@@ -2,7 +2,7 @@
 import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard } from '../../../shared/board/board'
 import { needsMyReview } from '../../../shared/board/people'
-import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
+import { whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import { isBlocked, waitOf, waitStatus } from '../../../shared/board/waitStatus'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { findTask } from '../../../shared/tasks/taskStates'

@@ -4,6 +4,7 @@ import { startRung } from '../../../shared/accounts/ladder'
 import type { BoardCard } from '../../../shared/board/board'
 import { isPerson } from '../../../shared/board/people'
 import type { Task } from '../../../shared/tasks/tasks'
+import { taskWord } from '../../../shared/standing/taskWords'
 import { wasStopped } from '../../../shared/tasks/taskStates'
 import { Chip } from '../../ui/signs/Chip'
 import { minutes } from '../sprintFormats'
@@ -36,7 +37,7 @@ export const TaskChip = ({ task, agent, asks = false }: TaskChipProps) => {
         </Chip>
       )
     case 'failed':
-      return wasStopped(task) ? <Chip>Stopped</Chip> : <Chip tone="danger">Failed</Chip>
+      return <Chip tone={wasStopped(task) ? undefined : 'danger'}>{taskWord(task)}</Chip>
     default:
       return null
   }
@@ -60,10 +61,13 @@ export const ChecksChip = ({ task }: OfTask) => {
   )
 }
 
-export const ReviewChip = ({
-  card: { review, reviewCycles, column },
-  merging,
-}: OfCard & { readonly merging: boolean }) => {
+type ReviewChipProps = OfCard & {
+  readonly merging: boolean
+  /** It has passed, and still waits for a person's approval. */
+  readonly waits: boolean
+}
+
+export const ReviewChip = ({ card: { review, reviewCycles, column }, merging, waits }: ReviewChipProps) => {
   if (merging || review?.verdict === 'running') {
     return (
       <Chip tone="info" busy>
@@ -73,7 +77,7 @@ export const ReviewChip = ({
   }
   if (review?.verdict === 'pass' && column === 'review') {
     return (
-      <Chip tone="ok" icon="check" data-tip={review.notes}>
+      <Chip {...(!waits && ({ tone: 'ok', icon: 'check' } as const))} data-tip={review.notes}>
         Reviewed
       </Chip>
     )

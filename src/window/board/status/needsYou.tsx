@@ -2,9 +2,16 @@
 import type { ReactNode } from 'react'
 import type { BoardCard, CardInput } from '../../../shared/board/board'
 import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
-import { askerOf, mergeError, whyNeedsYou } from '../../../shared/board/whyNeedsYou'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { blockerFor, blockerText, parkLabel, parkText } from '../../../shared/planning/runWords'
+import {
+  askerOf,
+  mergeError,
+  needOfCard,
+  parkGoesOn,
+  waitsByItself,
+  whyNeedsYou,
+} from '../../../shared/standing/cardNeeds'
 import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
@@ -14,9 +21,12 @@ import { useOpenFromTop } from '../../code/files/useOpenFromTop'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { Dot } from '../../ui/signs/Dot'
+import { Icon } from '../../ui/signs/Icon'
 import { TextField } from '../../ui/fields/TextField'
+import { classes } from '../../ui/classes'
 import { useBriefDraft } from '../brief/drafts'
 import { askOf } from './askOf'
+import { CardLine } from './CardLine'
 import './status.css'
 
 type NeedProps = {
@@ -26,8 +36,20 @@ type NeedProps = {
 }
 
 export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
-  const why = whyNeedsYou(card, { ...office, tasks: tasksById(office.tasks) }, useView())
-  if (!why) return null
+  const view = useView()
+  const standings = { ...office, tasks: tasksById(office.tasks) }
+  const need = needOfCard(card, standings)
+  const park = card.needsInput
+  if (!need && park && waitsByItself(park)) {
+    return (
+      <CardLine wraps>
+        <Icon name="clock" size={12} /> {visibleText(parkText(park))}
+      </CardLine>
+    )
+  }
+  // A failure has its own chip.
+  if (!need || need.kind === 'failed') return null
+  const why = whyNeedsYou(card, standings, view) ?? ''
   return (
     <p className="card-needs" data-tip={visibleText(why)}>
       <Dot tone="needs" /> <strong>Needs you</strong> {visibleText(why)}
@@ -63,7 +85,10 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
   const plain = blocker && blocker.kind !== 'question' ? blockerText(blocker, view).reason : undefined
   const { text, options } = askOf(park, task)
   return (
-    <NeedPanel reason={plain ?? (who ? `${who} has a question` : parkLabel(park.reason))}>
+    <NeedPanel
+      reason={plain ?? (who ? `${who} has a question` : parkLabel(park.reason))}
+      isCall={!parkGoesOn(park, office)}
+    >
       {(view === 'developer' || !plain) && (
         <p className="read card-question">{visibleText(parkText(park))}</p>
       )}
@@ -178,10 +203,20 @@ export const MergeErrorPanel = ({ card, act }: Omit<NeedProps, 'office'>) => {
   )
 }
 
-const NeedPanel = ({ reason, children }: { readonly reason: string; readonly children: ReactNode }) => (
-  <section className="card-panel card-need" aria-label="Needs you">
+type NeedPanelProps = {
+  readonly reason: string
+  /** What goes on by itself calls nobody, though they may hurry it on. */
+  readonly isCall?: boolean
+  readonly children: ReactNode
+}
+
+const NeedPanel = ({ reason, isCall = true, children }: NeedPanelProps) => (
+  <section
+    className={classes('card-panel', isCall && 'card-need')}
+    aria-label={isCall ? 'Needs you' : reason}
+  >
     <header>
-      <Chip tone="warn">Needs you</Chip>
+      {isCall && <Chip tone="warn">Needs you</Chip>}
       <h3>{visibleText(reason)}</h3>
     </header>
     {children}

@@ -12,7 +12,7 @@ import { useTaskBody } from '../../board/cardMemory'
 import { openCard } from '../../board/cardOpen'
 import { CardFold, CardToggle } from '../../board/CardRow'
 import { DraftActions } from '../../board/DraftActions'
-import { STATUS_TONE } from '../../board/draftCard'
+import { taskTone } from '../../board/draftCard'
 import { FinishedActions } from '../../board/ReviewActions'
 import { sectionsOf, writtenSections } from '../../board/touches'
 import { TouchesEdit } from '../../board/TouchesEdit'
@@ -106,7 +106,7 @@ const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardP
       ) : (
         <span className="clip">{task.agentId}</span>
       )}
-      <Chip tone={STATUS_TONE[task.status]} className="task-status" data-tip={outcome}>
+      <Chip tone={taskTone(task)} className="task-status" data-tip={outcome}>
         {outcome}
       </Chip>
       {checked && <span className="muted small">{checked}</span>}

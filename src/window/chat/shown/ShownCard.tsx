@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { useContext, useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { CardMessage } from '../../../shared/chat/chat'
+import { taskWord } from '../../../shared/standing/taskWords'
 import { AgentLink } from '../../agents/AgentLink'
 import { Avatar } from '../../agents/Avatar'
 import { OfficeContext } from '../../app/officeContext'
@@ -14,7 +15,7 @@ import { openCard } from '../../board/cardOpen'
 import { CardFold, CardRow, CardToggle } from '../../board/CardRow'
 import { TitleChange } from '../../board/diffs/FieldChange'
 import { RevisionButtons, RevisionPanel } from '../../board/diffs/RevisionPanel'
-import { estimateText, STATUS_TONE } from '../../board/draftCard'
+import { estimateText, taskTone } from '../../board/draftCard'
 import { StartButton, StartError } from '../../board/start/StartButton'
 import type { Starter } from '../../board/start/useStarter'
 import { useStarter } from '../../board/start/useStarter'
@@ -25,7 +26,6 @@ import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
-import { STATUS_LABEL } from '../../ui/format'
 import { editActions } from './proposedEdit'
 import { ShownBrief } from './ShownBrief'
 import type { ShownFacts } from './shownFacts'
@@ -80,7 +80,7 @@ const Folded = (shown: Shown) => {
   const standing = offersRevision
     ? 'Changed after it finished'
     : task
-      ? STATUS_LABEL[task.status]
+      ? taskWord(task)
       : columnName(card.column)
   const actions = (): ReactNode => {
     if (offersRevision) return <RevisionButtons inRow {...{ card, act }} />
@@ -96,7 +96,7 @@ const Folded = (shown: Shown) => {
       }
       title={visibleText(card.title)}
       status={outcome ?? standing}
-      tone={outcome ? 'ok' : task && STATUS_TONE[task.status]}
+      tone={outcome ? 'ok' : task && taskTone(task)}
       estimate={estimateText(card.estimate?.usd)}
       onOpen={onToggle}
       actions={actions() ?? (shown.real && <Start inRow {...shown} />)}
@@ -122,7 +122,7 @@ const Unfolded = (shown: Shown) => {
         ) : (
           <span className="clip">{holder(card.assignee)}</span>
         )}
-        {task && <Chip tone={STATUS_TONE[task.status]}>{STATUS_LABEL[task.status]}</Chip>}
+        {task && <Chip tone={taskTone(task)}>{taskWord(task)}</Chip>}
         <span className="muted small task-gap">{columnName(card.column)}</span>
         <CardFold onClick={shown.onToggle} />
       </header>

@@ -1,6 +1,6 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
-import { whyNeedsYou } from '../../../shared/board/whyNeedsYou'
+import { whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import { countNeeds, money, runWaitsFor } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'

@@ -6,6 +6,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import { outcomeLine } from '../../../shared/tasks/reports'
 import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
 import { asksPerson } from '../../../shared/tasks/taskStates'
+import { taskWord } from '../../../shared/standing/taskWords'
 import { Avatar } from '../../agents/Avatar'
 import { DraftActions } from '../../board/DraftActions'
 import { money } from '../../board/sprintFormats'
@@ -13,7 +14,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { classes } from '../../ui/classes'
 import type { DotTone } from '../../ui/signs/Dot'
 import { Dot } from '../../ui/signs/Dot'
-import { STATUS_LABEL, timeAgo } from '../../ui/format'
+import { timeAgo } from '../../ui/format'
 
 type TaskRowProps = {
   readonly task: Task
@@ -45,7 +46,7 @@ export const TaskRow = memo(({ task, agent, card, selected, now, onOpen, act }: 
           aria-current={selected || undefined}
           onClick={() => card && onOpen(card.id)}
         >
-          <Dot tone={TONES[standing]} label={STATUS_LABEL[standing]} />
+          <Dot tone={TONES[standing]} label={taskWord({ ...task, status: standing })} />
           <span className="clip" data-tip={title}>
             {title}
           </span>

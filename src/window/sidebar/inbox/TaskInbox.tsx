@@ -1,13 +1,14 @@
 import { memo, useState } from 'react'
 import { today } from '../../../shared/basics/localDay'
 import { cardsById } from '../../../shared/board/cardIndex'
-import { needsMyReview } from '../../../shared/board/people'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { endedWord } from '../../../shared/standing/taskWords'
 import { inboxOrder } from '../../../shared/tasks/inbox'
 import type { InboxItem } from '../../../shared/tasks/tasks'
 import { agentName } from '../../agents/agentName'
 import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
+import { tasksById } from '../../app/state/taskList'
 import { openCard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
@@ -26,13 +27,10 @@ type TaskInboxProps = {
 /** Where tasks that ended report, until the person dismisses them. */
 export const TaskInbox = ({ office, act }: TaskInboxProps) => {
   const [folderOpen, setFolderOpen] = useState(false)
-  const { taskInbox: items = [], agents, board, myReviews } = office
+  const { taskInbox: items = [], agents, board } = office
+  const standings = { ...office, tasks: tasksById(office.tasks) }
   const day = today()
   const nameOf = (agentId: string): string => agentName(agents, agentId)
-  const awaitsReview = (cardId: string | undefined): boolean => {
-    const card = cardsById(board).get(cardId)
-    return card !== undefined && needsMyReview(card, myReviews)
-  }
   const dismiss = useStable((id: string) => act({ type: 'inbox_dismiss', id }))
   return (
     <section className="inbox" aria-label="Inbox">
@@ -60,7 +58,7 @@ export const TaskInbox = ({ office, act }: TaskInboxProps) => {
               item={item}
               name={nameOf(item.agentId)}
               isOnBoard={cardsById(board).get(item.cardId) !== undefined}
-              awaitsReview={awaitsReview(item.cardId)}
+              {...endedWord(item, cardsById(board).get(item.cardId), standings)}
               day={day}
               onDismiss={dismiss}
             />
@@ -76,28 +74,32 @@ export const TaskInbox = ({ office, act }: TaskInboxProps) => {
 
 const FolderIcon = () => <Icon name="folder" size={12} />
 
+const TONE_ICON = { ok: 'check', needs: 'warning', danger: 'error', quiet: 'info' } as const
+
 type InboxCardProps = {
   readonly item: InboxItem
   /** Of its agent. */
   readonly name: string
   /** Its card may have been deleted, or it never had one. */
   readonly isOnBoard: boolean
-  /** Its work is finished, and waits for the person's own review. */
-  readonly awaitsReview: boolean
+  /** How it stands by now. */
+  readonly word: string
+  readonly tone: 'ok' | 'needs' | 'danger' | 'quiet'
   /** Today. A new day draws the card anew, since its time becomes a date. */
   readonly day: string
   readonly onDismiss: (id: string) => void
 }
 
 const InboxCard = memo(
-  ({ item: { id, cardId, ok, ...item }, name, isOnBoard, awaitsReview, day, onDismiss }: InboxCardProps) => {
+  ({ item: { id, cardId, ...item }, name, isOnBoard, word, tone, day, onDismiss }: InboxCardProps) => {
     const title = visibleText(item.title)
     return (
       <li
         className={classes(
           'inbox-card',
-          !ok && 'inbox-card-failed',
-          ok && awaitsReview && 'inbox-card-needs',
+          tone === 'danger' && 'inbox-card-failed',
+          tone === 'needs' && 'inbox-card-needs',
+          tone === 'quiet' && 'inbox-card-quiet',
         )}
       >
         <button
@@ -107,10 +109,8 @@ const InboxCard = memo(
           data-tip={visibleText(item.summary) || title}
           onClick={() => cardId && openCard(cardId)}
         >
-          <Icon name={!ok ? 'error' : awaitsReview ? 'warning' : 'check'} />
-          <span className="inbox-verdict">
-            {!ok ? "Couldn't finish" : awaitsReview ? 'Needs your review' : 'Task Complete'}
-          </span>
+          <Icon name={TONE_ICON[tone]} />
+          <span className="inbox-verdict">{word}</span>
           <span>{title}</span>
           <span className="muted">{`${name} · ${when(item.at, day)}`}</span>
         </button>

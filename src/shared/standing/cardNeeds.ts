@@ -1,0 +1,159 @@
+/**
+ * Whether a card waits for the person at this computer, and with what. Every screen, count, notice and report goes by
+ * this, so that a card needs them everywhere or nowhere.
+ */
+import type { AgentInfo } from '../agents/agents'
+import type { View } from '../app/view'
+import { oncePer } from '../basics/oncePer'
+import type { BoardCard, CardInput, LandError } from '../board/board'
+import { awaitingPerson, isPerson, type MyReviews, needsMyReview } from '../board/people'
+import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
+import type { AutopilotRun, Blocker } from '../planning/autopilot'
+import { inRun } from '../planning/autopilotFixes'
+import { isCapPark } from '../planning/run/blockers'
+import { entriesOf, runLive } from '../planning/run/runRules'
+import { blockerFor, blockerText, endsByItself, needsYou, parkText } from '../planning/runWords'
+import { isStopPark } from '../tasks/budgetStops'
+import type { InboxItem } from '../tasks/tasks'
+import { asksPerson, findTask, type Tasks, wasStopped } from '../tasks/taskStates'
+
+/** What a card's standing is read from: an office, or the engine's own records of one. */
+export type Standings = Budget & {
+  readonly agents: readonly AgentInfo[]
+  readonly autopilot: AutopilotRun
+  readonly tasks: Tasks
+  readonly worktrees?: Checkouts
+  readonly myReviews?: MyReviews | undefined
+  readonly taskInbox?: readonly InboxItem[] | undefined
+}
+
+type Budget = {
+  readonly dailyBudget?: number | undefined
+  readonly spendToday?: number | undefined
+  readonly unlimitedUsage?: boolean | undefined
+}
+
+export type CardNeed =
+  /** It holds up a live Autopilot run. */
+  | { readonly kind: 'blocker'; readonly blocker: Blocker }
+  /** Its agent has asked something in its chat. */
+  | { readonly kind: 'chat'; readonly asker: AgentInfo }
+  | { readonly kind: 'park'; readonly park: CardInput }
+  | { readonly kind: 'merge'; readonly error: LandError }
+  /** The run's plan leaves it to the person. */
+  | { readonly kind: 'plan'; readonly why: string }
+  /** Finished work that lands only with their approval. */
+  | { readonly kind: 'review' }
+  /** It ended in a failure that nothing starts again. */
+  | { readonly kind: 'failed' }
+
+/** Nothing while a card needs nobody, goes on by itself, or waits for somebody else. */
+export const needOfCard = (card: BoardCard, office: Standings): CardNeed | undefined => {
+  if (card.column === 'done' || card.mergedInto) return undefined
+  const { autopilot } = office
+  const park = card.needsInput
+  if (park && parkGoesOn(park, office)) return undefined
+  const blocker = blockerFor(autopilot, card.id)
+  // The run hears of an answer a moment after the card.
+  if (blocker && !endsByItself(blocker) && (park || blocker.kind !== 'question'))
+    return { kind: 'blocker', blocker }
+  const asker = askerOf(card, office)
+  if (asker) return { kind: 'chat', asker }
+  const error = mergeError(card)
+  if (error && !isTeammates(card, office)) return { kind: 'merge', error }
+  if (park) return { kind: 'park', park }
+  const planned = needsYou(card, autopilot)
+  if (planned) return { kind: 'plan', why: planned.text }
+  if (awaitsMe(card, office)) return { kind: 'review' }
+  return hasFailed(card, office) ? { kind: 'failed' } : undefined
+}
+
+/** Why a card needs the person, in one sentence; nothing while it doesn't. */
+export const whyNeedsYou = (card: BoardCard, office: Standings, view: View): string | undefined => {
+  const need = needOfCard(card, office)
+  switch (need?.kind) {
+    case undefined:
+      return undefined
+    case 'blocker':
+      return blockerText(need.blocker, view).reason
+    case 'chat':
+      return `${need.asker.name} waits for your answer in its chat`
+    case 'merge':
+      return need.error.reason
+    case 'park':
+      return parkText(need.park)
+    case 'plan':
+      return need.why
+    case 'review':
+      return 'Waits for your review'
+    case 'failed':
+      return "Couldn't finish"
+  }
+}
+
+/** What a stopped card waits for that ends without the person; nothing for a stop that is theirs. */
+export const waitsByItself = ({ manager, reason }: CardInput): 'manager' | 'limit' | undefined => {
+  if (manager === 'asking') return 'manager'
+  return reason === 'usage-limit' ? 'limit' : undefined
+}
+
+/** What a limit of the whole team stopped goes on with that limit, or with the run. Those need the person by themselves. */
+export const parkGoesOn = (park: CardInput, office: Budget & Pick<Standings, 'autopilot'>): boolean =>
+  waitsByItself(park) !== undefined ||
+  (isStopPark(park) && dayIsUsed(office)) ||
+  (isCapPark(park) && (office.autopilot.status === 'paused' || office.autopilot.status === 'checkpoint'))
+
+/** Whether the day's budget holds everything up. */
+export const dayIsUsed = ({ dailyBudget = 0, spendToday = 0, unlimitedUsage }: Budget): boolean =>
+  dailyBudget > 0 && spendToday >= dailyBudget && !unlimitedUsage
+
+/** The agent that works on a card and has asked the person something in its chat. */
+export const askerOf = (
+  { taskId }: Pick<BoardCard, 'taskId'>,
+  { tasks, agents }: Pick<Standings, 'tasks' | 'agents'>,
+): AgentInfo | undefined => {
+  const task = findTask(tasks, taskId)
+  return asksPerson(task, agents) ? agents.find(({ id }) => id === task?.agentId) : undefined
+}
+
+/** Why finished work couldn't be merged. */
+export const mergeError = ({ column, landError }: BoardCard): LandError | undefined =>
+  column === 'review' ? landError : undefined
+
+/** Whether finished work waits for the approval of the person at this computer. */
+export const awaitsMe = (
+  card: BoardCard,
+  { tasks, worktrees = {}, myReviews }: Pick<Standings, 'tasks' | 'worktrees' | 'myReviews'>,
+): boolean => {
+  const { column, review, taskId } = card
+  if (column !== 'review' || review?.verdict === 'running' || isLanding(card, worktrees)) return false
+  if (myReviews && awaitingPerson(card, myReviews)) return needsMyReview(card, myReviews)
+  // Once a person has approved it, it lands by itself.
+  if (review?.verdict === 'pass' && isPerson(review.by)) return false
+  return findTask(tasks, taskId)?.status === 'done' && !landsWithParent(card, worktrees)
+}
+
+/** In a shared project, what a teammate's computer did is that computer's to land. */
+const isTeammates = ({ taskId }: BoardCard, { tasks, myReviews }: Standings): boolean =>
+  myReviews?.userId !== undefined && taskId !== undefined && !findTask(tasks, taskId)
+
+/**
+ * Whether a card's run failed and waits for the person, who hasn't put its report away. A run under way tries its cards
+ * again or names them as blockers, and what the person stopped themselves is no news to them.
+ */
+export const hasFailed = (card: BoardCard, { tasks, autopilot, taskInbox = [] }: Standings): boolean => {
+  const task = findTask(tasks, card.taskId)
+  if (card.column !== 'todo' || task?.status !== 'failed' || wasStopped(task)) return false
+  return failedTasks(taskInbox).has(task.id) && !isRuns(card, autopilot)
+}
+
+const failedTasks = oncePer(
+  (inbox: readonly InboxItem[]): ReadonlySet<string> =>
+    new Set(inbox.flatMap(({ ok, taskId }) => (ok ? [] : taskId))),
+)
+
+/** Whether a live run starts a card by itself. */
+export const isRuns = ({ id }: Pick<BoardCard, 'id'>, run: AutopilotRun): boolean => {
+  const entry = runLive(run) ? entriesOf(run.plan).get(id) : undefined
+  return entry?.tag === 'auto' && inRun(entry)
+}

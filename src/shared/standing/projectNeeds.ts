@@ -1,0 +1,29 @@
+/** How many things in a project wait for the person, each counted once, and what it waits for that ends by itself. */
+import type { Snapshot } from '../channels/officeEvents'
+import { endsByItself, parkText, runBlockers } from '../planning/runWords'
+import type { Tasks } from '../tasks/taskStates'
+import { needOfCard, type Standings, waitsByItself } from './cardNeeds'
+
+type Office = Omit<Standings, 'tasks'> & Pick<Snapshot, 'board' | 'tasks' | 'permissions'>
+
+/** `tasks` are the office's own, for a caller that has them by id. */
+export const countOfficeNeeds = (office: Office, tasks: Tasks = office.tasks): number => {
+  const { board, permissions, autopilot } = office
+  const standings = { ...office, tasks }
+  const cards = board.filter(card => {
+    const need = needOfCard(card, standings)
+    // What an agent asks in its chat counts as that question.
+    return need !== undefined && need.kind !== 'chat'
+  })
+  const others = runBlockers(autopilot).filter(blocker => !blocker.cardId && !endsByItself(blocker))
+  const drafts = office.tasks.filter(({ status }) => status === 'proposed')
+  return permissions.length + drafts.length + cards.length + others.length
+}
+
+/** Such as a plan's limit. Nobody has to do anything about it. */
+export const officeWaitsFor = ({ board, tasks }: Pick<Office, 'board' | 'tasks'>): string | undefined => {
+  const queued = tasks.find(({ status, waitsFor }) => status === 'queued' && waitsFor)
+  if (queued) return queued.waitsFor
+  const limited = board.find(({ needsInput }) => needsInput && waitsByItself(needsInput) === 'limit')
+  return limited?.needsInput && parkText(limited.needsInput)
+}

@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import { card } from '../../../test/kit/card'
+import { task } from '../../../test/kit/task'
+import { lead } from '../../../test/kit/window'
+import { emptyOffice, type OfficeState } from '../app/state/officeState'
+import type { BoardCard } from '../../shared/board/board'
+import { needsYouItems } from '../../shared/focused/needs/list'
+import type { Task } from '../../shared/tasks/tasks'
+import { whyNeedsYou } from '../../shared/standing/cardNeeds'
+import { countOfficeNeeds, officeWaitsFor } from '../../shared/standing/projectNeeds'
+import { endedWord } from '../../shared/standing/taskWords'
+
+const review = (verdict: 'pass' | 'fail' | 'running', by = 'checker') => ({ verdict, by, notes: '', at: 1 })
+const park = (reason: string, more = {}) => ({ needsInput: { reason, question: 'Why?', since: 1, ...more } })
+const alone = { people: [], alone: true }
+
+/** A card whose one run has ended, the office around it, why it needs the person, and what its end says by now. */
+const CASES: readonly (readonly [
+  string,
+  Partial<BoardCard>,
+  Partial<OfficeState> & { readonly run?: Partial<Task> },
+  string | undefined,
+  string,
+])[] = [
+  [
+    'passed, and to be approved by the person as well',
+    { column: 'review', review: review('pass') } as const,
+    { myReviews: { ...alone, reviewMode: 'agent+human' } },
+    'Waits for your review',
+    'Needs your review',
+  ],
+  ['being checked', { column: 'review', review: review('running') } as const, {}, undefined, 'In review'],
+  ['approved, and landing', { column: 'review', merging: true } as const, {}, undefined, 'In review'],
+  [
+    'a teammate’s to review',
+    { column: 'review', reviewer: 'person:Ben' } as const,
+    { myReviews: { userId: 'me', people: [] } },
+    undefined,
+    'In review',
+  ],
+  ['sent back', { column: 'todo', review: review('fail') } as const, {}, undefined, 'Sent back'],
+  [
+    'sent back twice',
+    { column: 'todo', review: review('fail'), ...park('review') } as never,
+    {},
+    'Why?',
+    'Needs you',
+  ],
+  ['landed', { column: 'done' } as const, {}, undefined, 'Task Complete'],
+  [
+    'stopped at a plan’s limit',
+    { column: 'doing', ...park('usage-limit') } as never,
+    { run: { status: 'input' } },
+    undefined,
+    'Task Complete',
+  ],
+]
+
+test.each(CASES)('a card that is %s', (_, fields, { run, ...more }, why, word) => {
+  const { status = 'done' } = run ?? {}
+  const office = {
+    ...emptyOffice,
+    agents: [lead],
+    board: [card('a', { taskId: 't', assignee: lead.id, ...fields })],
+    tasks: [task('t', status)],
+    myReviews: alone,
+    firstJobSeen: true,
+    ...more,
+  } satisfies OfficeState
+  const [it] = office.board
+  if (!it) return expect.unreachable()
+  expect(whyNeedsYou(it, office, 'developer')).toBe(why)
+  // Both views count the same.
+  const count = why ? 1 : 0
+  expect([countOfficeNeeds(office), needsYouItems(office).length]).toEqual([count, count])
+  expect(endedWord({ ok: true, summary: '' }, it, office).word).toBe(word)
+})
+
+test('what ends by itself is told, and calls nobody', () => {
+  const limited = card('a', park('usage-limit') as never)
+  expect(officeWaitsFor({ board: [limited], tasks: [] })).toBe('Paused until the usage limit resets')
+  const queued = task('t', 'queued', { waitsFor: "Claude's limit: waits until 9am" })
+  expect(officeWaitsFor({ board: [], tasks: [queued] })).toBe("Claude's limit: waits until 9am")
+})
+
+test('a failure counts until the person puts its report away, and what they stopped never does', () => {
+  const failed = (result: string, isSeen = false) => {
+    const office = {
+      ...emptyOffice,
+      agents: [lead],
+      board: [card('a', { column: 'todo', taskId: 't', assignee: lead.id })],
+      tasks: [task('t', 'failed', { result })],
+      taskInbox: isSeen
+        ? []
+        : [
+            {
+              id: 'i',
+              taskId: 't',
+              cardId: 'a',
+              at: 1,
+              title: 'a',
+              agentId: lead.id,
+              ok: false,
+              summary: result,
+            },
+          ],
+    } satisfies OfficeState
+    return countOfficeNeeds(office)
+  }
+  expect([failed('It broke.'), failed('It broke.', true), failed('Stopped.')]).toEqual([1, 0, 0])
+  expect(endedWord({ ok: false, summary: 'Stopped: moved off Doing.' }, undefined, emptyOffice).word).toBe(
+    'Stopped',
+  )
+})
