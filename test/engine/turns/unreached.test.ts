@@ -1,11 +1,11 @@
 /** Work whose model's service doesn't answer. */
 import { expect, test, vi } from 'vitest'
+import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { setEnvironment } from '../../kit/cleanup'
-import { openHeldTeam } from '../../kit/heldTurns'
+import { openHeldTeam, restart } from '../../kit/heldTurns'
 import { failure, hold, scriptedModel } from '../../kit/model'
 import { openTeam } from '../../kit/team'
 
-const MINUTE = 60_000
 const NOTE = "Claude doesn't answer. The work goes on by itself as soon as it does."
 
 test.each([1, 4, 360])(
@@ -43,6 +43,38 @@ test.each([1, 4, 360])(
       expect(team.notesOf(id).filter(text => text === NOTE)).toHaveLength(1)
     for (const id of ['a', 'b', 'c']) await team.end(id)
     expect(team.working()).toEqual(['d', 'e'])
+  },
+)
+
+test.each([
+  ['the network is away', false, false],
+  ['a limit is reached', true, false],
+  ['a limit is reached, over a restart', true, true],
+])(
+  'work that waits because %s under a clock that runs ahead goes on once that is right',
+  async (_, isLimit, isOver) => {
+    const now = Date.now()
+    vi.useFakeTimers({ toFake: ['Date'], now: now + 30 * DAY })
+    let team = await openHeldTeam()
+    await team.run([{ a: {}, b: { agent: 'ben' } }])
+    if (isLimit) {
+      team.agentAt('a').hitLimit = true
+      team.office.endAtLimit(team.agentAt('a'), { until: now + HOUR }, 'claude', 'Limit')
+      await team.settle()
+    } else {
+      for (const id of ['a', 'b']) {
+        team.agentAt(id).unreached = { wasHeard: false, text: '' }
+        await team.end(id, "Claude couldn't be reached.", false)
+      }
+    }
+    team.office.driveTick()
+    await team.settle()
+    expect([team.status(), team.working()]).toEqual(['paused', []])
+    vi.setSystemTime(now)
+    if (isOver) team = await restart(team)
+    else team.office.driveTick()
+    await team.settle()
+    expect([team.status(), team.working()]).toEqual(['running', ['a', 'b']])
   },
 )
 

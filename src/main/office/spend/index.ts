@@ -12,6 +12,8 @@ class SpendFields {
   /** The plans, by their runtime, and the models that are used up, and until when. */
   readonly limitUntil = new Map<string, Timestamp>()
   readonly modelLimitUntil = new Map<ModelFamily, Timestamp>()
+  /** The latest time that is known of, by which a clock shows that was set back. */
+  clockAt: Timestamp = 0
   /** The team's caps that were warned about. */
   readonly warned = new Set<string>()
   /** What today's budget in the window goes by; nothing while no window has it. */

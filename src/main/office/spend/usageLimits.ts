@@ -134,15 +134,27 @@ export const usageLimitsMethods = {
 
   /** At opening: the cards that wait for a limit know when it resets. */
   knowLimits(this: Office): void {
+    const { at = 0 } = this.state.autopilot.account ?? {}
+    this.clockAt = at
     for (const { taskId, needsInput } of this.board) {
       if (needsInput?.reason !== 'usage-limit' || !needsInput.resumeAt) continue
       // One that git brought waits for the plan of somebody else.
       if (!this.taskById(taskId)) continue
-      const { plan = CLAUDE, model, resumeAt } = needsInput
+      const { plan = CLAUDE, model, resumeAt, since } = needsInput
+      this.clockAt = Math.max(this.clockAt, since)
       if (model) raise(this.modelLimitUntil, model, resumeAt)
       else raise(this.limitUntil, plan, resumeAt)
     }
     this.scheduleLimitReset()
+    this.soon(() => this.followClock())
+  },
+
+  /** The clock ran ahead and was set right: by it, what waits until some time would wait for as long as that was. */
+  followClock(this: Office): void {
+    const now = Date.now()
+    const ranAhead = now < this.clockAt
+    this.clockAt = now
+    if (ranAhead) this.tryLimitsNow()
   },
 
   /** Sets the timer to the limit that resets first. */
