@@ -87,6 +87,8 @@ export type Task = BriefSections &
     readonly added?: readonly string[]
     /** Its next turn starts a new agent session. */
     readonly freshSession?: true
+    /** The session that it runs in, where that isn't its agent's chat. */
+    readonly session?: string | undefined
     /** The checkout that it worked in has gone, so its next turn needs a new one. */
     readonly needsCheckout?: true
     /** The card that a replaced run belonged to, or one whose card was deleted. */

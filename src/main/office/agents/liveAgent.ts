@@ -161,6 +161,8 @@ export type TurnRecord = {
   readonly step?: string
   readonly purpose?: string
   readonly keepSession?: true
+  /** Its task has a conversation of its own in the project's folder, apart from the agent's chat. */
+  readonly isApart?: boolean
   /** Takes what the person adds while the turn runs; absent when they can't, as in a review. */
   readonly input?: TurnInput
   /** The teammate who drives the agent. */

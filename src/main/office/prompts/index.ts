@@ -1,6 +1,7 @@
 /** What agents are told: their instructions, and what stands around a turn's prompt. */
 import type { Room } from '../methods'
 import { askAreaNote, askOr } from '../turns/oneShotCalls'
+import { elsewhereMethods } from './elsewhere'
 import { promptsMethods } from './prompts'
 import { turnContextMethods } from './turnContext'
 
@@ -9,6 +10,6 @@ class PromptsFields {
 }
 
 export const promptsRoom = {
-  methods: [promptsMethods, turnContextMethods],
+  methods: [elsewhereMethods, promptsMethods, turnContextMethods],
   fields: () => new PromptsFields(),
 } as const satisfies Room

@@ -14,9 +14,6 @@ import {
 } from '../../../shared/agents/context'
 import { nameWithRole } from '../../../shared/agents/roleOf'
 import { teamLead } from '../../../shared/agents/teamOrder'
-import { cutText } from '../../../shared/basics/cutText'
-import type { ChatMessage } from '../../../shared/chat/chat'
-import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import { unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
 import { readProfile, readWorkspaceFacts } from '../../files/profile'
@@ -24,18 +21,12 @@ import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { putLatest } from '../state/latest'
 import type { Told } from '../state/projectState'
-import { wordsOf } from '../turns/briefing'
 import type { Content } from '../turns/claude/turnInput'
 import { userContent } from '../turns/claude/userContent'
 import { UPDATED_INSTRUCTIONS } from './promptTexts'
 
 /** How many sessions are remembered by what they were told. */
 const MOST_SESSIONS = 200
-
-/** How much a session hears of a conversation in which it took no part. */
-const MOST_SAID = 12
-const LONGEST_MESSAGE = 8000
-const LONGEST_REPLY = 2000
 
 export const turnContextMethods = {
   /** A queued turn's prompt and files, with all that its session hasn't been told yet around them. */
@@ -84,6 +75,8 @@ export const turnContextMethods = {
       hasChanged && `${UPDATED_INSTRUCTIONS}\n\n${instructions}`,
       this.isLead(agent) && !knowsTeam && this.currentTeam(agent),
       talks && !this.tookPart(agent, session) && this.lastTalk(agent, item),
+      talks && this.jobsSince(agent),
+      session === undefined && this.talkForTask(agent, item),
       hearsTeamIdeas(agent, item) && this.teamHintLine(),
       notes.map(note => `(${note})`).join('\n'),
     ]
@@ -102,7 +95,7 @@ export const turnContextMethods = {
     // Nobody goes on with a session of its own, and the agent's hears the same news later.
     if (!telling || turn?.keepSession) return
     const { rosterVersion, notes, talks, ...told } = telling
-    if (talks) this.saveAgent(info.id, { talkedIn: session })
+    if (talks) this.saveAgent(info.id, { talkedIn: session, jobsHeardAt: Date.now() })
     agent.toldTeam = new Map([...(agent.toldTeam ?? []), [session, rosterVersion]])
     const later = this.state.inbox.get(info.id)?.slice(notes) ?? []
     if (later.length) this.state.inbox.set(info.id, later)
@@ -122,39 +115,10 @@ export const turnContextMethods = {
     else putLatest(this.state.told, session, told, MOST_SESSIONS)
   },
 
-  /** Whether a session knows what was said last in its agent's chat. It may be new, or of a plan that is back. */
-  tookPart(this: Office, { info }: LiveAgent, session: string | undefined): boolean {
-    const { talkedIn = session } = this.state.agents.get(info.id) ?? {}
-    return session !== undefined && talkedIn === session
-  },
-
-  /**
-   * What was said last in an agent's chat, up to its last reply. What came after that was stopped, or couldn't be
-   * answered, unless the turn is to go on with it.
-   */
-  lastTalk(this: Office, { info }: LiveAgent, { prompt }: QueueItem): string {
-    const { list } = this.chatOf(info.id)
-    const end =
-      prompt === RESUME_PROMPT ? list.length : list.findLastIndex(({ kind }) => kind === 'assistant') + 1
-    const said: string[] = []
-    // From the end: a chat can be long.
-    for (let at = end - 1; at >= 0 && said.length < MOST_SAID; at--) said.unshift(...asTold(list[at]))
-    return said.length ? ['[Earlier in this chat, in another session]', ...said].join('\n\n') : ''
-  },
-
   /** What a session was told last. */
   toldTo(this: Office, { info }: LiveAgent, session: string): Told {
     const told = session === info.sessionId ? this.state.agents.get(info.id) : this.state.told.get(session)
     return told ?? {}
-  },
-
-  /** The session that a turn goes on with; nothing when it starts one. */
-  resumedSession(this: Office, agent: LiveAgent, item: QueueItem): string | undefined {
-    const { fresh, taskId } = item
-    if (fresh) return undefined
-    if (this.runtimeOf(agent) !== CLAUDE)
-      return this.savedAcpSessions(agent)[this.workplaceOf(agent, item).cwd]
-    return this.sessionOf(agent, { wtCard: taskId === undefined ? undefined : this.worktreeCardFor(taskId) })
   },
 
   /** Whom an agent works for, and what everybody knows. */
@@ -205,10 +169,3 @@ const isTalk = ({ source, silent, quiet, keepSession }: QueueItem): boolean =>
   !silent && !quiet && !keepSession && (source === 'user' || source === 'update')
 
 const hashOf = (text: string): string => createHash('sha1').update(text).digest('hex').slice(0, 16)
-
-/** A message as another session hears of it; nothing for what is no part of the talk, or is yet to be answered. */
-const asTold = (message: ChatMessage | undefined): readonly string[] => {
-  if (message?.kind === 'assistant') return [`You: ${cutText(message.text, LONGEST_REPLY)}`]
-  if (message?.kind !== 'user' || message.whileWorking === 'waiting') return []
-  return [`User: ${wordsOf({ ...message, prompt: cutText(message.text, LONGEST_MESSAGE) })}`]
-}

@@ -3,6 +3,7 @@ import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { CostLine, Tokens } from '../../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
 import type { DayTokens } from '../../../shared/chat/work'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { acpUsage, type CallCost, reportedCost } from '../../accounts/metering'
 import {
   countFrom,
@@ -139,11 +140,13 @@ export const chargingMethods = {
 
   /** Keeps a session's totals. Of one that an agent still goes on with, all would be charged once more without them. */
   keepSessionUsage(this: Office, sessionId: string, totals: SessionTotals): void {
-    const { sessionUsage, agents, worktrees } = this.state
+    const { sessionUsage, agents, worktrees, tasks } = this.state
     const isInUse = (id: string): boolean =>
       [...agents.values()].some(
         agent => agent.sessionId === id || Object.values(agent.acp?.sessions ?? {}).includes(id),
-      ) || [...worktrees.values()].some(({ sessions }) => Object.values(sessions).includes(id))
+      ) ||
+      [...worktrees.values()].some(({ sessions }) => Object.values(sessions).includes(id)) ||
+      tasks.list.some(task => task.session === id && isUnderWay(task))
     putLatest(sessionUsage, sessionId, totals, MOST_SESSIONS, isInUse)
   },
 

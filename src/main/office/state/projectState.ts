@@ -139,6 +139,10 @@ export type SavedAgent = Partial<
     readonly acp?: { readonly runtime: string; readonly sessions: Readonly<Record<string, string>> }
     /** The session in which it last talked with the person. */
     readonly talkedIn?: string
+    /** When a turn last ended that went on with its chat. */
+    readonly chattedAt?: Timestamp
+    /** Until when its chat has heard what became of its tasks. */
+    readonly jobsHeardAt?: Timestamp
     /** When its chat was last cleared. */
     readonly clearedAt?: Timestamp
     readonly trust?: Trust

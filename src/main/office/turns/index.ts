@@ -13,6 +13,7 @@ import { backgroundMethods } from './claude/background'
 import { claudeTurnMethods } from './claude/claudeTurn'
 import { runEndMethods } from './claude/runEnd'
 import { streamMethods } from './claude/stream'
+import { conversationsMethods } from './conversations'
 import { queueMethods } from './queue'
 import { queueControlMethods } from './queueControl'
 import { routingMethods } from './routing'
@@ -55,6 +56,7 @@ export const turnsRoom = {
     appTurnsMethods,
     briefingMethods,
     claudeTurnMethods,
+    conversationsMethods,
     runEndMethods,
     streamMethods,
     queueMethods,

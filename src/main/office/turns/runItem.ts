@@ -89,6 +89,7 @@ export const runItemMethods = {
     }
     const whole = this.withUnheard(item)
     if (task.status === 'running') return whole
+    const isFresh = task.freshSession ?? this.beginsApart(agent, task)
     this.updateTask(task, {
       status: 'running',
       turnsUsed: task.turnsUsed ?? 0,
@@ -96,7 +97,7 @@ export const runItemMethods = {
       answeredMidTurn: undefined,
       freshSession: undefined,
     })
-    return task.freshSession ? { ...whole, fresh: true } : whole
+    return isFresh ? { ...whole, fresh: true } : whole
   },
 
   /** Shows that the agent works, and notes on disk what a crash would cut off. */

@@ -140,6 +140,23 @@ test('a task whose session is lost in a restart is told again, and closing leave
   await vi.waitFor(() => expect(program.heard('start').filter(({ pid }) => isRunning(pid))).toEqual([]))
 })
 
+test('a standing job has a session of its own, and the chat keeps that which it had', async () => {
+  const { team, program } = await teamOn({ 'session/prompt': [[says('Done.'), ends()]] })
+  await team.talk('One')
+  team.office.startJob({
+    agentId: 'ada',
+    title: 'Mail',
+    brief: 'Answer.',
+    startedBy: 'rhythm',
+    routineId: 'r',
+  })
+  await vi.waitFor(() => expect(team.office.state.tasks.list.at(-1)?.status).toBe('done'), TURNS)
+  await team.talk('Two')
+  const [one, job, two] = program.heard('session/prompt').map(({ sessionId }) => sessionId)
+  expect(two).toBe(one)
+  expect(job).not.toBe(one)
+})
+
 test('what a program had begun on is said again when it can’t go on with its session after a restart', async () => {
   const { team, prompts } = await teamOn({ 'session/prompt': [[says('Begun.')], [says('Done.'), ends()]] })
   team.say('Paint the door')

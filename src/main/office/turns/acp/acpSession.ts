@@ -6,7 +6,7 @@ import { identityEnv } from '../../../git/git'
 import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
 import { bridgeCommand } from '../../../tools/bridgeCommand'
 import type { ToolMount } from '../../../tools/mcpHost'
-import type { LiveAgent } from '../../agents/liveAgent'
+import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import type { ToolServer } from '../../tools/tool'
 import { SessionGone } from '../claude/claudeTurn'
@@ -35,8 +35,14 @@ export const acpSessionMethods = {
     this.saveAgent(agent.info.id, { acp: { runtime: this.acpKey(agent), sessions } })
   },
 
-  /** The agent's running program with its session for a folder. A new one is saved once it has heard a prompt. */
-  async acpSession(this: Office, agent: LiveAgent, folder: string, fresh = false): Promise<AcpSession> {
+  /** The agent's running program with the session that a turn goes on with, or a new one, which is saved once it has heard a prompt. */
+  async acpSession(
+    this: Office,
+    agent: LiveAgent,
+    turn: TurnRecord,
+    saved: string | undefined,
+  ): Promise<AcpSession> {
+    const folder = turn.cwd
     if (!mayStartAcp(this.folder, folder)) {
       throw new Error(
         `This folder brings settings that could start commands on this computer. ${agent.info.name} works here once you trust the folder.`,
@@ -45,7 +51,6 @@ export const acpSessionMethods = {
     const { acp } = agent
     if (acp && (acp.key !== this.acpKey(agent) || acp.isFormerAccount || acp.agent.dead)) this.stopAcp(agent)
     const { agent: client, sessions, servers } = agent.acp ?? (await this.startAcp(agent, folder))
-    const saved = fresh ? undefined : this.savedAcpSessions(agent)[folder]
     if (saved === undefined) {
       const { sessionId, ...choices } = await client.newSession(folder, servers)
       sessions.set(sessionId, choices)
@@ -55,7 +60,8 @@ export const acpSessionMethods = {
       if (!sessions.has(saved)) sessions.set(saved, await client.loadSession(saved, folder, servers))
     } catch (error) {
       if (agent.abort?.signal.aborted) throw error
-      this.saveAcpSession(agent, folder, undefined)
+      if (turn.isApart) this.forgetSession(agent, turn)
+      else this.saveAcpSession(agent, folder, undefined)
       throw new SessionGone()
     }
     return { client, sessionId: saved, fresh: false }

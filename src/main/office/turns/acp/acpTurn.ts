@@ -48,7 +48,7 @@ export const acpTurnMethods = {
       this.setActivity(agent, 'thinking', '')
       // The person doesn't wait in line behind the team's work.
       const started = agent.acp || item.source === 'user' ? undefined : await mayStartProgram(signal)
-      const session = await this.acpSession(agent, turn.cwd, item.fresh).finally(started)
+      const session = await this.acpSession(agent, turn, this.resumedSession(agent, item)).finally(started)
       const { client, sessionId } = session
       const run: AcpRun = { sessionId, text: '', thought: '', calls: new Map(), finishedCalls: 0, usage: [] }
       turn.acp = run
@@ -180,7 +180,10 @@ export const acpTurnMethods = {
     if (!turn?.acp || turn.acp.isHeard || this.disposed) return
     const { sessionId } = turn.acp
     turn.acp.isHeard = true
-    if (!turn.keepSession && !agent.isCleared) this.saveAcpSession(agent, turn.cwd, sessionId)
+    this.keepTaskSession(turn, sessionId)
+    if (!turn.keepSession && !turn.isApart && !agent.isCleared) {
+      this.saveAcpSession(agent, turn.cwd, sessionId)
+    }
     this.noteTold(agent, sessionId)
     this.countAnswer(turn, '0')
     this.noteReached(turn.runtime)

@@ -110,6 +110,7 @@ export const claudeTurnMethods = {
       step: this.taskById(taskId)?.escalation?.label,
       purpose: turnPurpose(item),
       keepSession,
+      isApart: !wtCard && taskId !== undefined && Boolean(item.fresh ?? this.taskById(taskId)?.session),
       nextStep: item.nextStep,
       ...(isSteered && { input, driver }),
       meter: devMetering() ? new SdkMeter() : undefined,
@@ -169,7 +170,7 @@ export const claudeTurnMethods = {
       cwd: turn.cwd,
       pathToClaudeCodeExecutable: claudeExecutable(),
       env: turn.runner ? env : withClosedKeys(env),
-      resume: item.fresh ? undefined : this.sessionOf(agent, turn),
+      resume: this.resumedSession(agent, item),
       model: turn.model,
       effort: turn.effort,
       maxBudgetUsd: turn.capUsd,
@@ -200,26 +201,6 @@ export const claudeTurnMethods = {
     }
   },
 
-  /** The session that an agent goes on with: the one in the card's checkout, or else its own. */
-  sessionOf(this: Office, { info }: LiveAgent, { wtCard }: Pick<TurnRecord, 'wtCard'>): string | undefined {
-    const sessions = this.state.worktrees.get(wtCard ?? '')?.sessions
-    if (!sessions) return info.sessionId
-    return Object.hasOwn(sessions, info.id) ? sessions[info.id] : undefined
-  },
-
-  forgetSession(this: Office, agent: LiveAgent, { wtCard }: TurnRecord): void {
-    const { id: agentId } = agent.info
-    const checkout = this.state.worktrees.get(wtCard ?? '')
-    if (wtCard && checkout) {
-      const { [agentId]: _, ...sessions } = checkout.sessions
-      this.state.worktrees.set(wtCard, { ...checkout, sessions })
-      this.persist()
-    } else {
-      agent.info = { ...agent.info, sessionId: undefined }
-      this.saveAgent(agentId, { sessionId: undefined })
-    }
-  },
-
   /** Leaves nothing of a turn open, however it ended. */
   async closeTurn(this: Office, agent: LiveAgent, turn: TurnRecord, input?: TurnInput): Promise<void> {
     agent.stream = undefined
@@ -237,6 +218,7 @@ export const claudeTurnMethods = {
         this.keepAdded(agent, turn, input)
       }
       for (const path of turn.files.keys()) this.forgetUnchanged(turn, path)
+      this.noteChatted(agent, turn)
       if (turn.taskId) await this.noteProgress(turn)
     } finally {
       agent.turn = undefined

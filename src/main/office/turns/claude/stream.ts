@@ -67,12 +67,15 @@ export const streamMethods = {
     const slashCommands = message.slash_commands.filter(command => !ofTerminals?.includes(command))
     agent.info = { ...agent.info, appliedModel, appliedEffort: turn?.effort, slashCommands }
     this.saveAgent(agentId, { slashCommands })
-    if (turn) turn.sessionId = sessionId
+    if (turn) {
+      turn.sessionId = sessionId
+      this.keepTaskSession(turn, sessionId)
+    }
     const checkout = this.state.worktrees.get(turn?.wtCard ?? '')
     if (turn?.wtCard && checkout) {
       const sessions = { ...checkout.sessions, [agentId]: sessionId }
       this.state.worktrees.set(turn.wtCard, { ...checkout, sessions })
-    } else if (!turn?.keepSession && !agent.isCleared) {
+    } else if (!turn?.keepSession && !turn?.isApart && !agent.isCleared) {
       agent.info = { ...agent.info, sessionId }
       this.saveAgent(agentId, { sessionId })
     }

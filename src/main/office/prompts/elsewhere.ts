@@ -1,0 +1,112 @@
+/**
+ * An agent has several conversations: its chat with the person, and one for each of most tasks. Here is what each hears of
+ * the others.
+ */
+import { cutText, shorten } from '../../../shared/basics/cutText'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { ChatMessage, UserMessage } from '../../../shared/chat/chat'
+import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
+import type { LiveAgent, QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { wordsOf } from '../turns/briefing'
+
+/** How much a session hears of a conversation in which it took no part. */
+const MOST_SAID = 12
+const LONGEST_MESSAGE = 8000
+const LONGEST_REPLY = 2000
+
+/** How much a chat hears of its agent's tasks. */
+const MOST_JOBS = 10
+const LONGEST_REPORT = 200
+
+export const elsewhereMethods = {
+  /** Whether a session knows what was said last in its agent's chat. It may be new, or of a plan that is back. */
+  tookPart(this: Office, { info }: LiveAgent, session: string | undefined): boolean {
+    const { talkedIn = session } = this.state.agents.get(info.id) ?? {}
+    return session !== undefined && talkedIn === session
+  },
+
+  /**
+   * What was said last in an agent's chat, up to its last reply. What came after that was stopped, or couldn't be
+   * answered, unless the turn is to go on with it.
+   */
+  lastTalk(this: Office, { info }: LiveAgent, { prompt }: QueueItem): string {
+    const { list } = this.chatOf(info.id)
+    const end =
+      prompt === RESUME_PROMPT ? list.length : list.findLastIndex(({ kind }) => kind === 'assistant') + 1
+    const said: string[] = []
+    // From the end: a chat can be long.
+    for (let at = end - 1; at >= 0 && said.length < MOST_SAID; at--) said.unshift(...asTold(list[at]))
+    return said.length ? ['[Earlier in this chat, in another session]', ...said].join('\n\n') : ''
+  },
+
+  /**
+   * What the person and the agent have said to each other that a task's new conversation should know. One that comes back
+   * by itself has heard the rest with its last run, and would do again what was asked then.
+   */
+  talkForTask(this: Office, { info }: LiveAgent, { taskId, driver }: QueueItem): string {
+    const task = this.taskById(taskId)
+    // A card with a checkout of its own has all in its brief.
+    if (!task || driver || this.worktreeCardFor(task.id)) return ''
+    const { id, routineId } = task
+    const isEarlier = (other: typeof task): boolean =>
+      other.routineId === routineId && other.id !== id && other.turnsUsed !== undefined
+    const since = routineId ? (this.state.tasks.list.findLast(isEarlier)?.createdAt ?? 0) : 0
+    const talk = answeredTalk(this.chatOf(info.id).list.filter(({ at }) => at >= since))
+    const said = talk.slice(-MOST_SAID).flatMap(asTold)
+    const heading = '[Earlier in your chat with the user, for your information: it is dealt with there]'
+    return said.length ? [heading, ...said].join('\n\n') : ''
+  },
+
+  /** What has become of the tasks that an agent worked on outside its chat since it last talked there, a line for each. */
+  jobsSince(this: Office, { info }: LiveAgent): string {
+    const { jobsHeardAt = 0 } = this.state.agents.get(info.id) ?? {}
+    const jobs = this.state.tasks.list.filter(
+      ({ agentId, session, status, updatedAt, finishedAt = updatedAt }) =>
+        agentId === info.id &&
+        session &&
+        finishedAt > jobsHeardAt &&
+        (status === 'done' || status === 'failed'),
+    )
+    if (!jobs.length) return ''
+    const lines = jobs.slice(-MOST_JOBS).map(({ title, status, result = '' }) => {
+      const [report = ''] = result.trim().split('\n')
+      return `- “${title}” (${status}): ${shorten(report, LONGEST_REPORT)}`
+    })
+    const more = jobs.length - lines.length
+    return [
+      '[Your tasks since then, each in a session of its own]',
+      ...(more ? [`(${more} earlier ones are left out.)`] : []),
+      ...lines,
+    ].join('\n')
+  },
+}
+
+/** A message as another session hears of it; nothing for what is no part of the talk, or is yet to be answered. */
+const asTold = (message: ChatMessage | undefined): readonly string[] => {
+  if (message?.kind === 'assistant') return [`You: ${cutText(message.text, LONGEST_REPLY)}`]
+  if (message?.kind !== 'user' || message.whileWorking === 'waiting') return []
+  return [`User: ${wordsOf({ ...message, prompt: cutText(message.text, LONGEST_MESSAGE) })}`]
+}
+
+/** What the person wrote and was answered, without what the agent said while it worked on a task. */
+const answeredTalk = (list: readonly ChatMessage[]): readonly ChatMessage[] => {
+  const talk: ChatMessage[] = []
+  let asked: UserMessage | undefined
+  let answeringRun: Timestamp | undefined
+  for (const message of list) {
+    if (message.kind === 'user' && message.whileWorking !== 'waiting') {
+      asked = message
+      talk.push(message)
+    } else if (message.kind === 'assistant') {
+      const { runStart = message.at } = message
+      const isReply = asked && (asked.whileWorking === 'steered' || runStart >= asked.at)
+      if (isReply) {
+        answeringRun = runStart
+        asked = undefined
+      }
+      if (runStart === answeringRun) talk.push(message)
+    }
+  }
+  return talk.slice(0, talk.findLastIndex(({ kind }) => kind === 'assistant') + 1)
+}

@@ -1,0 +1,67 @@
+/**
+ * Which conversation a turn goes on with: its agent's chat with the person, the one in a card's checkout, or a task's
+ * own. What each costs grows with its length, and is paid in full once the model's service has forgotten it.
+ */
+import { CLAUDE } from '../../../shared/accounts/plans'
+import { HOUR } from '../../../shared/basics/durations'
+import type { Task } from '../../../shared/tasks/tasks'
+import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+/** How long after its last turn a conversation is worth going on with. */
+export const SESSION_FRESH_MS = HOUR
+
+export const conversationsMethods = {
+  /** The session that a turn goes on with; nothing when it starts one. */
+  resumedSession(this: Office, agent: LiveAgent, item: QueueItem): string | undefined {
+    const { fresh, taskId } = item
+    if (fresh) return undefined
+    const wtCard = taskId === undefined ? undefined : this.worktreeCardFor(taskId)
+    const own = wtCard === undefined ? this.taskById(taskId)?.session : undefined
+    if (own !== undefined) return own
+    if (this.runtimeOf(agent) !== CLAUDE)
+      return this.savedAcpSessions(agent)[this.workplaceOf(agent, item).cwd]
+    const sessions = this.state.worktrees.get(wtCard ?? '')?.sessions
+    if (!sessions) return agent.info.sessionId
+    return Object.hasOwn(sessions, agent.info.id) ? sessions[agent.info.id] : undefined
+  },
+
+  /**
+   * Whether a task that begins in the project's folder gets a conversation of its own. What comes back by itself always
+   * does, or it would cost more every time.
+   */
+  beginsApart(this: Office, agent: LiveAgent, { id, turnsUsed, routineId }: Task): boolean {
+    if (turnsUsed || this.worktreeCardFor(id)) return false
+    const { lastActiveAt = 0, chattedAt = lastActiveAt } = this.state.agents.get(agent.info.id) ?? {}
+    const chat = this.resumedSession(agent, { prompt: '', source: 'task', taskId: id })
+    return routineId !== undefined || (chat !== undefined && Date.now() - chattedAt > SESSION_FRESH_MS)
+  },
+
+  /** Keeps the session of a turn's task, unless that is its agent's chat. */
+  keepTaskSession(this: Office, { taskId, wtCard, isApart }: TurnRecord, session: string): void {
+    const task = this.taskById(taskId)
+    if (task && (isApart || wtCard) && task.session !== session) this.updateTask(task, { session })
+  },
+
+  /** The session that a turn was to go on with isn't there any more. */
+  forgetSession(this: Office, agent: LiveAgent, { taskId, wtCard, isApart }: TurnRecord): void {
+    const { id: agentId } = agent.info
+    const checkout = this.state.worktrees.get(wtCard ?? '')
+    if (taskId && isApart) return this.updateTask({ id: taskId }, { session: undefined })
+    if (wtCard && checkout) {
+      const { [agentId]: _, ...sessions } = checkout.sessions
+      this.state.worktrees.set(wtCard, { ...checkout, sessions })
+      this.persist()
+    } else {
+      agent.info = { ...agent.info, sessionId: undefined }
+      this.saveAgent(agentId, { sessionId: undefined })
+    }
+  },
+
+  /** Notes when a turn ended that went on with the agent's chat. */
+  noteChatted(this: Office, { info }: LiveAgent, turn: TurnRecord): void {
+    const { wtCard, isApart, keepSession, sessionId, acp } = turn
+    const hasBegun = sessionId !== undefined || acp?.isHeard
+    if (hasBegun && !wtCard && !isApart && !keepSession) this.saveAgent(info.id, { chattedAt: Date.now() })
+  },
+}

@@ -1,0 +1,85 @@
+/** What an agent's chat and its tasks cost by their length, and what each knows of the other. */
+import { afterEach, expect, test, vi } from 'vitest'
+import { HOUR } from '../../../src/shared/basics/durations'
+import { scriptedModel } from '../../kit/model'
+import { openTeam, teamOf } from '../../kit/team'
+
+afterEach(() => void vi.useRealTimers())
+
+test('a job that begins later than an hour after the chat has a conversation of its own, and both hear of the other', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const model = await scriptedModel()
+  model.on(() => true, 'Fine.')
+  model.on(({ system }) => system.includes("an agent's final report"), '')
+  model.on(/Do cold\./, 'Which colour?')
+  let team = await openTeam()
+  /** All that Ada's latest turn was told, and what of it is new. */
+  const heard = async (): Promise<{ readonly all: string; readonly news: string }> => {
+    await team.idle()
+    const { body, text = '' } = model.requests.findLast(({ system }) => system.includes('Ada')) ?? {}
+    return { all: JSON.stringify(body?.messages), news: text }
+  }
+  const say = (text: string) => {
+    team.office.act({ type: 'send', agentId: 'ada', text })
+    return heard()
+  }
+  const run = async (id: string) => {
+    team.start(id)
+    await vi.waitFor(() => expect(team.taskOf(id).turnsUsed).toBeGreaterThan(0))
+    return heard()
+  }
+  await say('The door is green.')
+  expect((await run('warm')).all).toContain('The door is green.')
+  vi.setSystemTime(Date.now() + 2 * HOUR)
+
+  const first = await run('cold')
+  expect(first.all).not.toContain('Do warm.')
+  expect(first.news).toMatch(/Earlier in your chat[^]*User: The door is green\.\n\nYou: Fine\.[^]*Do cold\./)
+  expect(first.news.match(/Fine\./g)).toHaveLength(1)
+  await team.taskIs('cold', 'input')
+  team = teamOf(await team.reopen())
+  vi.setSystemTime(Date.now() + 2 * HOUR)
+  team.office.answerCard('cold', 'Blue')
+  await team.taskIs('cold', 'done')
+  expect((await heard()).all).toContain('Do cold.')
+
+  const talk = await say('What now?')
+  expect(talk.all).toContain('Do warm.')
+  expect(talk.all).not.toContain('Do cold.')
+  expect(talk.news).toContain('- “cold” (done): Fine.')
+  expect(talk.news).not.toContain('“warm”')
+  expect((await say('And now?')).news).toBe('And now?')
+})
+
+test('what comes back by itself costs the same each time, and hears once what was said since', async () => {
+  const model = await scriptedModel()
+  model.on(() => true, 'Fine.')
+  const { office, idle } = await openTeam()
+  const say = async (text: string): Promise<void> => {
+    office.act({ type: 'send', agentId: 'ada', text })
+    await idle()
+  }
+  const sizes: number[] = []
+  const run = async (): Promise<string> => {
+    office.startJob({
+      agentId: 'ada',
+      title: 'Mail',
+      brief: 'Answer it.',
+      startedBy: 'rhythm',
+      routineId: 'r',
+    })
+    await vi.waitFor(() => expect(office.state.tasks.list.at(-1)?.status).toBe('done'))
+    const asked = model.requests.findLast(({ text }) => text.includes('Answer it.'))
+    sizes.push(asked?.body.messages.length ?? 0)
+    await idle()
+    return asked?.text ?? ''
+  }
+  await say('Sign as Ann.')
+  expect(await run()).toContain('Sign as Ann.')
+  expect(await run()).not.toContain('Sign as Ann.')
+  await say('Sign as Bob.')
+  const last = await run()
+  expect(last).toContain('Sign as Bob.')
+  expect(last).not.toContain('Sign as Ann.')
+  expect(new Set(sizes).size).toBe(1)
+})
