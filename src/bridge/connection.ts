@@ -17,6 +17,7 @@ export const connectionApi = {
   getConnection: request('connection:get'),
   setConnection: request('connection:set'),
   setApiKey: request('connection:apiKey'),
+  waitingForLimit: request('connection:waiting'),
   testConnection: request('connection:test'),
   claudeLogin: request('connection:login'),
   claudeLogout: request('connection:logout'),

@@ -1,5 +1,6 @@
 /** The channels of how Claude is reached, and of what is known of the person's plans. */
 import { isConnectionMethod } from '../../shared/accounts/connection'
+import { sum } from '../../shared/basics/lists'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import { claudeLogout, signedInPlan } from '../accounts/services/claudeRow'
 import { claudeLogin, claudeLoginInTerminal } from '../accounts/services/claudeSignIn'
@@ -8,7 +9,7 @@ import { connectionStatus } from '../accounts/connectionStatus'
 import { testConnection } from '../accounts/testConnection'
 import { announceConnection } from '../app/announceConnection'
 import { announceDefaultRuntime } from '../app/readServices'
-import { app } from '../app/state'
+import { app, offices } from '../app/state'
 import { handle } from './channels'
 
 export const registerConnection = (): void => {
@@ -18,16 +19,23 @@ export const registerConnection = (): void => {
   handle('connection:loginTerminal', claudeLoginInTerminal)
   handle('connection:plan', signedInPlan)
 
-  handle('connection:set', config => {
+  handle('connection:waiting', () => {
+    const counts = [...offices.values()].map(office => office.countAtLimit()).filter(Boolean)
+    return { tasks: sum(counts), projects: counts.length }
+  })
+
+  handle('connection:set', (config, leaves) => {
     if (!isRecord(config) || !isConnectionMethod(config.method ?? 'claude')) {
       throw new Error("This connection can't be saved.")
     }
     saveConfig(config)
+    settleWaiting(leaves)
     return announceConnection()
   })
 
-  handle('connection:apiKey', async (key, extraEnv) => {
+  handle('connection:apiKey', async (key, extraEnv, leaves) => {
     await setApiKey(key, isText(extraEnv) ? extraEnv : undefined)
+    settleWaiting(leaves)
     return announceConnection()
   })
 
@@ -45,4 +53,12 @@ export const registerConnection = (): void => {
     await claudeLogout()
     return announceConnection()
   })
+}
+
+/** Does with what waits for a limit as the person said. Nothing of it starts before the connection is announced. */
+const settleWaiting = (leaves: unknown): void => {
+  for (const office of offices.values()) {
+    if (leaves === true) office.leaveForPlan()
+    else if (leaves === false) office.takeUpLeft()
+  }
 }

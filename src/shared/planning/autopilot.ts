@@ -235,6 +235,8 @@ export type AccountPause = {
   readonly at: Timestamp
   /** Only for a usage limit, which clears by itself. */
   readonly resumeAt?: Timestamp
+  /** The person left the run waiting for the plan, so nothing else that pays for Claude has it go on. */
+  readonly forPlan?: true
   /** The model's service doesn't answer. `resumeAt` is then when that is looked at again. */
   readonly isUnreached?: true
 }
@@ -266,6 +268,8 @@ export type Blocker = {
   readonly resumesAt?: Timestamp
   /** For a model's service that doesn't answer. */
   readonly isUnreached?: true
+  /** For a run that the person left waiting for their plan. */
+  readonly forPlan?: true
   /** For a question: the answers on offer. */
   readonly options?: readonly string[]
   /** For a merge: the failed command's own words, and the project files in the way. */

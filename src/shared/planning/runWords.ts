@@ -77,7 +77,7 @@ const usageLimitText = ({ resumeAt }: Pick<CardInput, 'resumeAt'>): string =>
 
 /** What a parked card says. */
 export const parkText = (park: CardInput): string =>
-  park.reason === 'usage-limit' ? usageLimitText(park) : park.question
+  park.reason === 'usage-limit' && !park.forPlan ? usageLimitText(park) : park.question
 
 /** Why a card needs the person: it is parked, or the run's plan says that only they can do it. */
 export const needsYou = (

@@ -1,5 +1,5 @@
 /** From no AI account to one that works. */
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ConnectionConfig, ConnectionStatus } from '../../../src/shared/accounts/connection'
 import type { SignedInPlan } from '../../../src/shared/channels/connection'
 import { answerQuestion } from '../../kit/question'
@@ -31,6 +31,7 @@ test('a key is checked, saved, used and tried out', async () => {
         config: { method: 'claude' },
         status: saved.length > 1 ? withKey : signedOut,
       }),
+      'connection:waiting': () => ({ tasks: 0, projects: 0 }),
       'connection:set': config => {
         saved.push(config)
         return withKey
@@ -89,6 +90,34 @@ test('a key is checked, saved, used and tried out', async () => {
   expect(saved.slice(-2)).toEqual([{ ...limited, method: 'bedrock' }, limited])
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('dialog'))
+})
+
+test('a key starts what waits for the plan only if the person says so', async () => {
+  const starts: unknown[] = []
+  const { page } = await openWindow(undefined, {
+    answers: {
+      'connection:get': () => ({
+        config: { method: 'claude' },
+        status: { ...signedOut, connected: true, label: 'Claude Max', apiKeyHint: withKey.apiKeyHint },
+      }),
+      'connection:waiting': () => ({ tasks: 12, projects: 6 }),
+      'connection:set': ({ method }, leaves) => {
+        starts.push([method, leaves])
+        return signedOut
+      },
+      'ai:services': () => [],
+    },
+  })
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
+  await page.locator('::-p-text(Anthropic API key)').click()
+  const { press } = screenOf(page)
+  for (const answer of ['Leave them waiting', 'Start them']) {
+    await press('Use this')
+    expect(await answerQuestion(page, answer)).toMatch(
+      /^12 tasks in 6 projects wait for your plan\. Start them on this key\?/,
+    )
+    await vi.waitFor(() => expect(starts.at(-1)).toEqual(['apiKey', answer !== 'Start them']))
+  }
 })
 
 test('a plan that is signed in says so while agents work by an API key', async () => {

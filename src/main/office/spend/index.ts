@@ -4,6 +4,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { Room } from '../methods'
 import { chargingMethods } from './charging'
 import { escalationMethods } from './escalation'
+import { leftForPlanMethods } from './leftForPlan'
 import { outcomeLinesMethods } from './outcomeLines'
 import { spendMethods } from './spend'
 import { usageLimitsMethods } from './usageLimits'
@@ -21,6 +22,13 @@ class SpendFields {
 }
 
 export const spendRoom = {
-  methods: [chargingMethods, escalationMethods, outcomeLinesMethods, spendMethods, usageLimitsMethods],
+  methods: [
+    chargingMethods,
+    escalationMethods,
+    leftForPlanMethods,
+    outcomeLinesMethods,
+    spendMethods,
+    usageLimitsMethods,
+  ],
   fields: () => new SpendFields(),
 } as const satisfies Room

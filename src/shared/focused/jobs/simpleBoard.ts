@@ -116,6 +116,7 @@ export const WAITS_FOR_OTHERS = 'Waiting for other work to finish'
 export const goesOnByItself = (park: CardInput): string | undefined => {
   const wait = waitsByItself(park)
   if (wait === 'manager') return 'Asking the manager'
+  if (park.forPlan) return 'Waits for your AI plan'
   return wait && 'Paused for a while, picks up by itself'
 }
 

@@ -87,6 +87,10 @@ export const fromBlocker = (
         const text = line("Your AI plan can't be reached", 'The team picks up again by itself')
         return { ...item('account', text, button('Try now', 'carry-on')), title: 'No connection' }
       }
+      if (blocker.forPlan) {
+        const text = 'You left this work waiting for your AI plan'
+        return { ...item('account', text, button('Start now', 'carry-on')), title: 'Waiting' }
+      }
       if (blocker.resumesAt === undefined) {
         return {
           ...item('account', "You're signed out of your AI plan, so nothing can start", SIGN_IN),

@@ -111,7 +111,7 @@ const behind = (
 type Cause = Pick<Blocker, 'kind' | 'reason' | 'primary'> & Partial<Blocker>
 type RunCause = Cause & Pick<Blocker, 'id' | 'title'>
 
-const accountCause = ({ reason, resumeAt, isUnreached }: AccountPause): RunCause => {
+const accountCause = ({ reason, resumeAt, isUnreached, forPlan }: AccountPause): RunCause => {
   const account = { id: 'account', kind: 'account' } as const
   if (isUnreached) {
     const text = `${reason} The run goes on by itself as soon as it does.`
@@ -126,6 +126,11 @@ const accountCause = ({ reason, resumeAt, isUnreached }: AccountPause): RunCause
   if (resumeAt === undefined) {
     const text = `${accountReason(reason)} Nothing starts until you sign in.`
     return { ...account, title: 'Sign in to carry on', reason: text, primary: fix('sign-in', 'Sign in') }
+  }
+  if (forPlan) {
+    const text = 'You left it waiting for your Claude plan.'
+    const primary = fix('carry-on', 'Start now')
+    return { ...account, title: 'Waits for your plan', reason: text, primary, forPlan }
   }
   const resumes = `Resumes at ${clock(resumeAt)}`
   return {

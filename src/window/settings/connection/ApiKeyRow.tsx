@@ -5,6 +5,7 @@ import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { Progress } from './ConnectionDialog'
 import { KeyField } from './KeyField'
+import { leavesWaiting } from './leavesWaiting'
 import { useAttempt } from '../useAttempt'
 import './Connection.css'
 
@@ -21,7 +22,7 @@ export const ApiKeyRow = ({ connection }: { readonly connection: ConnectionStatu
   const save = async (): Promise<void> => {
     if (!key.trim() || busy) return
     const saved = await attempt('Checking…', async () => {
-      await api.setApiKey(key.trim())
+      await api.setApiKey(key.trim(), undefined, await leavesWaiting('apiKey'))
     })
     if (!saved) return
     setKey('')

@@ -14,6 +14,7 @@ import { Spinner } from '../../ui/signs/Spinner'
 import { ApiKeyPart } from './ApiKeyPart'
 import { ClaudeAccountPart } from './ClaudeAccountPart'
 import { CloudPart } from './CloudPart'
+import { leavesWaiting } from './leavesWaiting'
 import { methodBlurb, METHODS } from './connectionMethods'
 import { SubscriptionRows } from './SubscriptionRows'
 import { TurnSettings } from './TurnSettings'
@@ -76,9 +77,11 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
       if (changed) setStatus(changed)
       return changed && done
     })
-  // What agents run on may have changed since the dialog opened.
   const store = async (next: ConnectionConfig) => {
-    const stored = await api.setConnection({ ...next, defaultRuntime: status.subscription })
+    const { method = 'claude' } = next
+    const leaves = method === status.method ? undefined : await leavesWaiting(method)
+    // What agents run on may have changed since the dialog opened.
+    const stored = await api.setConnection({ ...next, defaultRuntime: status.subscription }, leaves)
     setSaved(next)
     return stored
   }
@@ -91,7 +94,7 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
   /** The key may be for a gateway that the edited variables name. */
   const saveKey = async (key: string): Promise<ConnectionStatus> => {
     const { extraEnv } = config
-    const stored = await api.setApiKey(key, extraEnv)
+    const stored = await api.setApiKey(key, extraEnv, await leavesWaiting('apiKey'))
     setSaved(saved => ({ ...saved, extraEnv }))
     return stored
   }
