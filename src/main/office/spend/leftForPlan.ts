@@ -11,7 +11,7 @@ import type { Office } from '../office'
 
 const LEFT: Park = {
   reason: 'usage-limit',
-  question: 'It waits for your Claude plan. Carry on has it start now, by the connection that you have.',
+  question: 'Waits for your Claude plan. Carry on starts it now.',
   options: ['Carry on'],
   plan: CLAUDE,
   forPlan: true,
