@@ -1,5 +1,5 @@
 /** Where a branch has stood. Git remembers it for some months, and forgets it with the branch. */
-import { tryGit } from './git'
+import { git, tryGit } from './git'
 
 type FormerTip = {
   readonly commit: string
@@ -16,3 +16,21 @@ export const formerTips = async (folder: string, ref: string): Promise<readonly 
 /** Whether a branch took a commit over from elsewhere, rather than that it was made there. */
 export const isTakenOver = ({ commit, how }: FormerTip): boolean =>
   /^(?:branch: |reset: )|fast-forward/i.test(how) || how.endsWith(` onto ${commit}`)
+
+/**
+ * What a ref still has of a branch that isn't in there any more, because somebody has amended, dropped or reset it: the
+ * newest first, and only where the branch has stood. `known` has such places that git may have forgotten.
+ */
+export const takenOutOf = async (
+  folder: string,
+  branch: string,
+  ref: string,
+  known: readonly (string | undefined)[] = [],
+): Promise<readonly string[]> => {
+  const ahead = (await git(folder, ['rev-list', '--topo-order', `${branch}..${ref}`]))
+    .split('\n')
+    .filter(Boolean)
+  if (!ahead.length) return []
+  const former = new Set([...known, ...(await formerTips(folder, branch)).map(({ commit }) => commit)])
+  return ahead.filter(commit => former.has(commit))
+}

@@ -62,5 +62,5 @@ export const gitFetch = async (folder: string): Promise<void> => {
   await tryGit(folder, ['fetch', '--quiet'], A_MINUTE)
 }
 
-const hasUpstream = async (folder: string, branch: string): Promise<boolean> =>
+export const hasUpstream = async (folder: string, branch: string): Promise<boolean> =>
   Boolean((await git(folder, ['for-each-ref', '--format=%(upstream)', localRef(branch)])).trim())

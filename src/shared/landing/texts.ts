@@ -61,8 +61,6 @@ const ADVICE = /^(?:hint: |Auto-merging |Automatic merge failed)/
 
 /** Why origin didn't take the branch on which cards land, and what the person can do about it. */
 export const pushProblem = (base: string, said: string): string => {
-  if (/\((?:fetch first|non-fast-forward)\)/.test(said))
-    return `origin has commits that yours lacks. Join them in a terminal: switch to ${base}, run “git pull --no-rebase origin ${base}”, then push.`
   const [, refusal] = /\[remote rejected\].*\((.+)\)/.exec(said) ?? []
   if (refusal)
     return `origin refuses it (${refusal}). Allow pushes to ${base} there, or choose another work branch in the project's settings.`

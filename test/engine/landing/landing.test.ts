@@ -598,8 +598,8 @@ test('a push that origin rejects is told in one sentence, and again only once th
   const origin = await temporaryFolder()
   await shop.git('clone', '-q', '--bare', '.', origin)
   await shop.git('remote', 'add', 'origin', origin)
-  // Somebody else has pushed to it.
-  const theirs = await shop.git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Theirs')
+  // Another project's history has been pushed there.
+  const theirs = await shop.git('commit-tree', 'HEAD^{tree}', '-m', 'Theirs')
   await shop.git('push', '-q', '-f', 'origin', `${theirs}:refs/heads/dev`)
   await land('soup')
   await land('fish')
@@ -607,7 +607,7 @@ test('a push that origin rejects is told in one sentence, and again only once th
   await land('cake')
   await land('tea')
   expect(shop.notesOf('lead').filter(note => note.includes('push'))).toEqual([
-    "Merged “soup” into dev, but couldn't push dev: origin has commits that yours lacks. Join them in a terminal: switch to dev, run “git pull --no-rebase origin dev”, then push.",
+    "Merged “soup” into dev, but couldn't push dev: Couldn't merge origin/dev into dev.\nfatal: refusing to merge unrelated histories",
     "Merged “cake” into dev, but couldn't push dev: origin refuses it (hook declined). Allow pushes to dev there, or choose another work branch in the project's settings.",
   ])
 })
@@ -815,9 +815,9 @@ test('a card starts on the newest code, without what conflicts with finished wor
   expect(await shop.inCheckout('tea', 'cat menu.md')).toBe('Cake')
   expect(await work()).toMatchObject({ behind: 1 })
   expect(shop.notesOf('lead').filter(note => note.includes('behind'))).toEqual([
-    `dev is 1 commit behind main, and new cards start without it. main doesn't merge cleanly into dev.
+    `dev is 1 commit behind origin/main, and new cards start without it. origin/main doesn't merge cleanly into dev.
 CONFLICT (content): Merge conflict in menu.md
-Merge main into dev, and resolve it there.`,
+Merge origin/main into dev, and resolve it there.`,
   ])
   expect(await shop.git('status', '--short', '-uno')).toBe('')
 })

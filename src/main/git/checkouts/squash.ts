@@ -5,7 +5,7 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
 import { literal, localRef } from '../names'
 import { inTemporaryCheckout } from '../onBranch'
-import { commitOf, currentBranch, originUrl, root } from '../repository'
+import { commitOf, currentBranch, root } from '../repository'
 import { isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
 import { lockIndexOn } from './lock'
@@ -103,10 +103,6 @@ const squash = async (top: string, { branch, base }: WorktreeRecord, message: st
   const paths = await differingPaths(top, '--cached')
   if (paths.length) await commitSquash(top, message, paths)
   return paths.length > 0
-}
-
-export const pushBase = async (folder: string, base: string): Promise<void> => {
-  if (await originUrl(folder)) await git(folder, ['push', 'origin', localRef(base)], WITH_HOOKS)
 }
 
 /**

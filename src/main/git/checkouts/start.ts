@@ -4,7 +4,7 @@
  */
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { CARD_START } from '../../../shared/landing/texts'
-import { formerTips, isTakenOver } from '../formerTips'
+import { formerTips, isTakenOver, takenOutOf } from '../formerTips'
 import { git } from '../git'
 import { localRef, plainName } from '../names'
 import { commitOf } from '../repository'
@@ -22,16 +22,9 @@ export const markStart = async (top: string, commit: string): Promise<void> => {
 export const droppedBase = async (record: WorktreeRecord): Promise<string | undefined> => {
   const top = topOf(record)
   const [base, branch] = [localRef(record.base), localRef(record.branch)]
-  const ahead = (await git(top, ['rev-list', '--topo-order', `${base}..${branch}`]))
-    .split('\n')
-    .filter(Boolean)
-  if (!ahead.length) return undefined
-  const [start, ofBase, ofBranch] = await Promise.all([
-    commitOf(top, CARD_START),
-    formerTips(top, base),
-    formerTips(top, branch),
-  ])
-  const own = new Set(ofBranch.filter(tip => !isTakenOver(tip)).map(({ commit }) => commit))
-  const former = new Set([start, ...ofBase.map(({ commit }) => commit)])
-  return ahead.find(commit => former.has(commit) && !own.has(commit))
+  const former = await takenOutOf(top, base, branch, [await commitOf(top, CARD_START)])
+  if (!former.length) return undefined
+  const made = (await formerTips(top, branch)).filter(tip => !isTakenOver(tip))
+  const own = new Set(made.map(({ commit }) => commit))
+  return former.find(commit => !own.has(commit))
 }

@@ -36,8 +36,8 @@ class LandingFields {
 
   /** What was last said of the base's commits that the work branch couldn't take in. */
   leftBehind: string | undefined
-  /** Why the last landing's push failed, in the words that the person has read. */
-  pushProblem: string | undefined
+  /** Why the last landing's push failed, in the words that the person has read, and the commit that stayed here. */
+  pushProblem: { readonly said: string; readonly tip: string | undefined } | undefined
 
   /** The cards whose branch is being opened for its review. */
   readonly reviewStarts = new Map<string, symbol>()

@@ -11,7 +11,9 @@ import { mergedNote, pushProblem } from '../../../shared/landing/texts'
 import { lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { isIntact } from '../../git/checkouts/places'
 import { removeTemporaryCheckouts } from '../../git/onBranch'
-import { hasBranch } from '../../git/repository'
+import { Unjoined } from '../../git/joinOrigin'
+import { localRef } from '../../git/names'
+import { commitOf, hasBranch } from '../../git/repository'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
 import { stopPreviewIn } from './previews'
@@ -117,8 +119,9 @@ export const landingMethods = {
         : await landingOps.landedIn(folder, record, record.base)
     if (isMerged) return route
 
-    // Others merge on GitHub too. What conflicts with their work there has to conflict here, where it gets resolved.
+    // Others merge and push there too. What conflicts with their work has to conflict here, where it gets resolved.
     if (route === 'pr') await landingOps.pullBase(folder, record.base)
+    else await landingOps.joinNewest(folder, record.base).catch(() => undefined) // The push says what is wrong.
     await landingOps.rebaseOnBase(record)
     if (route === 'pr') await this.pushCard(record)
     if (!wanted()) return undefined
@@ -171,14 +174,21 @@ export const landingMethods = {
 
   /** Gives origin what has landed. While it goes on failing for one reason, the person hears of that once. */
   async pushLanded(this: Office, base: string, title: string): Promise<void> {
+    const before = this.pushProblem
+    this.pushProblem = undefined
     const problem = await this.pushLandedBase(base).then(
       () => undefined,
-      (error: unknown) => pushProblem(base, messageOf(error)),
+      (error: unknown) => (error instanceof Unjoined ? error.message : pushProblem(base, messageOf(error))),
     )
-    const before = this.pushProblem
-    this.pushProblem = problem
-    if (problem === undefined || (before !== undefined && steadyWords(before) === steadyWords(problem)))
-      return
+    if (problem === undefined) return
+    const tip = await commitOf(this.folder, localRef(base))
+    this.pushProblem = { said: problem, tip }
+    // If they have pushed since, it has come back.
+    const isKnown =
+      before?.tip !== undefined &&
+      steadyWords(before.said) === steadyWords(problem) &&
+      !(await landingOps.isOnOrigin(this.folder, base, before.tip))
+    if (isKnown) return
     const text = `Merged “${title}” into ${base}, but couldn't push ${base}: ${problem}`
     tellLead(this, 'error', text)
     // In the Focused view, the owner is sent to their manager with it.

@@ -2,11 +2,12 @@ import { branchWork, landingCommit } from '../../git/checkouts/landed'
 import { listWorktrees } from '../../git/checkouts/places'
 import { rebaseOnBase } from '../../git/checkouts/rebasing'
 import { cleanupMerged, removeWorktree, setAsideWorktree } from '../../git/checkouts/removing'
-import { commitOwnEdits, folderStatus, landLocally, pushBase } from '../../git/checkouts/squash'
+import { commitOwnEdits, folderStatus, landLocally } from '../../git/checkouts/squash'
 import { commitAll, hasUncommitted, landedIn, lastActivity, pushBranch } from '../../git/checkouts/work'
 import { ghReady, isGitHub } from '../../git/github/gh'
 import { mergePrForBranch, prMerged } from '../../git/github/merging'
 import { createPrForBranch, reviewPrForBranch } from '../../git/github/pullRequests'
+import { isOnOrigin, joinNewest, pushJoined } from '../../git/joinOrigin'
 import { pullBase } from '../../git/origin'
 import { originUrl } from '../../git/repository'
 
@@ -24,8 +25,10 @@ export const landingOps = {
   rebaseOnBase,
   commitOwnEdits,
   landLocally,
-  pushBase,
   pullBase,
+  joinNewest,
+  pushJoined,
+  isOnOrigin,
 
   githubRemote: async (folder: string): Promise<boolean> => isGitHub(await originUrl(folder)),
   hasOrigin: async (folder: string): Promise<boolean> => Boolean(await originUrl(folder)),

@@ -50,7 +50,7 @@ export const pushPlacesMethods = {
 
   async pushLandedBase(this: Office, base: string): Promise<void> {
     await this.checkOrigin()
-    await landingOps.pushBase(this.folder, base)
+    await landingOps.pushJoined(this.folder, base)
   },
 
   async pushCard(this: Office, record: WorktreeRecord): Promise<void> {

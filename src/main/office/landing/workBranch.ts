@@ -88,7 +88,7 @@ export const workBranchMethods = {
     })
     clearTimeout(told)
     this.tellStarting(undefined)
-    const news = left && leftBehindNote(work, left)
+    const news = left?.map(each => leftBehindNote(work, each)).join('\n\n')
     if (news && news !== this.leftBehind) tellLead(this, 'info', news)
     this.leftBehind = news
   },

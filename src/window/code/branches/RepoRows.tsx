@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { RepoState } from '../../../shared/channels/branches'
+import type { Branch, RepoState } from '../../../shared/channels/branches'
 import { branchLabel } from '../../../shared/git/branches'
 import { api } from '../../app/state/api'
 import { atFirstUse } from '../../app/atFirstUse'
@@ -57,6 +57,7 @@ const Repository = ({ projectId, repo }: { readonly projectId: string; readonly 
   const label = (branch: string): string => branchLabel(view, branch, { work: work?.branch, base })
   const branch = branches.find(each => each.current)
   const sync = branch && syncText(branch)
+  const landsOn = branches.find(({ name, remote }) => !remote && name === work?.branch)
   const close = (): void => setOpen(undefined)
   const end = (): void => {
     close()
@@ -90,7 +91,7 @@ const Repository = ({ projectId, repo }: { readonly projectId: string; readonly 
           data-tip={`Agents' work lands on ${work.branch}; Promote brings it to ${base}.`}
         >
           <Icon name="branch" />
-          <span className="clip">{`${label(work.branch)} · ${standing(work, label(base))}`}</span>
+          <span className="clip">{`${label(work.branch)} · ${[standing(work, label(base)), lacking(landsOn)].filter(Boolean).join(', ')}`}</span>
           {work.exists && work.ahead > 0 && (
             <Button kind="link" onClick={() => setOpen('promote')}>
               {`Promote to ${base}`}
@@ -109,3 +110,7 @@ const standing = ({ exists, ahead, behind }: NonNullable<RepoState['work']>, bas
   if (!ahead) return behind > 0 ? `${behind} behind ${base}` : `up to date with ${base}`
   return `${ahead} ahead of ${base}${behind > 0 ? `, ${behind} behind` : ''}`
 }
+
+/** What others have pushed to the branch that it couldn't take in, or that came only now. */
+const lacking = ({ behind, upstream }: Partial<Branch> = {}): string | undefined =>
+  behind && upstream ? `${behind} behind ${upstream}` : undefined

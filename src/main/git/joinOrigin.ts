@@ -1,0 +1,130 @@
+/** A branch to which others push too: it takes in what they have pushed before anything builds on it. */
+import { setTimeout as wait } from 'node:timers/promises'
+import { messageOf } from '../../shared/basics/messageOf'
+import type { LeftBehind } from '../../shared/git/workBranch'
+import { LandConflict } from './checkouts/errors'
+import { takenOutOf } from './formerTips'
+import { git, WITH_HOOKS } from './git'
+import { mergeIntoBase } from './mergeIntoBase'
+import { localRef, originRef } from './names'
+import { gitFolders } from './plainHead'
+import { hasUpstream } from './remote'
+import { commitOf, isAncestor, originUrl } from './repository'
+
+/** Asks origin for branches. Those who ask meanwhile share its answer. Without a connection there is none. */
+export const fetchNewest = async (folder: string, branches: readonly string[]): Promise<void> => {
+  if (!(await originUrl(folder))) return
+  const { shared } = await gitFolders(folder)
+  const fetch = async (branch: string): Promise<void> => {
+    const place = `${shared}#${branch}`
+    const asked = fetches.get(place) ?? askOrigin(folder, shared, branch).finally(() => fetches.delete(place))
+    fetches.set(place, asked)
+    await (silent.has(shared) ? Promise.race([asked, wait(LONG_MS, undefined, { ref: false })]) : asked)
+  }
+  await Promise.all(branches.map(fetch))
+}
+
+const askOrigin = async (folder: string, shared: string, branch: string): Promise<void> => {
+  const started = performance.now()
+  const hasAnswered = await git(folder, [
+    'fetch',
+    ...QUIETLY,
+    'origin',
+    `+${localRef(branch)}:${originRef(branch)}`,
+  ]).then(
+    () => true,
+    // It may not have the branch, which is an answer too, and without a connection git says so at once.
+    (error: unknown) =>
+      /couldn't find remote ref/i.test(messageOf(error)) || performance.now() - started < LONG_MS,
+  )
+  if (hasAnswered) silent.delete(shared)
+  else silent.add(shared)
+}
+
+const fetches = new Map<string, Promise<void>>()
+/** The repositories whose origin let git wait in vain. It is asked again each time, and hardly waited for. */
+const silent = new Set<string>()
+const LONG_MS = 1000
+
+/** The person may be pulling at this moment, and git merges what the last fetch has written down. */
+const QUIETLY = ['--quiet', '--no-write-fetch-head', '--no-tags', '--no-recurse-submodules']
+
+/** Whether a ref has commits that a branch lacks. */
+export const hasNews = async (folder: string, ref: string, branch: string): Promise<boolean> =>
+  !(await isAncestor(folder, ref, localRef(branch)))
+
+/** Origin's copy of a branch, as it was last fetched, where that has commits that the branch lacks. */
+export const pushedByOthers = async (folder: string, branch: string): Promise<string | undefined> => {
+  const ref = originRef(branch)
+  return (await commitOf(folder, ref)) && (await hasNews(folder, ref, branch)) ? ref : undefined
+}
+
+/**
+ * Has a branch take in what others have pushed to origin's copy, and says what it couldn't. What was taken out here
+ * doesn't return from there. The caller holds the folder's lock.
+ */
+export const joinOrigin = async (folder: string, branch: string): Promise<LeftBehind | undefined> => {
+  const ref = await pushedByOthers(folder, branch)
+  if (!ref) return undefined
+  const from = `origin/${branch}`
+  if ((await takenOutOf(folder, localRef(branch), ref)).length) {
+    const why = `Some were taken out of ${branch} here, by an amend, a rebase or a reset. To keep it so, push ${branch} over origin's with “git push --force-with-lease origin ${branch}”.`
+    return { base: from, behind: await countNews(folder, ref, branch), why }
+  }
+  return takeIn(folder, branch, from, ref)
+}
+
+/** Has a branch take in a ref, whose name the person knows as `from`, and says why where it can't. */
+export const takeIn = async (
+  folder: string,
+  branch: string,
+  from: string,
+  ref: string,
+): Promise<LeftBehind | undefined> => {
+  // Mostly the branch has nothing of its own and is checked out nowhere, so that only its name has to move.
+  const hasMoved = await git(folder, ['fetch', ...QUIETLY, '.', `${ref}:${localRef(branch)}`]).then(
+    () => true,
+    () => false,
+  )
+  if (hasMoved) return undefined
+  const message = `Merge ${from} into ${branch}`
+  try {
+    await mergeIntoBase(folder, { work: from, commit: ref, base: branch, message, isCatchUp: true })
+    return undefined
+  } catch (error) {
+    const advice =
+      error instanceof LandConflict ? `\nMerge ${from} into ${branch}, and resolve it there.` : ''
+    return { base: from, behind: await countNews(folder, ref, branch), why: messageOf(error) + advice }
+  }
+}
+
+const countNews = async (folder: string, ref: string, branch: string): Promise<number> =>
+  Number(await git(folder, ['rev-list', '--count', `${localRef(branch)}..${ref}`]))
+
+/** The same, once origin has been asked what it has now. */
+export const joinNewest = async (folder: string, branch: string): Promise<LeftBehind | undefined> => {
+  await fetchNewest(folder, [branch])
+  return joinOrigin(folder, branch)
+}
+
+/** Origin has commits that only the person can join with those here. The message says which, and how. */
+export class Unjoined extends Error {}
+
+/** Gives origin what a branch has, joined with what others have pushed. The caller holds the folder's lock. */
+export const pushJoined = async (folder: string, branch: string): Promise<void> => {
+  if (!(await originUrl(folder))) return
+  const follow = (await hasUpstream(folder, branch)) ? [] : ['-u']
+  const push = (): Promise<string> => git(folder, ['push', ...follow, 'origin', localRef(branch)], WITH_HOOKS)
+  try {
+    await push()
+  } catch (error) {
+    if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) throw error
+    const left = await joinNewest(folder, branch)
+    if (left) throw new Unjoined(left.why, { cause: error })
+    await push()
+  }
+}
+
+/** Whether origin has a commit in a branch, as far as is known here. */
+export const isOnOrigin = async (folder: string, branch: string, commit: string): Promise<boolean> =>
+  isAncestor(folder, commit, originRef(branch)).catch(() => false)
