@@ -8,6 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { connect } from 'puppeteer-core'
 import type { Browser, Page } from 'puppeteer-core'
 import { WINDOW_ORIGIN } from '../../src/shell/windowServer'
+import './surePress'
 
 const START_MS = 30_000
 const END_MS = 10_000

@@ -5,6 +5,7 @@ import { WINDOW_HOST } from '../../src/shell/windowServer'
 import type { WindowServer } from '../../src/shell/windowServer'
 import { atEnd } from './cleanup'
 import { keptWindow } from './keptWindow'
+import './surePress'
 
 /** It may reach the server given, and has loaded nothing yet. */
 export const servedPage = async ({ port, cookie }: WindowServer): Promise<Page> => {

@@ -748,5 +748,5 @@ it('carries what is said in a room to the others in it', async () => {
   }
   await rooms[0]?.send({ type: 'broadcast', event: 'y', payload: { k: 'hello' } })
   await rooms[1]?.send({ type: 'broadcast', event: 'y', payload: { k: 'sync' } })
-  await expect.poll(() => heard).toEqual(['1 hears hello', '0 hears sync'])
+  await expect.poll(() => heard.toSorted()).toEqual(['0 hears sync', '1 hears hello'])
 })

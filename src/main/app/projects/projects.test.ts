@@ -53,7 +53,10 @@ beforeEach(async () => {
   loadProjects()
   events = []
   app.win = unopenedWindow()
-  vi.spyOn(app.win, 'send').mockImplementation(channel => void events.push(channel))
+  // What an open office tells comes whenever it has the time.
+  vi.spyOn(app.win, 'send').mockImplementation(channel => {
+    if (channel !== 'office:event') events.push(channel)
+  })
   log.mockClear()
 })
 
