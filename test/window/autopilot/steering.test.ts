@@ -117,8 +117,6 @@ test(
 
     // Finished work is approved, and one card's landing meets the person's own edits.
     const finished = ['edit', 'soup', 'fish', 'big']
-    // A row that comes in meanwhile would push the others away from under the mouse.
-    await holds().toEqual(expect.arrayContaining(finished.map(title => `${title} review`)))
     for (const title of finished) {
       await app.page.locator(`::-p-xpath(//li[.//*[text()='${title}']]//button[text()='Approve'])`).click()
       await holds().not.toContain(`${title} review`)

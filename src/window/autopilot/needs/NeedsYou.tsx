@@ -7,6 +7,7 @@ import { tasksById } from '../../app/state/taskList'
 import { useConnection } from '../../settings/useConnection'
 import { classes } from '../../ui/classes'
 import { onePress } from '../../ui/buttons/onePress'
+import { useSteadyRows } from '../../ui/useSteadyRows'
 import type { TabProps } from '../tabRules'
 import { LeftToYouRow } from './LeftToYouRow'
 import { NeedsYouRow } from './NeedsYouRow'
@@ -16,8 +17,11 @@ import './NeedsYou.css'
 export const NeedsYou = (props: TabProps) => {
   const { autopilot: run, board, tasks } = props.office
   const { line, stalled } = needsYouStatus(props.office, tasksById(tasks))
-  const blockers = runBlockers(run)
-  const left = leftToYou(run, board)
+  const needs = [
+    ...runBlockers(run).map(blocker => ({ id: blocker.id, blocker })),
+    ...leftToYou(run, board).map(entry => ({ id: entry.cardId, entry })),
+  ]
+  const { rows, whileOver } = useSteadyRows(needs, ({ id }) => id)
   const signedIn = useConnection()?.connected !== false
   /** A card's next question, or the cap reached anew, is another row: nothing typed for the last one is left in it. */
   const keyOf = ({ id, cardId }: Blocker): string =>
@@ -40,14 +44,20 @@ export const NeedsYou = (props: TabProps) => {
         ))}
       </output>
       {stalled && <p className="run-needs-waiting">Autopilot is paused until you handle the items below.</p>}
-      {blockers.length + left.length > 0 && (
-        <ol onClickCapture={onePress}>
-          {blockers.map((blocker, place) => (
-            <NeedsYouRow key={keyOf(blocker)} {...props} {...{ blocker, signedIn }} number={place + 1} />
-          ))}
-          {left.map((entry, place) => (
-            <LeftToYouRow key={entry.cardId} {...props} entry={entry} number={blockers.length + place + 1} />
-          ))}
+      {rows.length > 0 && (
+        <ol onClickCapture={onePress} {...whileOver}>
+          {rows.map((row, place) =>
+            'entry' in row ? (
+              <LeftToYouRow key={row.id} {...props} entry={row.entry} number={place + 1} />
+            ) : (
+              <NeedsYouRow
+                key={keyOf(row.blocker)}
+                {...props}
+                {...{ blocker: row.blocker, signedIn }}
+                number={place + 1}
+              />
+            ),
+          )}
         </ol>
       )}
     </section>

@@ -9,6 +9,7 @@ import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
 import { Leaving } from '../../ui/overlays/Leaving'
 import { usePresence } from '../../ui/overlays/usePresence'
+import { useSteadyRows } from '../../ui/useSteadyRows'
 import { PlanCard } from '../cards/PlanCard'
 import { SetupCard } from '../cards/SetupCard'
 import { isBegun } from '../jobs/useReply'
@@ -23,7 +24,7 @@ const FIRST_SHOWN = 3
 
 /** The home's list of what needs the owner: the first few, and the rest on request. */
 export const NeedsSection = ({ projectId, office, host }: NeedsSectionProps) => {
-  const { items } = officeNeeds(office)
+  const { rows: items, whileOver } = useSteadyRows(officeNeeds(office).items, ({ id }) => id)
   const list = useRef<HTMLUListElement>(null)
   const [wanted] = useState(() => needOnOpen.get(projectId))
   const [showsAll, setShowsAll] = useState(() => items.findIndex(({ id }) => id === wanted) >= FIRST_SHOWN)
@@ -64,7 +65,7 @@ export const NeedsSection = ({ projectId, office, host }: NeedsSectionProps) => 
         <Dot tone="needs" />
         Needs you{items.length > 0 && ` · ${items.length}`}
       </h2>
-      <ul ref={list}>
+      <ul ref={list} {...whileOver}>
         {rows.map(({ item, leaving }) => (
           <Leaving
             key={item.id}

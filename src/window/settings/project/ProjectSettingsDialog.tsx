@@ -64,8 +64,10 @@ export const ProjectSettingsDialog = ({
     repoChanged()
   }
   const form = useDialogDraft({ isUnsaved: isRenamed || settings?.isEdited === true, save, onClose })
-  useEscape(form.leave, !settings)
-  if (!settings) return null
+  const isKnown = settings !== undefined && files !== undefined
+  useEscape(form.leave, !isKnown)
+  // What came later would push the rest of the dialog down, under the first press.
+  if (!isKnown) return null
 
   const remove = async (): Promise<void> => {
     if (await confirmRemoveProject(project)) form.close(onRemoved)
@@ -106,14 +108,18 @@ export const ProjectSettingsDialog = ({
   )
 }
 
-/** A project's agents as their files have them, and the way to read those again. They are when `revision` is another. */
+/**
+ * A project's agents as their files have them, once those are read, and the way to read them again. They are when
+ * `revision` is another.
+ */
 const useAgentFiles = (
   projectId: string,
   revision: number,
-): readonly [readonly AgentFile[], () => Promise<void>] => {
-  const [files, setFiles] = useState<readonly AgentFile[]>([])
+): readonly [readonly AgentFile[] | undefined, () => Promise<void>] => {
+  const [files, setFiles] = useState<readonly AgentFile[]>()
   useEffect(() => {
-    api.listAgentFiles(projectId).then(setFiles, () => undefined) // the other sections need no agents
+    // The other sections need no agents.
+    api.listAgentFiles(projectId).then(setFiles, () => setFiles((known = []) => known))
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the revision only says when to read again
   }, [projectId, revision])
   return [files, async () => setFiles(await api.listAgentFiles(projectId))]

@@ -15,6 +15,7 @@ import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import { Count } from '../../ui/signs/Count'
 import { Icon } from '../../ui/signs/Icon'
+import { useSteadyRows } from '../../ui/useSteadyRows'
 import { FinishedTasksFolder } from './FinishedTasks'
 import { when } from './when'
 import './inbox.css'
@@ -29,6 +30,7 @@ export const TaskInbox = ({ office, act }: TaskInboxProps) => {
   const [folderOpen, setFolderOpen] = useState(false)
   const { taskInbox: items = [], agents, board } = office
   const standings = { ...office, tasks: tasksById(office.tasks) }
+  const { rows, whileOver } = useSteadyRows(inboxOrder(items), ({ id }) => id)
   const day = today()
   const nameOf = (agentId: string): string => agentName(agents, agentId)
   const dismiss = useStable((id: string) => act({ type: 'inbox_dismiss', id }))
@@ -51,8 +53,8 @@ export const TaskInbox = ({ office, act }: TaskInboxProps) => {
         </Button>
       </header>
       {items.length ? (
-        <ul>
-          {inboxOrder(items).map(item => (
+        <ul {...whileOver}>
+          {rows.map(item => (
             <InboxCard
               key={item.id}
               item={item}
