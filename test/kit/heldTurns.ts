@@ -13,6 +13,7 @@ import { setDevFlags } from '../../src/main/accounts/devFlags'
 import type { Park, TurnResult } from '../../src/main/office/agents/liveAgent'
 import type { PlanAnswer } from '../../src/main/office/planning/autopilot/planAnswers'
 import { TurnInput } from '../../src/main/office/turns/claude/turnInput'
+import { accountProblem } from '../../src/shared/accounts/apiErrors'
 import type { ProjectSettings } from '../../src/shared/app/projectSettings'
 import type { BoardCard } from '../../src/shared/board/board'
 import type { BlockerFixKind } from '../../src/shared/planning/autopilot'
@@ -92,6 +93,9 @@ export function holdTurns(opened: OpenedOffice) {
   const planners: { prompt: string; planning: Parameters<typeof office.runPlanner>[0]; end: () => void }[] =
     []
 
+  /** What the account said last, if it took no work then. It takes no other turn either. */
+  let refusal: TurnResult | undefined
+
   office.ensureAreaNote = () => undefined
   office.endingAsk = async () => ''
   office.splitAsk = async () => ''
@@ -100,7 +104,7 @@ export function holdTurns(opened: OpenedOffice) {
     new Promise(resolve => planners.push({ prompt, planning, end: () => resolve(undefined) }))
   office.runTurn = async (agent, _prompt, item) => {
     const cardId = office.cardForTask(item.taskId)?.id
-    if (!cardId) return { ok: true, text: 'Noted.' }
+    if (!cardId) return refusal ?? { ok: true, text: 'Noted.' }
     const signal = agent.abort?.signal
     agent.turn = await office.newTurn(agent, item, new TurnInput(''))
     begun.push({ cardId, prompt: item.prompt })
@@ -127,7 +131,9 @@ export function holdTurns(opened: OpenedOffice) {
   }
   const agentAt = (cardId: string) => office.mustGet(team.taskOf(cardId).agentId)
   const end = async (cardId: string, text = 'Done.', ok = true): Promise<void> => {
-    ;(turns.get(cardId) ?? expect.unreachable(`${cardId} is in no turn`))({ ok, text })
+    const endTurn = turns.get(cardId) ?? expect.unreachable(`${cardId} is in no turn`)
+    refusal = !ok && accountProblem(text) ? { ok, text } : undefined
+    endTurn({ ok, text })
     await settle()
   }
   const act = async (...actions: readonly Parameters<typeof office.act>[0][]): Promise<void> => {

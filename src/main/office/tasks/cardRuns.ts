@@ -2,6 +2,7 @@
 import { accountProblem, accountReason } from '../../../shared/accounts/apiErrors'
 import { cutText } from '../../../shared/basics/cutText'
 import { HOUR } from '../../../shared/basics/durations'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
@@ -146,11 +147,50 @@ export const cardRunsMethods = {
     )
   },
 
-  /** The person has signed in: no card is blocked for that any more. */
+  /** The person has signed in: no card is blocked for that any more, and what it stopped here goes on. */
   freeSignedOut(this: Office): void {
-    const blocked = this.board.list.filter(card => card.blocked?.startsWith(SIGNED_OUT))
-    for (const { id } of blocked) this.saveCard({ id, blocked: undefined })
-    if (blocked.length) this.pumpSoon()
+    this.triedForAccount.clear()
+    // A teammate's card waits for their account.
+    const isOurs = ({ taskId }: BoardCard): boolean => !this.isShared() || this.taskById(taskId) !== undefined
+    this.goOnStopped(this.board.list.filter(card => isSignedOut(card) && isOurs(card)))
+  },
+
+  /**
+   * A turn that began at `since` went well, so its account works again, and what waits for that goes on: once, since a card
+   * may have an account of its own.
+   */
+  noteAccountWorks(this: Office, runtime: string, since: Timestamp): void {
+    const { account } = this.state.autopilot
+    const waits = ({ id, taskId }: BoardCard): boolean => {
+      const task = this.taskById(taskId)
+      const agent = this.agents.get(task?.agentId ?? '')
+      if (task?.status !== 'failed' || task.updatedAt > since || !agent) return false
+      if (this.triedForAccount.has(id) || !accountProblem(task.result)) return false
+      return (task.plan ?? this.ownRuntime(agent)) === runtime
+    }
+    const stopped = this.board.inColumn('todo').filter(waits)
+    for (const { id } of stopped) this.triedForAccount.add(id)
+    this.goOnStopped(stopped.filter(isSignedOut))
+    if (account && !account.resumeAt && stopped.some(({ id }) => this.isInRun(id))) this.clearAccount(true)
+  },
+
+  /** Whether a card waits for its account to work again. One whose failure the person has dismissed doesn't. */
+  waitsForAccount(this: Office, card: BoardCard): boolean {
+    return isSignedOut(card) && this.state.taskInbox.some(({ taskId }) => taskId === card.taskId)
+  },
+
+  /** Has cards go on that only their account stopped. A sprint that works by itself takes up its own. */
+  goOnStopped(this: Office, stopped: readonly BoardCard[]): void {
+    const isSprints = ({ sprintId }: BoardCard): boolean => {
+      const sprint = this.sprintById(sprintId)
+      return sprint !== undefined && this.worksSprint(sprint) && this.sprintAutoRuns()
+    }
+    const own = stopped.filter(card => this.waitsForAccount(card) && !isSprints(card))
+    for (const { id } of stopped) this.saveCard({ id, blocked: undefined })
+    for (const card of this.board.withIds(own.map(({ id }) => id))) {
+      if (this.mayStart(card)) this.startCard(card, { now: true })
+    }
+    if (stopped.length) this.pumpSoon()
   },
 
   blockCard(this: Office, { id, title, blocked }: BoardCard, reason: string): void {
@@ -208,6 +248,8 @@ const withOpenQuestion = ({ description, needsInput }: BoardCard): string =>
   `${description.trimEnd()}\n\n## Open question from the earlier run\n\n${needsInput?.question}`
 
 const SIGNED_OUT = "Not signed in, so it can't run: "
+
+const isSignedOut = ({ blocked }: BoardCard): boolean => blocked?.startsWith(SIGNED_OUT) === true
 
 /** Why a run is closed whose card is started once more. */
 export const STARTED_AGAIN = 'started again'

@@ -25,6 +25,8 @@ class TasksFields {
   readonly checking = new Map<string, AbortController>()
   /** By card: when each of its runs ended badly, by task. */
   readonly badRuns = new Map<string, Map<string, Timestamp>>()
+  /** The cards that went on because another turn went well, since the person last signed in. */
+  readonly triedForAccount = new Set<string>()
   /** By card: the brief that a model is drafting. */
   readonly drafting = new Map<string, Promise<BriefSections>>()
   /** How long a start waits for the team server, and for the project to join it after opening. */

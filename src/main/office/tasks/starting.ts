@@ -181,6 +181,8 @@ export const startingMethods = {
       ...(card.earlierRun && { freshSession: true }),
       ...(after.length && { after }),
       ...(before?.added && { added: before.added }),
+      // While it runs, the standing job's next date starts no second one.
+      ...(before?.routineId && { startedBy: before.startedBy, routineId: before.routineId }),
     }
     // The window hears of it once it runs or waits: a draft would ask the person for their Go meanwhile.
     this.state.tasks.put(task)
