@@ -149,6 +149,9 @@ test('a standing job never piles up, and a team keeps its latest four', async ()
     office.addRoutine('sales', { title, brief: '', hireId: 'gone', every: 'day' })
   const routines = () => office.areaById('sales')?.routines ?? []
   expect(routines().map(({ title }) => title)).toEqual(['C', 'D', 'E', 'b'])
+  expect(shop.notesOf('lead')).toEqual([
+    "“A” won't come back by itself any more: the Sales team keeps only its latest 4 standing jobs.",
+  ])
   const { id = '' } = routines()[0] ?? {}
   const comeDue = (): void => {
     office.changeRoutine('sales', id, { nextAt: 0 })

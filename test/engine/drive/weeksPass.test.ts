@@ -1,7 +1,12 @@
 /** Real turns under a clock that the test sets. It makes the ticks itself, since the turns need real timers. */
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { setImmediate as nextStep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { flushSaves } from '../../../src/main/files/store'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
+import { officeFrom } from '../../../src/window/app/state/officeState'
+import { officeNeeds } from '../../../src/window/focused/needs/officeNeeds'
 import { type Business, openBusiness } from '../../kit/business'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { scriptedModel, tool } from '../../kit/model'
@@ -80,20 +85,22 @@ test('a standing job starts once a day, also when a missed one is made up for in
   expect(started('03-23T09:00')).toBe(2)
 })
 
+/** The jobs that were started are done, and the owner took them. */
+const finishJobs = ({ office }: Business): void => {
+  for (const { id, status } of office.state.tasks.list) {
+    if (status !== 'queued') continue
+    office.updateTask({ id }, { status: 'done', finishedAt: Date.now() })
+    office.moveCard(office.cardForTask(id)?.id ?? '', 'done')
+  }
+  for (const { queue } of office.agents.values()) queue.splice(0)
+}
+
 /** Every day a standing job is done at nine. Gives the days on which the manager was asked for a plan. */
 const planDays = async (days: number, onDay: (day: number, shop: Business) => void): Promise<number[]> => {
   const shop = await openAt('06-01T08:00')
   const { office } = shop
   office.held = true
   office.addRoutine('sales', { title: 'Inbox', brief: '', hireId: 'maya', every: 'day' })
-  const finishJobs = (): void => {
-    for (const { id, status } of office.state.tasks.list) {
-      if (status !== 'queued') continue
-      office.updateTask({ id }, { status: 'done', finishedAt: Date.now() })
-      office.moveCard(office.cardForTask(id)?.id ?? '', 'done')
-    }
-    for (const { queue } of office.agents.values()) queue.splice(0)
-  }
   const planned: number[] = []
   for (let tick = 0; tick < days * 24; tick++) {
     vi.setSystemTime(at('06-01T08:30') + tick * HOUR)
@@ -104,7 +111,7 @@ const planDays = async (days: number, onDay: (day: number, shop: Business) => vo
       planned.push(Math.floor(tick / 24))
     }
     if (tick % 24 === 3) onDay(Math.floor(tick / 24), shop)
-    finishJobs()
+    finishJobs(shop)
   }
   expect(office.state.tasks.list.filter(({ startedBy }) => startedBy === 'rhythm')).toHaveLength(days)
   return planned
@@ -116,6 +123,77 @@ test('what comes back every day is no reason to plan the week again, but other w
     if (day === 2) office.startJob({ agentId: 'theo', title: 'List', brief: '', startedBy: 'suggestion' })
   })
   expect(asked).toEqual([0, 2])
+})
+
+test('standing jobs wait for credit as one job each, try again on their days, and go on once a turn went well', async () => {
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  office.held = true
+  for (const [title, every] of [
+    ['Inbox', 'day'],
+    ['Invoices', 'month'],
+  ] as const)
+    office.addRoutine('sales', { title, brief: '', hireId: 'maya', every })
+  const queued = () =>
+    office.state.tasks.list.flatMap(({ id, title, status }) => (status === 'queued' ? { id, title } : []))
+  const tried: string[][] = []
+  for (let day = 0; day < 7; day++) {
+    vi.setSystemTime(at('06-01T09:05') + day * DAY)
+    office.checkRoutines()
+    tried.push(queued().map(({ title }) => title))
+    for (const { id } of queued()) office.endTask(id, { ok: false, text: 'Credit balance is too low' })
+  }
+  expect(tried).toEqual([['Inbox', 'Invoices'], ...Array.from({ length: 6 }, () => ['Inbox'])])
+  expect([office.board.list.length, officeNeeds(officeFrom(office.snapshot())).items.length]).toEqual([2, 2])
+
+  office.noteAccountWorks('claude', Date.now())
+  expect(queued()).toHaveLength(2)
+  vi.setSystemTime(at('06-08T09:05'))
+  office.checkRoutines()
+  expect(queued()).toHaveLength(2)
+})
+
+test('a standing job starts only where that can be saved, and once the project’s folder is there', async () => {
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  office.held = true
+  office.addRoutine('sales', { title: 'Inbox', brief: '', hireId: 'maya', every: 'day' })
+  vi.setSystemTime(at('06-01T09:05'))
+  const [state, folder] = [dirname(office.stateFile), office.folder]
+  for (const place of [state, folder]) {
+    flushSaves()
+    renameSync(place, `${place}-away`)
+    // Nothing can be written below a file.
+    if (place === state) writeFileSync(place, '')
+    office.checkRoutines()
+    expect(office.state.tasks.size).toBe(0)
+    rmSync(place, { force: true })
+    renameSync(`${place}-away`, place)
+  }
+  office.checkRoutines()
+  expect(office.state.tasks.size).toBe(1)
+})
+
+test('a clock that ran ahead keeps back no standing job, no plan and no look-back', async () => {
+  const shop = await openAt('07-01T08:00')
+  const { office } = shop
+  office.held = true
+  office.addRoutine('sales', { title: 'Inbox', brief: '', hireId: 'maya', every: 'day' })
+  office.maybeLookBack()
+  vi.setSystemTime(at('07-01T09:05'))
+  office.checkRoutines()
+  finishJobs(shop)
+  office.saveDrive({ planAskedAt: Date.now(), planLastsMs: 7 * DAY })
+
+  vi.setSystemTime(at('06-01T10:00'))
+  office.checkRoutines()
+  office.maybeLookBack()
+  expect([office.areaById('sales')?.routines?.[0]?.nextAt, office.state.learning.lookBackAt]).toEqual([
+    at('06-02T09:00'),
+    Date.now(),
+  ])
+  office.maybePlanWeek('idle')
+  expect(shop.queueOf('lead')).toEqual([expect.stringContaining('[Plan the week]')])
 })
 
 test('a look-back that fails is tried again a day later, and one that comes ends its week', async () => {

@@ -53,7 +53,9 @@ export const hiringMethods = {
     const createdIds = hired.map(({ id }) => id)
     const proposal: Proposal = { ...proposed, ...decided, status: 'approved', createdIds }
     this.saveProposal(proposal)
+    const areasBefore = this.state.areas
     if (areas) this.state.areas = areas
+    this.tellEndedRoutines(areasBefore)
     if (kind === 'setup') this.saveDrive({ setupAt: Date.now() })
     if (isWholeSetup(proposal)) this.supersedeSetupsBefore(proposal)
     this.takeInChoice(createdIds)

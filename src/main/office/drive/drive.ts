@@ -76,6 +76,8 @@ export const driveMethods = {
     hear: Hear,
     { timeoutMs, agentId, nextStep }: ManagerTurn = {},
   ): void {
+    // One that can't be noted would be asked for again at each opening.
+    if (!this.persistNow()) return this.soon(() => hear(undefined))
     this.countAutoTurn()
     const apart = agentId ? ({ fresh: true, keepSession: true } as const) : {}
     this.askSilently(agentId ?? this.leadId, { prompt, nextStep, ...apart }, hear, timeoutMs)

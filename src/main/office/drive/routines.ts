@@ -1,10 +1,11 @@
 /** Jobs that the owner agreed to beforehand, and the standing jobs that bring them back. */
+import { existsSync } from 'node:fs'
 import { shorten } from '../../../shared/basics/cutText'
 import { localDay } from '../../../shared/basics/localDay'
 import { newId } from '../../../shared/basics/newId'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import { sameName } from '../../../shared/basics/words'
-import type { Routine } from '../../../shared/focused/business'
+import { andList, quoted, sameName } from '../../../shared/basics/words'
+import type { Area, Routine } from '../../../shared/focused/business'
 import { nextSlot, rhythmLine } from '../../../shared/focused/rhythms'
 import { LONGEST_JOB_TITLE } from '../../../shared/focused/weekPlan'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -40,9 +41,28 @@ export const routinesMethods = {
   addRoutine(this: Office, areaId: string | undefined, routine: Omit<Routine, 'id' | 'nextAt'>): void {
     const area = this.areaById(areaId)
     if (!area) return
+    const before = this.state.areas
     const others = (area.routines ?? []).filter(({ title }) => !sameName(title, routine.title))
     const added = { ...routine, id: newId(), nextAt: nextStart(routine, Date.now()) }
     this.changeArea(area.id, { routines: [...others, added].slice(-MOST_ROUTINES) })
+    this.tellEndedRoutines(before)
+  },
+
+  /** Tells the owner and the manager which standing jobs a change of the teams has ended. */
+  tellEndedRoutines(this: Office, before: readonly Area[]): void {
+    const left = this.state.areas.flatMap(({ routines = [] }) => routines)
+    const isLeft = ({ id, title }: Routine): boolean =>
+      left.some(other => other.id === id || sameName(other.title, title))
+    for (const { id: areaId, name, routines = [] } of before) {
+      const ended = routines.filter(routine => !isLeft(routine)).map(({ title }) => quoted(title))
+      if (!ended.length) continue
+      const why = this.areaById(areaId)
+        ? `the ${name} team keeps only its latest ${MOST_ROUTINES} standing jobs`
+        : `there is no ${name} team any more`
+      const text = `${andList(ended)} won't come back by ${ended.length > 1 ? 'themselves' : 'itself'} any more: ${why}.`
+      this.addMessage(this.leadId, { kind: 'note', tone: 'info', text, keep: true })
+      this.note(this.leadId, `[Plan] ${text}`)
+    }
   },
 
   changeRoutine(this: Office, areaId: string, routineId: string, patch: Partial<Routine>): void {
@@ -54,26 +74,30 @@ export const routinesMethods = {
 
   /** Starts the standing jobs that came due: each once, however many of its slots passed meanwhile. */
   checkRoutines(this: Office): void {
+    if (!this.drives()) return
+    this.followClockInRoutines()
     const now = Date.now()
     const due = this.state.areas.flatMap(({ id: areaId, routines = [] }) =>
       routines.filter(({ paused, nextAt }) => !paused && nextAt <= now).map(routine => ({ areaId, routine })),
     )
-    if (!this.drives() || !due.length) return
+    // A start that can't be saved would come again at each opening. Nor does one make sense on a drive that isn't connected.
+    if (!due.length || !existsSync(this.folder) || !this.persistNow()) return
     for (const { areaId, routine } of due) {
       const { id: routineId, title, brief, lastAt } = routine
       this.changeRoutine(areaId, routineId, { nextAt: nextStart(routine, now) })
       // After a flight west, its day comes once more.
       if (lastAt && localDay(lastAt) === localDay(now)) continue
       const agentId = this.doerOf(routine.hireId, areaId)?.info.id
-      const isUnderWay = this.state.tasks.list.some(
-        task => task.routineId === routineId && OPEN.has(task.status),
-      )
-      if (!agentId || isUnderWay) continue
+      const last = this.state.tasks.list.findLast(task => task.routineId === routineId)
+      if (!agentId || (last && OPEN.has(last.status))) continue
       this.changeRoutine(areaId, routineId, {
         lastAt: now,
         nextAt: nextStart({ ...routine, lastAt: now }, now),
       })
-      this.startJob({ agentId, title, brief, startedBy: 'rhythm', routineId })
+      const stopped = this.cardForTask(last?.id)
+      // The last one waits for its account. It tries again in the place of another.
+      if (stopped && this.waitsForAccount(stopped)) this.goOnStopped([stopped])
+      else this.startJob({ agentId, title, brief, startedBy: 'rhythm', routineId })
       this.state.rhythmRuns = [...this.state.rhythmRuns, { title, agentId, at: now }].slice(-MOST_RUNS)
       this.addMessage(agentId, {
         kind: 'note',
@@ -82,6 +106,19 @@ export const routinesMethods = {
     }
     this.driveChanged()
     this.persistNow()
+  },
+
+  /** A date that lies behind the next slot was set while the clock ran ahead, or in another time zone. */
+  followClockInRoutines(this: Office): void {
+    const now = Date.now()
+    for (const { id: areaId, routines = [] } of this.state.areas) {
+      for (const routine of routines) {
+        const nextAt = nextStart(routine, now)
+        if (routine.nextAt <= nextAt) continue
+        this.changeRoutine(areaId, routine.id, { nextAt })
+        this.driveChanged()
+      }
+    }
   },
 
   /** A standing job that goes on doesn't make up for the slots it missed. */

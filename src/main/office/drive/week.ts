@@ -59,7 +59,7 @@ export const weekMethods = {
       this.startPending.has(id) ||
       !!start?.preparing ||
       !!start?.items.some(({ state }) => state === 'manager')
-    if (hires.some(isStarting) && Date.now() - (drive.setupAt ?? setup.createdAt) <= SETUP_WAIT_MS) return
+    if (hires.some(isStarting) && isWithin(drive.setupAt ?? setup.createdAt, SETUP_WAIT_MS)) return
     this.saveDrive({ setupFor: setup.id, planningSetup: true })
     const reason = hires.length
       ? 'The owner just picked the setup and the team has its getting-started packs.'

@@ -6,7 +6,7 @@ import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { boardFile } from '../../files/project/boardFile'
 import { errorCode } from '../../files/replaceFile'
-import { hurrySave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'
+import { hurrySave, liveFile, saveNow, saveSoon, saveTextSoon, saving } from '../../files/store'
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { STOPPED } from '../tasks/finishing'
@@ -32,12 +32,16 @@ export const savingMethods = {
     saveSoon(liveFile(this.stateFile), () => this.liveState())
   },
 
-  /** Saves the board and the whole state now: after what must not be done a second time, should the app be killed. */
-  persistNow(this: Office): void {
+  /**
+   * Saves the board and the whole state now: after what must not be done a second time, should the app be killed. Gives
+   * whether the state is on the disk.
+   */
+  persistNow(this: Office): boolean {
     this.persist()
     this.flushBoard()
-    hurrySave(this.stateFile)
-    hurrySave(liveFile(this.stateFile))
+    const files = [this.stateFile, liveFile(this.stateFile)]
+    for (const file of files) hurrySave(file)
+    return !files.some(file => saving(file))
   },
 
   /** Saves at once what has to survive a crash. A full disk must not end the turn that runs into it. */
