@@ -246,7 +246,7 @@ test('the overview tells of edits that were left on a branch, and a card goes ba
     repo: 'stillpoint',
     current: 'main',
     base: 'main',
-    branches: [],
+    branches: [{ name: 'dev', remote: false, current: false, ahead: 2, behind: 1, upstream: 'origin/dev' }],
     dirty: 0,
     hasCommits: true,
     work: { branch: 'dev', exists: true, ahead: 2, behind: 3 },
@@ -274,7 +274,7 @@ test('the overview tells of edits that were left on a branch, and a card goes ba
     },
   )
   const { press, sees, textsOf } = screenOf(page)
-  await sees('dev · 2 ahead of main, 3 behind')
+  await sees('dev · 2 ahead of main, 3 behind · origin/dev has 1 more')
   await sees('dev 2 ahead · edits left here')
   await press('Bring them back')
   await expect.poll(() => textsOf('.pane-row')).not.toContainEqual(expect.stringContaining('You left edits'))

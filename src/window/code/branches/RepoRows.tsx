@@ -91,7 +91,9 @@ const Repository = ({ projectId, repo }: { readonly projectId: string; readonly 
           data-tip={`Agents' work lands on ${work.branch}; Promote brings it to ${base}.`}
         >
           <Icon name="branch" />
-          <span className="clip">{`${label(work.branch)} · ${[standing(work, label(base)), lacking(landsOn)].filter(Boolean).join(', ')}`}</span>
+          <span className="clip">
+            {[label(work.branch), standing(work, label(base)), unjoined(landsOn)].filter(Boolean).join(' · ')}
+          </span>
           {work.exists && work.ahead > 0 && (
             <Button kind="link" onClick={() => setOpen('promote')}>
               {`Promote to ${base}`}
@@ -111,6 +113,6 @@ const standing = ({ exists, ahead, behind }: NonNullable<RepoState['work']>, bas
   return `${ahead} ahead of ${base}${behind > 0 ? `, ${behind} behind` : ''}`
 }
 
-/** What others have pushed to the branch that it couldn't take in, or that came only now. */
-const lacking = ({ behind, upstream }: Partial<Branch> = {}): string | undefined =>
-  behind && upstream ? `${behind} behind ${upstream}` : undefined
+/** What others have pushed that the branch lacks: it came only now, or couldn't be taken in. */
+const unjoined = ({ behind, upstream }: Partial<Branch> = {}): string | undefined =>
+  behind && upstream ? `${upstream} has ${behind} more` : undefined
