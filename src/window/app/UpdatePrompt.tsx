@@ -133,7 +133,7 @@ type CardProps = {
 
 const Card = ({ text, tip = text, output, children }: CardProps) => (
   <Toasts className="update-corner">
-    <Toast className={classes('update-card', output !== undefined && 'update-card-failed')}>
+    <Toast icon="reload" className={classes('update-card', output !== undefined && 'update-card-failed')}>
       <span className="update-card-text" data-tip={tip}>
         {text}
       </span>

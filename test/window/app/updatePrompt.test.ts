@@ -27,6 +27,9 @@ test('the card offers the newer code first, then the release, and can be answere
   const { press, sees, type } = screenOf(page)
   const inState = (state: SelfUpdateState): void => tell('selfupdate:state', state)
   await sees('Halvo 0.2.0 is ready.')
+  // Beside the sidebar are the chat's buttons.
+  const endOf = (selector: string) => page.$eval(selector, element => element.getBoundingClientRect().right)
+  expect(await endOf('.update-card')).toBeLessThan(await endOf('.sidebar'))
 
   await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
   await page.locator('dialog').wait()
