@@ -78,18 +78,18 @@ export const PhaseBlock = ({ number, view, isCurrent, open, onOpenChange, ...car
           {view.finished && cardIds.some(id => states.get(id) === 'done') && <Icon name="check" />}
           {view.line}
         </span>
-        <span className="phase-viewed" data-tip="Mark this phase reviewed; it folds">
-          <Checkbox
-            aria-label={`Viewed ${name}`}
-            checked={viewed}
-            onChange={ticked => {
-              act({ type: 'autopilot_view', sprintId, viewed: ticked })
-              onOpenChange(!ticked)
-            }}
-          >
-            Viewed
-          </Checkbox>
-        </span>
+        <Checkbox
+          className="phase-viewed"
+          tip="Mark this phase reviewed; it folds"
+          aria-label={`Viewed ${name}`}
+          checked={viewed}
+          onChange={ticked => {
+            act({ type: 'autopilot_view', sprintId, viewed: ticked })
+            onOpenChange(!ticked)
+          }}
+        >
+          Viewed
+        </Checkbox>
       </div>
       {open && <PhaseCards {...cards} />}
     </section>

@@ -80,15 +80,14 @@ export const BoardHead = (props: BoardHeadProps) => {
         onChange={id => filter({ sprint: id })}
       />
       {sprint && (
-        <span data-tip={`Hide cards that aren't in this ${word} (Backlog still shows everything)`}>
-          <Checkbox
-            className="board-only"
-            checked={filters.onlySprint}
-            onChange={onlySprint => filter({ onlySprint })}
-          >
-            {onlyThis}
-          </Checkbox>
-        </span>
+        <Checkbox
+          className="board-only"
+          tip={`Hide cards that aren't in this ${word} (Backlog still shows everything)`}
+          checked={filters.onlySprint}
+          onChange={onlySprint => filter({ onlySprint })}
+        >
+          {onlyThis}
+        </Checkbox>
       )}
       <Select
         quiet

@@ -93,11 +93,15 @@ export const QuickTodo = ({ projectId, sprints, shown, onAdded }: QuickTodoProps
         />
       </div>
       {inRunning ? (
-        <span data-tip={`Files it in “${running.goal}”`}>
-          <Checkbox ref={follow} className="board-only" checked onChange={setThisSprint}>
-            {`This ${word}`}
-          </Checkbox>
-        </span>
+        <Checkbox
+          ref={follow}
+          className="board-only"
+          tip={`Files it in “${running.goal}”`}
+          checked
+          onChange={setThisSprint}
+        >
+          {`This ${word}`}
+        </Checkbox>
       ) : (
         <Select
           ref={follow}

@@ -48,7 +48,7 @@ export const FileTab = ({ projectId, tab, share }: FileTabProps) => {
         <Path path={path} mono />
         <LanguageServer path={path} />
         {unsaved && <span className="ed-unsaved">Unsaved</span>}
-        <Checkbox checked={wrap} onChange={setWrap} data-tip="Wrap long lines">
+        <Checkbox checked={wrap} onChange={setWrap} tip="Wrap long lines">
           Wrap
         </Checkbox>
         <Button tip={withCombo('Save', 'Mod+S')} disabled={!unsaved} onClick={inEditor(save)}>
