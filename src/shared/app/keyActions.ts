@@ -1,5 +1,6 @@
 /** The keyboard shortcuts: what they do, and how a combination is written down and read. */
 import { ON_MAC } from './systemWords'
+import { term, type View } from './view'
 
 /**
  * "Mod" is Command on a Mac and Control elsewhere; "Ctrl" is a Mac's own Control key. Modifiers come in the order
@@ -46,6 +47,10 @@ export const KEY_ACTIONS = [
 ] as const satisfies readonly KeyActionRow[]
 
 export type KeyAction = (typeof KEY_ACTIONS)[number]['id']
+
+/** What an action is called in a view. */
+export const actionLabel = ({ id, label }: (typeof KEY_ACTIONS)[number], view: View): string =>
+  id === 'home' ? term(view, 'allProjects') : label
 
 /** A combination as this system's keyboard gives it. */
 export const forPlatform = (combo: Combo, mac = ON_MAC): Combo =>

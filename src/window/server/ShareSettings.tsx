@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Project, ProjectShare } from '../../shared/app/projects'
 import { clock } from '../../shared/basics/clock'
 import { sameName } from '../../shared/basics/words'
-import { notInTeamText, outOfReachText } from '../../shared/server/noServer'
+import { NO_SERVER, notInTeamText, outOfReachText } from '../../shared/server/noServer'
 import type { SharedProject, Team, TeamState } from '../../shared/server/teamServer'
 import { api } from '../app/state/api'
 import { useAnswer } from '../app/state/useAnswer'
@@ -36,7 +36,12 @@ export const ShareSettings = ({ project }: ShareSettingsProps) => {
       </div>
     )
   if (team.isAway) return <p className="muted">{outOfReachText(team.server)}</p>
-  if (!team.signedIn) return <p className="muted">Sign in under Settings → Account to share this project.</p>
+  if (!team.signedIn)
+    return (
+      <p className="muted">
+        {team.server ? 'Sign in under Settings → Account to share this project.' : NO_SERVER}
+      </p>
+    )
   if (!team.teams.length)
     return <p className="muted">Create or join a team under Settings → Account first.</p>
   const share = (teamId: string, sharedId: string): Promise<void> =>

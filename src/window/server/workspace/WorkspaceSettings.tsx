@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Project } from '../../../shared/app/projects'
-import { outOfReachText } from '../../../shared/server/noServer'
+import { NO_SERVER, outOfReachText } from '../../../shared/server/noServer'
 import { whenLeft } from '../../app/places/leaveGuard'
 import { PrefGroup } from '../../ui/fields/PrefGroup'
 import { SegmentedControl } from '../../ui/fields/SegmentedControl'
@@ -32,7 +32,11 @@ export const WorkspaceSettings = ({ projects }: { readonly projects: readonly Pr
     return (
       <PrefGroup
         title="Workspace"
-        hint="Sign in and make or join a team (Settings → Account) to share agents, rules and usage."
+        hint={
+          state?.server === ''
+            ? NO_SERVER
+            : 'Sign in and make or join a team (Settings → Account) to share agents, rules and usage.'
+        }
       />
     )
   if (!team) return <PrefGroup title="Workspace" hint="Make or join a team first (Settings → Account)." />

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { useState } from 'react'
 import type { Combo, KeyAction } from '../../../shared/app/keyActions'
-import { comboText, KEY_ACTIONS, KEY_GROUPS, keyCaps } from '../../../shared/app/keyActions'
+import { actionLabel, comboText, KEY_ACTIONS, KEY_GROUPS, keyCaps } from '../../../shared/app/keyActions'
 import { quoted } from '../../../shared/basics/words'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
@@ -23,7 +23,8 @@ const TAKEN = `${comboText('Mod+1')}–9 are taken by tabs.`
 
 /** Every shortcut. A click on one waits for the keys that it gets. */
 export const KeyboardSettings = ({ keys, onChange }: KeyboardSettingsProps) => {
-  const advanced = useView() === 'developer'
+  const view = useView()
+  const advanced = view === 'developer'
   const [recording, setRecording] = useState<KeyAction>()
   const [note, setNote] = useState<string>()
   const inForce = bindings(keys)
@@ -31,7 +32,7 @@ export const KeyboardSettings = ({ keys, onChange }: KeyboardSettingsProps) => {
   const bind = (action: KeyAction, combo?: Combo): void => {
     const { keys: next, swapped } = rebind(keys, action, combo)
     onChange(next)
-    setNote(swapped && `Swapped with ${quoted(swapped.label)}.`)
+    setNote(swapped && `Swapped with ${quoted(actionLabel(swapped, view))}.`)
     setRecording(undefined)
   }
   const record = (press: KeyboardEvent, action: KeyAction): void => {
@@ -79,21 +80,24 @@ export const KeyboardSettings = ({ keys, onChange }: KeyboardSettingsProps) => {
             )}
             {KEY_ACTIONS.filter(
               action => action.group === group && (advanced || !ADVANCED_KEYS.has(action.id)),
-            ).map(({ id, label }) => (
-              <Shortcut
-                key={id}
-                label={label}
-                combo={inForce.get(id) ?? ''}
-                custom={Boolean(keys[id])}
-                recording={recording === id}
-                onStart={() => {
-                  setRecording(id)
-                  setNote(undefined)
-                }}
-                onPress={press => record(press, id)}
-                onLeave={() => setRecording(undefined)}
-              />
-            ))}
+            ).map(action => {
+              const { id } = action
+              return (
+                <Shortcut
+                  key={id}
+                  label={actionLabel(action, view)}
+                  combo={inForce.get(id) ?? ''}
+                  custom={Boolean(keys[id])}
+                  recording={recording === id}
+                  onStart={() => {
+                    setRecording(id)
+                    setNote(undefined)
+                  }}
+                  onPress={press => record(press, id)}
+                  onLeave={() => setRecording(undefined)}
+                />
+              )
+            })}
           </ul>
         </PrefGroup>
       ))}
