@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
+import { roleOf } from '../../shared/agents/roleOf'
 import { dollars } from '../../shared/basics/dollars'
 import { dotted, plural } from '../../shared/basics/words'
 import type { ChatMessage } from '../../shared/chat/chat'
@@ -42,7 +43,7 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
         <Avatar agent={agent} size={28} />
         <div className="agent-card-who">
           <strong className="clip">{agent.name}</strong>
-          <span className="clip muted">{agent.role}</span>
+          <span className="clip muted">{roleOf(agent)}</span>
         </div>
         <StatusBadge agent={agent} typing={typing} />
       </header>

@@ -1,5 +1,6 @@
 /** The line under an agent's name. */
 import type { AgentInfo } from '../../shared/agents/agents'
+import { roleOf } from '../../shared/agents/roleOf'
 import type { Settings } from '../../shared/app/settings'
 import { dotted } from '../../shared/basics/words'
 import type { ChatMessage } from '../../shared/chat/chat'
@@ -14,7 +15,7 @@ export const subtitle = (
 ): string | undefined => {
   switch (shows) {
     case 'role':
-      return agent.role
+      return roleOf(agent)
     case 'status': {
       const { label, detail } = agentState(agent, typing)
       return dotted(label, detail)

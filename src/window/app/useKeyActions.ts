@@ -98,7 +98,7 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
       case 'focusComposer':
         return showPlace('chat', () => setTimeout(focusComposer))
       case 'viewChat':
-        return showPlace('chat')
+        return showPlace('chat', () => frame.talkToLead())
       case 'viewBoard':
         return showPlace('board')
       case 'viewNotes':

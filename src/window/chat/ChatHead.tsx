@@ -111,6 +111,7 @@ const DetailedHead = ({
   onPlan,
 }: ChatHeadProps) => {
   const term = useTerm()
+  const role = roleOf(agent)
   return (
     <>
       <div className="chat-who">
@@ -119,8 +120,8 @@ const DetailedHead = ({
           <StatusBadge agent={agent} typing={typing} />
         </div>
         <p className="chat-role">
-          {agent.role && <span className="clip">{agent.role}</span>}
-          <LastReply messages={messages} afterRole={agent.role !== ''} />
+          {role && <span className="clip">{role}</span>}
+          <LastReply messages={messages} afterRole={role !== undefined} />
         </p>
         {!agent.orchestrator && <TeamHistory agentId={agent.id} office={office} />}
         {agent.startShifts?.map(({ difficulty, reason }) => (

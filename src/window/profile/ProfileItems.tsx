@@ -61,7 +61,9 @@ const Head = ({ name, team, view }: InView) => (
     <PersonAvatar name={name} size={36} withStatus />
     <span className="profile-words">
       <strong className="clip">{name}</strong>
-      {(view === 'developer' || team?.signedIn) && <span className="clip">{signInLine(team)}</span>}
+      {(team?.signedIn || (view === 'developer' && team?.server !== '')) && (
+        <span className="clip">{signInLine(team)}</span>
+      )}
       {team?.signedIn && team.account && <span className="clip">{accountLine(team.account)}</span>}
     </span>
   </header>
@@ -71,6 +73,10 @@ const signInLine = (team: TeamState | undefined): string | undefined => {
   if (team?.signedIn) return team.email
   return team?.isAway ? outOfReachText(team.server) : `Not signed in to ${PRODUCT_NAME}`
 }
+
+/** Without a team server there is nothing to sign in to. */
+const mayStillSignIn = (team: TeamState | undefined): boolean =>
+  !team?.signedIn && !team?.isAway && team?.server !== ''
 
 const change = async (patch: Partial<Settings>): Promise<void> =>
   api.setSettings({ ...(await api.getSettings()), ...patch }).catch(tellRefusal)
@@ -165,7 +171,6 @@ const ViewItems = ({ view }: { readonly view: View }) => (
     {APP_VIEWS.map(choice => (
       <MenuItem
         key={choice}
-        stay
         checked={choice === view}
         tip={VIEW_HINT[choice]}
         onClick={() => void setView(choice).catch(tellRefusal)}
@@ -218,7 +223,7 @@ const ConnectionItems = ({ view, team, plan, connection, onSettings, onConnectio
           aside={team?.signedIn && team.account && creditsText(team.account.creditsUsd)}
           onClick={() => onSettings('team')}
         >
-          {team?.signedIn || team?.isAway ? 'Account and team' : `Sign in to ${PRODUCT_NAME}`}
+          {mayStillSignIn(team) ? `Sign in to ${PRODUCT_NAME}` : 'Account and team'}
         </MenuItem>
       )}
       {offers('workspace') && team?.signedIn && (

@@ -71,3 +71,37 @@ test('a menu in a menu opens, is left and gives the keyboard back by its arrows'
   await page.keyboard.press('Tab')
   await expect.poll(() => page.$('[role=menu]')).toBeNull()
 })
+
+test('the keys lead into a chat that nothing covers, and the lead’s own brings back to it', async () => {
+  const mika = agent({ id: 'mika', name: 'Mika', role: 'Web pages', reportsTo: lead.id })
+  const { page } = await openWindow({ agents: [{ ...lead, name: 'Lead', role: 'Lead' }, mika] })
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  const withControlShift = async (key: 'KeyB' | 'KeyC') => {
+    for (const held of ['Control', 'Shift'] as const) await page.keyboard.down(held)
+    await page.keyboard.press(key)
+    for (const held of ['Shift', 'Control'] as const) await page.keyboard.up(held)
+  }
+  const tip = () => page.$eval('.tooltip', ({ textContent }) => textContent).catch(() => undefined)
+  expect(await page.$eval('.chat-who', ({ textContent }) => textContent)).toBe('LeadIdle')
+
+  await page.locator('.sidebar-drag .sidebar-row-open').wait()
+  await page.focus('.sidebar-drag .sidebar-row-open')
+  await page.keyboard.press('Enter')
+  await expect.poll(focused).toBe('Message Mika')
+  // A tooltip would be there by then.
+  await new Promise(resolve => setTimeout(resolve, 700))
+  expect(await tip()).toBeUndefined()
+  expect(await problemsOf(page)).toEqual([])
+  await page.keyboard.press('Tab')
+  await expect.poll(tip).toBeDefined()
+
+  await withControlShift('KeyB')
+  await page.waitForSelector('.board')
+  await withControlShift('KeyC')
+  await expect.poll(focused).toBe('Message Lead')
+
+  await page.click('.profile-button')
+  await page.locator('.profile-menu ::-p-text(Focused)').click()
+  await page.waitForSelector('.hv-focused')
+  expect(await page.$('.profile-menu')).toBeNull()
+})

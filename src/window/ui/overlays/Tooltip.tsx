@@ -70,10 +70,10 @@ const watchForTips = (show: (tip: Tip | undefined) => void): (() => void) => {
     if (tip) timer = setTimeout(() => show(tip), REST)
   }
   const hover = ({ target }: Event): void => turnTo(tipAt(target))
-  // A text box that the app puts the person into counts as focus-visible too, and there a tooltip is in the way.
-  let byKeys = false
+  // What the app puts the person into counts as focus-visible too, and there a tooltip is in the way.
+  let goesByKeys = false
   const focus = ({ target }: Event): void => {
-    if (byKeys && target instanceof Element && target.matches(':focus-visible')) turnTo(tipAt(target))
+    if (goesByKeys && target instanceof Element && target.matches(':focus-visible')) turnTo(tipAt(target))
   }
   const over = new AbortController()
   const { signal } = over
@@ -81,8 +81,8 @@ const watchForTips = (show: (tip: Tip | undefined) => void): (() => void) => {
   document.addEventListener('focusin', focus, { signal })
   document.documentElement.addEventListener('pointerleave', () => turnTo(undefined), { signal })
   // Whatever the person does next, they have read it. It comes back when they return to its owner.
-  const acted = ({ type }: Event): void => {
-    byKeys = type === 'keydown'
+  const acted = (deed: Event): void => {
+    goesByKeys = deed instanceof KeyboardEvent && MOVES_FOCUS.test(deed.key)
     hide()
   }
   for (const action of ['pointerdown', 'keydown', 'wheel', 'dragstart']) {
@@ -93,6 +93,9 @@ const watchForTips = (show: (tip: Tip | undefined) => void): (() => void) => {
     over.abort()
   }
 }
+
+/** The keys by which the person goes from one thing to the next. */
+const MOVES_FOCUS = /^(?:Tab|Arrow|Home|End)/
 
 /** A field is left alone while the person is in it. */
 const MAY_HAVE_TIP = '[data-tip], .clip, input[type=text]:not(:focus)'
