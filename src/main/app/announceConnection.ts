@@ -2,6 +2,7 @@
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { connectionStatus } from '../accounts/connectionStatus'
 import { readClaudePlan } from '../accounts/plans'
+import { forgetClaudeCheck } from '../accounts/services/claudeRow'
 import { send } from './send'
 import { offices } from './state'
 
@@ -15,6 +16,17 @@ export const announceConnection = async (): Promise<ConnectionStatus> => {
 /** What waits for a sign-in goes on. */
 export const goOnSignedIn = (): void => {
   for (const office of offices.values()) office.signedInAgain()
+}
+
+const CHECKED_AGAIN_MS = 30_000
+let checkedAt = 0
+
+/** An agent was turned away, so the window may show a sign-in that is gone. Many are at once. */
+export const checkConnection = (): void => {
+  if (Date.now() - checkedAt < CHECKED_AGAIN_MS) return
+  checkedAt = Date.now()
+  forgetClaudeCheck()
+  showConnection().catch((error: unknown) => console.error("Couldn't check the connection", error))
 }
 
 /** Brings the window, and what is known of the plans, up to date. */

@@ -201,7 +201,7 @@ export type EngineEvent =
   | {
       readonly type: 'attention'
       readonly agentId: string
-      readonly reason: 'needs_you' | 'finished'
+      readonly reason: 'needs_you' | 'finished' | 'stopped'
       readonly text: string
       readonly key?: string
       /** The person wrote to the agent and waits for this. */
@@ -210,6 +210,8 @@ export type EngineEvent =
   | { readonly type: 'attention_resolved'; readonly key: string }
   /** The project's first agent is at work, or none is any more. */
   | { readonly type: 'busy'; readonly busy: boolean }
+  /** A model's service turned the person's account away. */
+  | { readonly type: 'account_refused' }
 
 /** Everything an office announces. */
 export type OfficeEvent = WindowEvent | EngineEvent

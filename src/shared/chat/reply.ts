@@ -1,5 +1,7 @@
 /** What a message answers. It travels as a quote at the head of the message's text, which the window reads back. */
 
+import { withoutMarks } from '../documents/withoutMarks'
+
 export type ReplyRef = {
   /** The quoted words; empty for a picture. */
   readonly text: string
@@ -57,11 +59,7 @@ export const splitReply = (text: string): { readonly to?: ReplyRef; readonly wor
 
 /** One line without Markdown, for chips and lists. */
 export const preview = (text: string, length = 60): string => {
-  const line = text
-    .replaceAll(/```[^]*?```/g, ' code ')
-    .replaceAll(/^\s*[-+] +/gm, '')
-    .replaceAll(/[*_`#>]+/g, '')
-    .replaceAll(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+  const line = withoutMarks(text.replaceAll(/```[^]*?```/g, ' code '))
     .replaceAll(/\s+/g, ' ')
     .trim()
   if (line.length <= length) return line

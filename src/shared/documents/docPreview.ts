@@ -1,4 +1,5 @@
 import { cutText } from '../basics/cutText'
+import { withoutMarks } from './withoutMarks'
 
 /** The first line of prose in a document, as plain words; empty when it has none. */
 export const docPreview = (body: string, max = 160): string => {
@@ -17,9 +18,18 @@ export const docPreview = (body: string, max = 160): string => {
 const RULE = /^(?:-{3,}|\*{3,}|_{3,})$/
 
 const plainWords = (line: string): string =>
-  line
-    .replace(/^(?:#{1,6}\s+|[-*+]\s+(?:\[[ xX]\]\s+)?|\d+[.)]\s+|>\s?)/, '')
-    .replaceAll(/!\[[^\]]*\]\([^)]*\)/g, '')
-    .replaceAll(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replaceAll(/[*_`]|~~/g, '')
-    .trim()
+  withoutMarks(
+    cellsOf(line)
+      .replace(/^\d+[.)]\s+/, '')
+      .replaceAll(/!\[[^\]]*\]\([^)]*\)/g, ''),
+  ).trim()
+
+/** A table's row reads as its cells, and the line under its heading as nothing. */
+const cellsOf = (line: string): string => {
+  if (!/^\|.*\|$/.test(line)) return line
+  const cells = line.slice(1, -1).split('|')
+  return cells
+    .map(cell => cell.trim())
+    .filter(cell => cell && !/^:?-+:?$/.test(cell))
+    .join(' · ')
+}

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import { Button } from '../ui/buttons/Button'
 import { AgentRow } from './AgentRow'
@@ -58,7 +59,12 @@ export const TeamList = (parts: SidebarParts) => {
 /** The ways to one more agent. */
 const AddSpecialist = (parts: SidebarParts) => {
   const { lead, act, openDialog } = parts
-  const reason = whyNoRecommendation(parts)
+  // The lead may still be at work on something else, or wait for an answer.
+  const [isAsked, setAsked] = useState(false)
+  const isFree = lead?.status === 'idle' || lead?.recommending !== undefined
+  if (isAsked && isFree) setAsked(false)
+  const reason =
+    whyNoRecommendation(parts) ?? (isAsked ? `${lead?.name} looks for roles after this` : undefined)
   return (
     <div className="sidebar-label">
       <h2>Add specialist</h2>
@@ -69,7 +75,11 @@ const AddSpecialist = (parts: SidebarParts) => {
         label="Recommend specialists"
         tip={reason ?? 'Ask the lead to review the project and suggest roles the team is missing'}
         disabled={reason !== undefined}
-        onClick={() => lead && act({ type: 'recommend_team', agentId: lead.id, sidebar: true })}
+        onClick={() => {
+          if (!lead) return
+          setAsked(!isFree)
+          act({ type: 'recommend_team', agentId: lead.id, sidebar: true })
+        }}
       />
     </div>
   )

@@ -51,6 +51,7 @@ test('words of one item and of several', () => {
     body: 'Ann: Wrote the text · Bo: Set the prices',
   })
   expect(noticeOf([ann, bo], 'developer').title).toBe('2 agents finished')
+  expect(noticeOf([item('Ann', 'Stopped: Mail', { reason: 'stopped' })], 'simple').subtitle).toBe('Stopped')
   const ask = { ...ann, reason: 'needs_you' } as const
   expect(noticeOf([ask, { ...ask, text: 'Which one?' }], 'simple')).toEqual({
     title: 'Ann · Shop',

@@ -42,7 +42,6 @@ type Notice = { readonly title: string; readonly subtitle: string; readonly body
 export const noticeOf = (items: AttentionItems, view: View): Notice => {
   const [first] = items
   const agents = new Set(items.map(({ project, agentId }) => `${project.id} ${agentId}`)).size
-  const isFinished = first.reason === 'finished'
   const texts = items.map(({ agentName, text }) => {
     const line = preview(text, Infinity)
     return agents === 1 ? line : `${agentName}: ${line}`
@@ -51,10 +50,22 @@ export const noticeOf = (items: AttentionItems, view: View): Notice => {
     title:
       agents === 1
         ? `${first.agentName} · ${first.project.name}`
-        : `${agents} ${view === 'simple' ? 'people' : 'agents'} ${isFinished ? 'finished' : 'need you'}`,
-    subtitle: isFinished ? 'Finished' : 'Needs you',
+        : `${agents} ${view === 'simple' ? 'people' : 'agents'} ${OF_SEVERAL[first.reason]}`,
+    subtitle: OF_ONE[first.reason],
     body: texts.join(' · ').replace(TOO_LONG, '$1…'),
   }
+}
+
+const OF_ONE: Readonly<Record<Reason, string>> = {
+  needs_you: 'Needs you',
+  finished: 'Finished',
+  stopped: 'Stopped',
+}
+
+const OF_SEVERAL: Readonly<Record<Reason, string>> = {
+  needs_you: 'need you',
+  finished: 'finished',
+  stopped: 'stopped',
 }
 
 /** More than 180 characters; "u" keeps an emoji whole. */
@@ -103,6 +114,6 @@ const navigate = ({ project, agentId, key = '' }: AttentionItem, force: boolean)
 
 /** The window's settings are kept as they came, so a choice may be missing. */
 const alertFor = (reason: Reason): Alert => {
-  const name = reason === 'finished' ? 'finished' : 'needsYou'
+  const name = reason === 'needs_you' ? 'needsYou' : 'finished'
   return { ...DEFAULT_SETTINGS[name], ...getSettings()[name] }
 }

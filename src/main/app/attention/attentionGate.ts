@@ -11,7 +11,7 @@ export type AttentionItem = {
   readonly project: Project
   readonly agentId: string
   readonly agentName: string
-  readonly reason: 'needs_you' | 'finished'
+  readonly reason: 'needs_you' | 'finished' | 'stopped'
   readonly text: string
   /** What it is about, such as "card:<id>"; the office resolves it by this key. */
   readonly key?: string | undefined

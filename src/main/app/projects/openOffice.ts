@@ -1,4 +1,5 @@
 /** Turns a listed project into a live office, and decides what becomes of everything it announces. */
+import { checkConnection } from '../announceConnection'
 import type { Project } from '../../../shared/app/projects'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { EngineEvent, OfficeEvent, WindowEvent } from '../../../shared/channels/officeEvents'
@@ -60,6 +61,7 @@ const announce = (projectId: string, event: OfficeEvent): void => {
     case 'attention':
     case 'attention_resolved':
     case 'busy':
+    case 'account_refused':
       return keep(projectId, event)
     default: {
       // The window has no use for an office that is still opening, or that has closed.
@@ -119,6 +121,8 @@ const keep = (projectId: string, event: Exclude<EngineEvent, { type: 'notes' }>)
       return attentionGate.resolve(projectId, event.key)
     case 'busy':
       return attentionGate.setBusy(projectId, event.busy)
+    case 'account_refused':
+      return checkConnection()
   }
 }
 

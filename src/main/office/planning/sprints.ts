@@ -232,7 +232,9 @@ export const sprintsMethods = {
     return {
       projectId,
       name,
-      done: board.inColumn('done').flatMap(({ title, updatedAt }) => (updatedAt > since ? title : [])),
+      done: board
+        .inColumn('done')
+        .flatMap(({ title, updatedAt, mergedInto }) => (updatedAt > since && !mergedInto ? title : [])),
       doing: board.inColumn('doing').flatMap(({ id, title, assignee }) =>
         needs.has(id)
           ? []

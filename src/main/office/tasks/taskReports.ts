@@ -64,7 +64,7 @@ export const taskReportsMethods = {
     const isShownLater = this.isInRun(id) && this.state.autopilot.checkpointMode !== 'none'
     if (ok && isShownLater) return
     const text = `${ok ? 'Finished' : 'Stopped'}: ${title}`
-    this.emit({ type: 'attention', agentId, reason: 'finished', text })
+    this.emit({ type: 'attention', agentId, reason: ok ? 'finished' : 'stopped', text })
   },
 
   /** Puts a task's end into the inbox, and tells the lead of it. */

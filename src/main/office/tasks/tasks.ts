@@ -68,12 +68,18 @@ export const tasksMethods = {
     const { id, agentId } = task
     if (!this.agents.has(agentId)) return
     this.updateTask(task, { status: 'queued' })
-    const isShown = this.chatOf(agentId).list.some(
-      message => message.kind === 'task' && message.taskId === id,
-    )
-    if (!isShown) this.addMessage(agentId, { kind: 'task', taskId: id })
+    // Under a later heading, what its agent still does for another card would look like this one's.
+    if (!this.agents.get(agentId)?.running) this.showTask(agentId, id)
     this.saveTasks()
     void this.prepareAndEnqueue(task)
+  },
+
+  /** Puts a task into its agent's chat, as the heading of its work. */
+  showTask(this: Office, agentId: string, taskId: string): void {
+    const isShown = this.chatOf(agentId).list.some(
+      message => message.kind === 'task' && message.taskId === taskId,
+    )
+    if (!isShown) this.addMessage(agentId, { kind: 'task', taskId })
   },
 
   /**

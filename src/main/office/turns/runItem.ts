@@ -1,6 +1,7 @@
 /** One queued turn: what has to be true before it starts, its run, and what follows. */
 import { existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
+import { accountProblem } from '../../../shared/accounts/apiErrors'
 import { CLAUDE } from '../../../shared/accounts/plans'
 import { assertNever } from '../../../shared/basics/assertNever'
 import { HOUR } from '../../../shared/basics/durations'
@@ -91,6 +92,7 @@ export const runItemMethods = {
     const whole = this.withUnheard(item)
     if (task.status === 'running') return whole
     const isFresh = task.freshSession ?? this.beginsApart(agent, task)
+    this.showTask(agent.info.id, taskId)
     this.updateTask(task, {
       status: 'running',
       turnsUsed: task.turnsUsed ?? 0,
@@ -159,6 +161,7 @@ export const runItemMethods = {
     }
     try {
       const result = await this.inCheckout(agent, item, run)
+      if (!result.ok && accountProblem(result.text)) this.emit({ type: 'account_refused' })
       // What the person added too late for the reply may have come to nothing after it, and only the turn itself tries again.
       const { unreached } = agent
       if (unreached && (result.ok || !this.triesAgain(agent, item))) tell(unreached.text)

@@ -1,5 +1,6 @@
 /** Why a job stopped, how far it got, and the one thing most likely to get it going. */
 import { accountProblem } from '../../accounts/apiErrors'
+import type { Timestamp } from '../../basics/timestamp'
 import { capitalized, quoted } from '../../basics/words'
 import type { BoardCard, CardInput, ParkReason } from '../../board/board'
 import type { OfficeAction } from '../../channels/actions'
@@ -31,6 +32,8 @@ type Stop = {
   readonly primary?: { readonly label: string; readonly action: OfficeAction }
   /** Trying again helps only after a sign-in. */
   readonly signIn?: true
+  /** When it stopped: a sign-in since then has mended that. */
+  readonly stoppedAt?: Timestamp | undefined
 }
 
 export const stuckStory = (
@@ -47,6 +50,7 @@ export const stuckStory = (
       ? parkStop(card, park, who, task)
       : {
           ...failureOf(task?.result),
+          stoppedAt: task?.updatedAt,
           ...(taskId && {
             primary: { label: `Have ${who} try again`, action: retryAction(card, taskId, task) },
           }),

@@ -211,7 +211,7 @@ export const heldJob = ({ id, title }: BoardCard, entry: PlanEntry, agentId: str
 
 /** A run that failed. It may have had no card. */
 export const failedJob = (
-  { id, taskId, cardId, title, agentId, summary }: InboxItem,
+  { id, at, taskId, cardId, title, agentId, summary }: InboxItem,
   { card, task, name }: Omit<Job, 'card'> & { readonly card: BoardCard | undefined },
   notes: readonly Note[],
 ): NeedsYouItem => {
@@ -228,7 +228,12 @@ export const failedJob = (
     from: agentId,
     stopped: tone,
     ...(story && {
-      story: { ...story, ...failure, primary: { label: `Have ${story.who} try again`, action: retry } },
+      story: {
+        ...story,
+        ...failure,
+        stoppedAt: at,
+        primary: { label: `Have ${story.who} try again`, action: retry },
+      },
     }),
     buttons: [
       // Without a card, only the hire that had it can try again.

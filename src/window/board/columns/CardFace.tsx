@@ -113,7 +113,7 @@ const LiveLine = ({ card, task, office }: LiveLineProps) => {
     task.step || (activity && (activity.label || (activity.kind === 'writing' ? 'Writing' : 'Thinking')))
   return (
     line && (
-      <CardLine busy tone="ok">
+      <CardLine tone="ok">
         <span className="clip">{visibleText(line)}</span>
       </CardLine>
     )

@@ -80,7 +80,8 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
       )}
       {isBlocked(card, wait, board) && (
         <Chip
-          tone="danger"
+          // One that only waits its turn hasn't failed.
+          tone={card.blocked ? 'danger' : undefined}
           icon="blocked"
           data-tip={card.blocked || `Blocked by ${blockerTitles(card, board)}`}
         >

@@ -3,7 +3,10 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { sum } from '../../../shared/basics/lists'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
+import { cardsOf as boardCards } from '../../../shared/board/cardIndex'
 import { isPerson, personName } from '../../../shared/board/people'
+import { withoutMarks } from '../../../shared/documents/withoutMarks'
+import { planSteps } from '../../../shared/focused/plan'
 import { roughDollars, roughTime } from '../../../shared/focused/roughly'
 import type { Sprint } from '../../../shared/planning/sprints'
 import { cardsOf } from '../../../shared/planning/sprints'
@@ -33,16 +36,18 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
   const { status, goal } = sprint
   const focused = view === 'simple'
   const label = focused ? 'Plan' : 'Sprint plan'
-  const cards = cardsOf(sprint, office.board)
+  // A goal has the jobs that were planned for it. Others may have joined it since.
+  const cards = focused ? boardCards(sprint.cardIds, office.board) : cardsOf(sprint, office.board)
+  const stands = focused ? goalStatus(sprint, cards, office) : SPRINT_STATUS[status]
   return (
     <section className="card sprint-plan" aria-label={label}>
       <header>
         <span className="muted small">{label}</span>
-        <Chip tone={SPRINT_TONE[status]}>{(focused ? SIMPLE_STATUS : SPRINT_STATUS)[status]}</Chip>
+        <Chip tone={SPRINT_TONE[status]}>{stands}</Chip>
       </header>
       <div>
-        <h3>{visibleText(goal)}</h3>
-        <p className="muted">{summaryOf(sprint, cards)}</p>
+        <h3>{visibleText(withoutMarks(goal))}</h3>
+        <p className="muted">{summaryOf(sprint, cards, term('card'))}</p>
       </div>
       {cards.length > 0 && (
         <ol>
@@ -77,10 +82,23 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
   )
 }
 
-const summaryOf = ({ budgetUsd }: Sprint, cards: readonly BoardCard[]): string => {
+/** As its jobs are: it may be over before anybody closes it, and it hasn't begun while they wait for Go. */
+const goalStatus = (
+  { status }: Sprint,
+  cards: readonly BoardCard[],
+  office: Parameters<typeof planSteps>[0],
+): string => {
+  if (status !== 'active' || !cards.length) return SIMPLE_STATUS[status]
+  if (cards.every(({ column }) => column === 'done')) return SIMPLE_STATUS.closed
+  const awaitsGo = new Set(planSteps(office).steps.map(({ id }) => id))
+  const isYetToStart = cards.every(({ id, column }) => column === 'done' || awaitsGo.has(id))
+  return SIMPLE_STATUS[isYetToStart ? 'planning' : 'active']
+}
+
+const summaryOf = ({ budgetUsd }: Sprint, cards: readonly BoardCard[], word: string): string => {
   const usd = sum(cards.map(({ estimate }) => estimate?.usd ?? 0))
   const minutes = sum(cards.map(({ estimate }) => estimate?.minutes ?? 0))
-  const size = [plural(cards.length), usd && roughDollars(usd), minutes && roughTime(minutes)]
+  const size = [plural(cards.length, word), usd && roughDollars(usd), minutes && roughTime(minutes)]
   return `${size.filter(Boolean).join(', ')}.${budgetUsd ? ` Budget ${money(budgetUsd)}.` : ''}`
 }
 

@@ -15,7 +15,7 @@ type Refused = {
 export const RefusedContext = createContext<Refused | undefined>(undefined)
 
 export const useRefused = (
-  { id: agentId, status }: AgentInfo,
+  { id: agentId, status }: Partial<Pick<AgentInfo, 'id' | 'status'>> = {},
   messages: readonly ChatMessage[],
   act: (action: OfficeAction) => void,
 ): Refused | undefined => {
@@ -23,7 +23,7 @@ export const useRefused = (
   const isBusy = status === 'working'
   return useMemo(() => {
     const end = isBusy ? undefined : refusedEnd(messages)
-    if (!end) return undefined
+    if (!end || !agentId) return undefined
     const { note, texts } = end
     const sendAgain = (): void => {
       for (const text of texts) act({ type: 'send', agentId, text })

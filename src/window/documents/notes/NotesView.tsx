@@ -5,6 +5,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
 import { isScratchpad } from '../../../shared/documents/notes'
+import { withoutMarks } from '../../../shared/documents/withoutMarks'
 import { Avatar } from '../../agents/Avatar'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
@@ -156,7 +157,7 @@ const NoteRow = memo(({ note, agent, now, isOpen, isUnread, onOpen }: NoteRowPro
       }
       isOpen={isOpen}
       onClick={() => onOpen(id)}
-      snippet={cutText(body.slice(0, LONGEST_START).replaceAll(/[#*`>_-]/g, ''), 90)}
+      snippet={cutText(withoutMarks(body.slice(0, LONGEST_START)), 90)}
     >
       {agent && <Avatar agent={agent} size={14} />}
       <span>{timeAgo(updatedAt, now)}</span>

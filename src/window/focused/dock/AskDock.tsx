@@ -61,7 +61,7 @@ export const AskDock = ({ ref, projectId, office, act, onOpenAgent }: AskDockPro
         {asked && (
           <ReplyStrip
             key={asked.at}
-            {...{ projectId, office }}
+            {...{ projectId, office, act }}
             ask={asked}
             onClear={clear}
             onReadOn={openChat}

@@ -1,7 +1,11 @@
 import { memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { assertNever } from '../../../shared/basics/assertNever'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { ChatMessage } from '../../../shared/chat/chat'
 import { managerIn, managerName } from '../../../shared/focused/plainWords'
 import type { OfficeState } from '../../app/state/officeState'
+import { PlainErrorButton } from '../../chat/transcript/PlainErrorButton'
+import { RefusedContext, useRefused } from '../../chat/transcript/refused'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
@@ -14,14 +18,17 @@ type ReplyStripProps = {
   readonly projectId: string
   readonly ask: HomeAsk
   readonly office: OfficeState
+  readonly act: (action: OfficeAction) => void
   readonly onClear: () => void
   readonly onReadOn: () => void
 }
 
 /** The owner's last question and what became of it. Each question gets a strip of its own. */
-export const ReplyStrip = ({ projectId, ask, office, onClear, onReadOn }: ReplyStripProps) => {
+export const ReplyStrip = ({ projectId, ask, office, act, onClear, onReadOn }: ReplyStripProps) => {
+  const manager = managerIn(office.agents)
+  const refused = useRefused(manager, (manager && office.messages[manager.id]) ?? NO_MESSAGES, act)
   const [hadReply, setHadReply] = useState(false)
-  const outcome = outcomeOf(ask, office, managerIn(office.agents), useFreshness(ask), hadReply)
+  const outcome = outcomeOf(ask, office, manager, useFreshness(ask), hadReply)
   const [wasAnswered, setAnswered] = useState(false)
   if (!wasAnswered && outcome.kind !== 'waiting' && outcome.kind !== 'silence') setAnswered(true)
   if (!hadReply && outcome.kind === 'reply') setHadReply(true)
@@ -47,11 +54,15 @@ export const ReplyStrip = ({ projectId, ask, office, onClear, onReadOn }: ReplyS
         <Button icon="close" size="small" label="Clear" onClick={onClear} />
       </header>
       <div className="read" aria-live="polite">
-        <OutcomeLine {...{ outcome, onReadOn }} name={managerName(office.agents)} />
+        <RefusedContext value={refused}>
+          <OutcomeLine {...{ outcome, onReadOn }} name={managerName(office.agents)} />
+        </RefusedContext>
       </div>
     </section>
   )
 }
+
+const NO_MESSAGES: readonly ChatMessage[] = []
 
 const useFreshness = ({ at }: HomeAsk): boolean => {
   const [isFresh, setFresh] = useState(() => Date.now() - at < PATIENCE_MS)
@@ -77,7 +88,12 @@ const OutcomeLine = ({ outcome, name, onReadOn }: OutcomeLineProps) => {
     case 'reply':
       return <ReplyText text={outcome.text} onReadOn={onReadOn} />
     case 'failure':
-      return <p className="dock-failure">{visibleText(outcome.text)}</p>
+      return (
+        <>
+          <p className="dock-failure">{visibleText(outcome.text)}</p>
+          {outcome.note && outcome.fix && <PlainErrorButton fix={outcome.fix} note={outcome.note} />}
+        </>
+      )
     case 'silence':
       return 'No reply yet. Open the conversation to see what happened.'
     default:

@@ -2,8 +2,8 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import type { ChatMessage } from '../../../shared/chat/chat'
-import { plainTurnError } from '../../../shared/chat/turnErrors'
+import type { ChatMessage, NoteMessage } from '../../../shared/chat/chat'
+import { type PlainError, plainTurnError } from '../../../shared/chat/turnErrors'
 import { technicalNote } from '../../../shared/focused/focusedChat'
 import { managerIn } from '../../../shared/focused/plainWords'
 import { raise } from '../../app/appEvents'
@@ -49,7 +49,14 @@ export type Outcome =
   | { readonly kind: 'waiting' | 'silence' }
   /** With what the manager said about it. */
   | { readonly kind: 'decision'; readonly said: string | undefined }
-  | { readonly kind: 'reply' | 'failure'; readonly text: string }
+  | { readonly kind: 'reply'; readonly text: string }
+  /** With the note that tells of it, and what would mend it. */
+  | {
+      readonly kind: 'failure'
+      readonly text: string
+      readonly note?: NoteMessage
+      readonly fix?: PlainError['fix']
+    }
 
 /** How long a manager who shows no sign of work is taken to be about to begin. */
 export const PATIENCE_MS = 8000
@@ -114,6 +121,9 @@ const lastWordOf = (news: readonly ChatMessage[]): LastWord | undefined => {
     .slice(reply ? news.indexOf(reply) : 0)
     .filter(message => message.kind === 'note')
     .findLast(({ tone, endsTurn }) => tone === 'error' && (!reply || endsTurn))
-  if (failure) return { kind: 'failure', text: plainTurnError(failure.text)?.sentence ?? failure.text }
+  if (failure) {
+    const { sentence = failure.text, fix } = plainTurnError(failure.text) ?? {}
+    return { kind: 'failure', text: sentence, ...(fix && { note: failure, fix }) }
+  }
   return reply && { kind: 'reply', text: reply.text }
 }

@@ -1,9 +1,11 @@
 import { useState } from 'react'
+import { reconnectedSince } from '../../../shared/accounts/connection'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Story } from '../../../shared/focused/jobs/stuckStory'
 import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
 import type { NeedButton } from '../../../shared/focused/needs/items'
 import { raise } from '../../app/appEvents'
+import { useConnection } from '../../settings/useConnection'
 import { visibleText } from '../../markdown/visibleText'
 import type { ButtonKind } from '../../ui/buttons/Button'
 import { Button } from '../../ui/buttons/Button'
@@ -23,7 +25,9 @@ export type StuckStoryProps = {
 /** Why a job stopped, and the ways on. */
 export const StuckStory = ({ story, reply, onOpenDoc, extra, hideDoing }: StuckStoryProps) => {
   const { text, isWriting, isSent, setText, setWriting, send } = reply
-  const { who, cardId, doing, stopped, soFar, primary, tell, cancel, signIn } = story
+  const { who, cardId, doing, stopped, soFar, primary, tell, cancel, signIn, stoppedAt = 0 } = story
+  const connection = useConnection()
+  const asksToSignIn = signIn && !(connection && reconnectedSince(connection, stoppedAt))
   const { noteId, title } = soFar
   const sends = ({ label, action }: NeedButton, kind: ButtonKind) =>
     action && (
@@ -46,7 +50,7 @@ export const StuckStory = ({ story, reply, onOpenDoc, extra, hideDoing }: StuckS
       </p>
       <div className="story-buttons">
         {primary && sends(primary, 'soft')}
-        {signIn && (
+        {asksToSignIn && (
           <Button disabled={isSent} onClick={() => raise('app:open-connection')}>
             Sign in
           </Button>

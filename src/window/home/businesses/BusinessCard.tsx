@@ -146,6 +146,13 @@ const Line = ({ line, project, act, onOpen, onOpenNeed }: LineProps) => {
           </span>
         </p>
       )
+    case 'more':
+      return (
+        <button type="button" className="business-line" onClick={() => onOpen(project.id)}>
+          <Dot tone="needs" />
+          {line.text}
+        </button>
+      )
     case 'idle':
       return (
         <p className="business-line">

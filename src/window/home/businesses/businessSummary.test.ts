@@ -101,7 +101,7 @@ test.each<[string, Partial<OfficeState>, readonly string[]]>([
       changelog: [finished('A')],
       areas: [team('x', { routines: [routine('Next', NOW)] })],
     },
-    ['needs', 'needs', 'needs', 'Ben: Letter', 'Finished today: “A”'],
+    ['needs', 'needs', 'needs', 'and 1 more that needs you', 'Ben: Letter'],
   ],
 ])('the lines of a business with %s', (_, office, lines) => {
   expect(linesOf(office)).toEqual(lines)

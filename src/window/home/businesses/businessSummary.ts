@@ -16,6 +16,8 @@ export type BusinessLine =
   /** The week's plan waits for the owner. */
   | { readonly kind: 'week'; readonly text: string }
   | { readonly kind: 'needs'; readonly need: NeedsYouItem }
+  /** Further needs than there is room for. */
+  | { readonly kind: 'more'; readonly text: string }
   /** Who works, and on what when that is known. */
   | { readonly kind: 'working'; readonly name: string; readonly what: string | undefined }
   | { readonly kind: 'idle'; readonly text: string }
@@ -87,6 +89,12 @@ const summaryOf = (office: OfficeState, now: Timestamp): BusinessSummary => {
   const lines: readonly (BusinessLine | undefined)[] = [
     isPlanned ? { kind: 'week', text: `${lead?.name ?? MANAGER.name}'s plan is ready` } : undefined,
     ...needs.slice(0, MOST_NEEDS).map(need => ({ kind: 'needs', need }) as const),
+    needs.length > MOST_NEEDS
+      ? {
+          kind: 'more',
+          text: `and ${needs.length - MOST_NEEDS} more that ${needs.length - MOST_NEEDS === 1 ? 'needs' : 'need'} you`,
+        }
+      : undefined,
     ...busy.slice(0, MOST_BUSY).map(person => ({ kind: 'working', ...person }) as const),
     isPlanned || needs.length || busy.length ? undefined : { kind: 'idle', text: 'All caught up' },
     finishedLine(office, now),

@@ -4,6 +4,7 @@ import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 import { familyOf } from '../../../../shared/accounts/ladder'
 import { clip } from '../../../../shared/basics/cutText'
 import { isRecord, isText } from '../../../../shared/basics/shapes'
+import { ASK_USER_TOOL } from '../../../../shared/chat/askUser'
 import type { ToolMessage } from '../../../../shared/chat/chat'
 import { stepLine } from '../../../../shared/chat/stepLine'
 import { prettyInput, resultText, summarizeTool } from '../../../../shared/chat/toolSummaries'
@@ -138,8 +139,9 @@ export const streamMethods = {
         const shown = clip(prettyInput(input), MOST_INPUT)
         this.addMessage(agentId, { kind: 'tool', name, summary, toolUseId: id, input: shown })
       }
-      this.setActivity(agent, 'tool', `${shortTool(name)}: ${summary}`)
-      this.setStep(agent, stepLine(name, input))
+      const step = stepLine(name, input)
+      this.setActivity(agent, 'tool', name === ASK_USER_TOOL ? step : `${shortTool(name)}: ${summary}`)
+      this.setStep(agent, step)
     }
     if (turn?.taskId) turn.calls.set(id, `${name} ${JSON.stringify(input)}`)
     if (!isRecord(input)) return
