@@ -3,8 +3,10 @@ import { memo, useMemo, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { isOwn } from '../../../shared/chat/chat'
+import { staysOpen } from '../../../shared/chat/earlierReplies'
 import { Avatar } from '../../agents/Avatar'
 import { StatusBadge } from '../../agents/StatusBadge'
+import { Markdown } from '../../markdown/Markdown'
 import { clockTime, duration, timeAgo } from '../../ui/format'
 import { useNow } from '../../ui/useNow'
 import type { Drawing } from './drawing'
@@ -12,6 +14,7 @@ import { FoldedWork } from './FoldedWork'
 import { LiveStatus } from './LiveStatus'
 import { useFullTime } from './MsgFoot'
 import { placeInline } from './placeInline'
+import { QuietFold } from './QuietFold'
 import { Drawn, showsSteps, TurnItems } from './TurnItems'
 import type { TranscriptTurn, TurnFold } from './turns'
 import { foldTurn, isBare, isTool, keptFirst, startOf } from './turns'
@@ -107,6 +110,7 @@ const FoldedTurn = ({ turn, name, drawing, fold, animate }: FoldedTurnProps) => 
       <>
         {changes.length > 0 && <div className="turn-changes">{changes}</div>}
         <TurnItems items={notes} drawing={drawing} />
+        <EarlierReplies fold={fold} drawing={drawing} />
         {summary}
         <TurnItems items={after.filter(message => !notes.includes(message))} drawing={drawing} />
       </>
@@ -129,6 +133,28 @@ const FoldedTurn = ({ turn, name, drawing, fold, animate }: FoldedTurnProps) => 
       summary={summary}
       after={<TurnItems items={after} drawing={drawing} />}
     />
+  )
+}
+
+/** Nothing that was written to the owner is out of reach. Passing remarks stand behind one line. */
+const EarlierReplies = ({
+  fold: { earlier, summary },
+  drawing,
+}: Pick<FoldedTurnProps, 'fold' | 'drawing'>) => {
+  const last = summary.at(-1)?.text ?? ''
+  const open = earlier.filter(reply => staysOpen(reply, last))
+  const remarks = earlier.filter(reply => !open.includes(reply))
+  return (
+    <>
+      {remarks.length > 0 && (
+        <QuietFold label="Said along the way">
+          <Markdown text={remarks.map(({ text }) => text).join('\n\n')} />
+        </QuietFold>
+      )}
+      {open.map(message => (
+        <TurnItems key={message.id} items={[message]} drawing={drawing} />
+      ))}
+    </>
   )
 }
 

@@ -80,7 +80,8 @@ test('a turn that ends with a step has no answer, and one without steps doesn’
   expect(fold && workLabel(fold, 1, duration)).toBe('Worked · 1 step · 1 file changed')
   expect(foldTurn({ head: user('u'), items: [reply('a')] })).toBeNull()
   // Where nobody can open the work, it would be lost there.
-  expect(ids(foldTurn({ items: [reply('a'), tool('s'), reply('b'), tool('t')] }, false)?.summary)).toBe('b')
+  const simple = foldTurn({ items: [reply('a'), tool('s'), reply('b'), tool('t')] }, false)
+  expect([ids(simple?.earlier), ids(simple?.summary)]).toEqual(['a', 'b'])
 })
 
 test('an answer stays below its question, and of steps alone nothing is left', () => {

@@ -67,6 +67,8 @@ const kept = (message: ChatMessage): boolean =>
 export type TurnFold = {
   /** All up to the last tool call, which folds away. */
   readonly work: readonly ChatMessage[]
+  /** What the agent said before its answer, where nobody can open the work. */
+  readonly earlier: readonly AssistantMessage[]
   /** The answer: what the agent said after its last tool call. */
   readonly summary: readonly AssistantMessage[]
   /** What stays in sight below the answer. */
@@ -95,6 +97,7 @@ export const foldTurn = (turn: TranscriptTurn, opens = true): TurnFold | null =>
   const summary = replies.length || opens ? replies : before.filter(isReply).slice(-1)
   return {
     work: before.filter(item => !kept(item)),
+    earlier: opens ? [] : before.filter(isReply).filter(reply => !summary.includes(reply)),
     summary,
     after: [...before.filter(kept), ...tail.filter(item => !isReply(item) && !isChanges(item))],
     changes: items.filter(isChanges),

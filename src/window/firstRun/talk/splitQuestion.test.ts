@@ -25,6 +25,18 @@ test.each([
   expect(splitQuestion(reply)).toEqual({ title, ...(hint && { hint }) }),
 )
 
+test.each([
+  ['### How *fast* would you like to answer?', { title: 'How fast would you like to answer?' }],
+  [
+    'First, who buys?\n\nSecond, which days are slow?',
+    { title: 'A few questions:', list: '1. First, who buys?\n2. Second, which days are slow?' },
+  ],
+  [
+    '1. Who buys?\n2. When?\n\nAnd how do they pay?',
+    { title: 'A few questions:', list: '1. Who buys?\n2. When?\n3. And how do they pay?' },
+  ],
+])('every question of %j can be answered', (reply, heading) => expect(splitQuestion(reply)).toEqual(heading))
+
 const TABLE = '| Plan | For |\n| --- | --- |\n| A | Walk-ins |\n| B | Offices |'
 const LIST = '1. Weekday sales\n2. Catering\n   for offices\n3. Reviews'
 

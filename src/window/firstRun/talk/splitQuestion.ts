@@ -9,11 +9,20 @@ export type Heading = {
 export const splitQuestion = (reply: string): Heading => {
   const plain = reply
     .replaceAll(/\*\*|__/g, '')
+    .replaceAll(/^ {0,3}#{1,6} +/gm, '')
+    .replaceAll(/(?<![\p{L}\p{N}*])\*(?=[^\s*])([^*\n]+?)(?<=[^\s*])\*(?![\p{L}\p{N}*])/gu, '$1')
     .replaceAll(/^(\s*)[•–](?=\s)/gm, '$1-')
     .replaceAll(LETTERED, '$1- $2')
   const parts = partsOf(plain.trim())
   const at = Math.max(parts.findLastIndex(asks), 0)
   const [before, part = ''] = [parts[at - 1], parts[at]]
+  // Each of several questions is to be answered.
+  const questions = parts.filter(asks)
+  if (questions.length > 1 && !questions.some(isTable)) {
+    const items = questions.flatMap(one => (isList(one) ? one.split('\n') : headingOf(one).title))
+    const list = items.map((one, place) => `${place + 1}. ${one.replace(MARKS, '').trim()}`)
+    return { title: 'A few questions:', list: list.join('\n') }
+  }
   if (!isList(part)) {
     // A line such as "Pick one:" may stand between the two.
     const list = parts.slice(at + 1).find(isList) ?? parts.slice(0, at).findLast(isList)

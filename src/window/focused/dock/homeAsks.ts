@@ -2,7 +2,8 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import type { ChatMessage, NoteMessage } from '../../../shared/chat/chat'
+import type { AssistantMessage, ChatMessage, NoteMessage } from '../../../shared/chat/chat'
+import { wholeAnswer } from '../../../shared/chat/earlierReplies'
 import { type PlainError, plainTurnError } from '../../../shared/chat/turnErrors'
 import { technicalNote } from '../../../shared/focused/focusedChat'
 import { managerIn } from '../../../shared/focused/plainWords'
@@ -114,6 +115,15 @@ const runOf = (message: ChatMessage): Timestamp => ('runStart' in message && mes
 
 type LastWord = Extract<Outcome, { readonly text: string }>
 
+/** The replies of the run that the last one belongs to. */
+const ofLastRun = (news: readonly ChatMessage[], last: AssistantMessage): readonly AssistantMessage[] => {
+  const from = news.findLastIndex(({ kind }) => kind === 'user')
+  return news
+    .slice(from + 1)
+    .filter(message => message.kind === 'assistant')
+    .filter(({ runStart }) => runStart === last.runStart)
+}
+
 /** A turn that fails after a reply has the last word. Other errors in the chat don't take the reply away. */
 const lastWordOf = (news: readonly ChatMessage[]): LastWord | undefined => {
   const reply = news.findLast(message => message.kind === 'assistant')
@@ -125,5 +135,5 @@ const lastWordOf = (news: readonly ChatMessage[]): LastWord | undefined => {
     const { sentence = failure.text, fix } = plainTurnError(failure.text) ?? {}
     return { kind: 'failure', text: sentence, ...(fix && { note: failure, fix }) }
   }
-  return reply && { kind: 'reply', text: reply.text }
+  return reply && { kind: 'reply', text: wholeAnswer(ofLastRun(news, reply)) }
 }
