@@ -9,14 +9,16 @@ import {
   type ConnectionMethod,
   isConnectionMethod,
   isSubscription,
+  PROVIDER_LABEL,
   type SubscriptionRuntime,
 } from '../../shared/accounts/connection'
+import { CLAUDE, planName } from '../../shared/accounts/plans'
 import { userDataFolder } from '../../shell/folders'
 import { projectsFile } from '../files/dataDir'
 import { readJson, writeJson } from '../files/store'
 import { setAntigravityRoot } from '../runtimes/google/profile'
 import type { Environment } from '../runtimes/installFolders'
-import { apiKey, checkApiKey, environmentKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
+import { apiKey, checkApiKey, environmentKey, forgetApiKey, keepApiKey, loadApiKey, mask } from './apiKey'
 import { claudeEnvironment } from './claudeEnvironment'
 import { noteSignIn } from './lastSignIn'
 
@@ -98,6 +100,14 @@ export const runtimeFor = (
   own: string | undefined,
   defaultRuntime: string | undefined = config.defaultRuntime,
 ): string | undefined => own ?? (isSubscription(defaultRuntime) ? defaultRuntime : undefined)
+
+/** What pays for the calls of a program that starts now, as invoices tell it apart. */
+export const payerOf = (runtime: string = CLAUDE): string => {
+  if (runtime !== CLAUDE) return planName(runtime)
+  const label = PROVIDER_LABEL[connectionMethod()]
+  const key = connectionMethod() === 'apiKey' ? sdkEnv().ANTHROPIC_API_KEY : undefined
+  return key ? `${label} ${mask(key)}` : label
+}
 
 /** Whether Claude runs on the person's own plan, through the Claude Code that they installed. */
 export const usesPlanRoute = (): boolean => connectionMethod() === 'claude'

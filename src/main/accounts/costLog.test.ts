@@ -1,11 +1,22 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs'
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { atEnd, setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
-import { isCostRecord, type CostRecord, type Tokens } from '../../shared/accounts/costs'
+import { isCostRecord, type CostRecord, type OfProject, type Tokens } from '../../shared/accounts/costs'
 import { costOf, NO_TOKENS } from '../../shared/accounts/pricing'
+import { setUserDataFolder } from '../../shell/folders'
 import { readRecords } from '../files/jsonLines'
 import { flushSaves } from '../files/store'
+import { payerOf, saveConfig } from './connection'
 import { flushCostLog, openCostLog, recordOutcome } from './costLog'
 import { acpUsage, metered, reportedCost, SdkMeter } from './metering'
 import { countFrom, FRESH, sessionUsageOf, type ResultMessage, type SessionTotals } from './sessionTotals'
@@ -114,6 +125,47 @@ test('all figures agree after weeks of mixed work, over midnights and restarts',
   )
 })
 
+test('a client’s sums hold his own work alone, and tell what he has paid himself', async () => {
+  setEnvironment({ ANTHROPIC_API_KEY: 'sk-ant-0123456789-abcd' })
+  const usdOf = (group: string) =>
+    table('summary.csv').flatMap(row =>
+      row.get('group') === group ? [[row.get('key'), row.get('project_id'), row.get('usd')]] : [],
+    )
+  recordUsage({ ...call, projectId: 'a', connection: payerOf(), ...reportedCost(4) })
+  setUserDataFolder(folder)
+  saveConfig({ method: 'apiKey' })
+  atEnd(() => saveConfig({}))
+  recordUsage({ ...call, projectId: 'b', connection: payerOf(), ...reportedCost(2) })
+  await sideCall({ type: 'result', total_cost_usd: 1 }, { project: 'Shop', projectId: 'b' })
+  quit()
+  expect(usdOf('project')).toEqual([
+    ['Shop', 'a', '4'],
+    ['Shop', 'b', '3'],
+  ])
+  expect(usdOf('card')).toEqual([
+    ['card', 'a', '4'],
+    ['card', 'b', '2'],
+  ])
+  expect(usdOf('connection')).toEqual([
+    ['Claude account', '', '4'],
+    ['API key sk-ant-…abcd', '', '3'],
+  ])
+  expect(table('records.csv').map(row => row.get('connection'))).toEqual([
+    'Claude account',
+    'API key sk-ant-…abcd',
+    'API key sk-ant-…abcd',
+  ])
+})
+
+test('a table with the columns of an earlier version is made anew', async () => {
+  recordUsage({ ...call, ...reportedCost(1) })
+  quit()
+  writeFileSync(inLog('records.csv'), 'at,record_usd\n1,1\n')
+  await start()
+  expect(table('records.csv').map(row => row.get('record_usd'))).toEqual(['1'])
+  expect(table('records.csv')[0]?.has('connection')).toBe(true)
+})
+
 test('a batch over midnight goes into both days', async () => {
   recordUsage({ ...call, ...reportedCost(1) })
   vi.advanceTimersByTime(999)
@@ -211,11 +263,11 @@ function randomNumbers(): (below: number) => number {
   return below => (seed = (seed * 48_271) % 2_147_483_647) % below
 }
 
-async function sideCall(result: ResultMessage): Promise<void> {
+async function sideCall(result: ResultMessage, of?: OfProject): Promise<void> {
   const session = async function* () {
     yield result
   }
-  for await (const message of metered('title', session())) expect(message).toBe(result)
+  for await (const message of metered('title', session(), { of })) expect(message).toBe(result)
 }
 
 /** A session's totals after it used more. */

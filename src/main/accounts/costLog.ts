@@ -8,7 +8,7 @@ import { setImmediate as pause } from 'node:timers/promises'
 import { isCostRecord, type CostRecord, type OutcomeRecord } from '../../shared/accounts/costs'
 import { localDay } from '../../shared/basics/localDay'
 import type { Timestamp } from '../../shared/basics/timestamp'
-import { appendLines, appendRecords, readRecords, recordsFromEnd } from '../files/jsonLines'
+import { appendLines, appendRecords, beginsWithLine, readRecords, recordsFromEnd } from '../files/jsonLines'
 import { saveTextSoon, writeText } from '../files/store'
 import { RECORD_COLUMNS, recordRows } from './costRows'
 import { addToSummary, newSummary, summaryCsv } from './costSummary'
@@ -111,7 +111,9 @@ class CostLog {
     await pause()
     mkdirSync(this.#folder, { recursive: true })
     const days = dayFiles(this.#folder)
-    const rows = existsSync(this.#table) ? undefined : [RECORD_COLUMNS.join()]
+    const columns = RECORD_COLUMNS.join()
+    // An earlier version's had others.
+    const rows = beginsWithLine(this.#table, columns) ? undefined : [columns]
     for (const day of days) {
       for (const record of readRecords(join(this.#folder, day)).filter(isCostRecord)) {
         this.#count(record)

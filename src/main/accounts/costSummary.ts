@@ -1,25 +1,33 @@
-/** What all recorded calls add up to, by project, purpose, model, payer and card: "summary.csv". */
+/** What all recorded calls add up to, by project, purpose, model, payer, connection and card: "summary.csv". */
 import { paidBy, sidePurpose } from '../../shared/accounts/costPurpose'
-import type { CallRecord, CostRecord, OutcomeRecord, Tokens } from '../../shared/accounts/costs'
+import type { CallRecord, CostRecord, OfProject, OutcomeRecord, Tokens } from '../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../shared/accounts/pricing'
 import { tokenCells } from './costRows'
 import { csvRow } from '../../shared/basics/csv'
 
-type Totals = { calls: number; turns: number; tokens: Tokens; usd: number } & Partial<CardFields>
+type Totals = {
+  key: string
+  project?: string | undefined
+  project_id?: string | undefined
+  calls: number
+  turns: number
+  tokens: Tokens
+  usd: number
+} & Partial<CardFields>
 
 /** What only a card has. */
 type CardFields = {
-  project: string | undefined
   /** How its last task ended, and why. */
   outcome: string
   startStep: string | undefined
   finalStep: string | undefined
 }
 
+/** By an id of its own: two projects, or their cards, may have the same name. */
 type Table = Map<string, Totals>
 
 /** The tables in their order in the file. */
-const GROUPS = ['project', 'purpose', 'model', 'paid_by', 'card'] as const
+const GROUPS = ['project', 'purpose', 'model', 'paid_by', 'connection', 'card'] as const
 
 export type Summary = Readonly<Record<(typeof GROUPS)[number], Table>>
 
@@ -28,6 +36,7 @@ export const newSummary = (): Summary => ({
   purpose: new Map(),
   model: new Map(),
   paid_by: new Map(),
+  connection: new Map(),
   card: new Map(),
 })
 
@@ -36,23 +45,24 @@ export const addToSummary = (summary: Summary, record: CostRecord): void =>
   record.kind === 'outcome' ? addOutcome(summary, record) : addCall(summary, record)
 
 const addOutcome = ({ card }: Summary, outcome: OutcomeRecord) => {
-  const { cardId, project, how, reason, startStep, finalStep } = outcome
+  const { cardId, how, reason, startStep, finalStep } = outcome
   if (!cardId) return
-  const totals = totalsOf(card, cardId, project)
+  const totals = totalsOf(card, cardId, outcome)
   totals.outcome = reason ? `${how} (${reason})` : how
   totals.startStep ??= startStep
   totals.finalStep = finalStep ?? totals.finalStep
 }
 
 const addCall = (summary: Summary, record: CallRecord) => {
-  const { kind, what, project, cardId, lines, turns = 0, usd } = record
+  const { kind, what, project = '(none)', cardId, lines, turns = 0, usd } = record
   const purpose = record.purpose ?? (kind === 'side' ? sidePurpose(what) : '(unknown)')
   const tokens = lines.map(line => line.tokens).reduce(addTokens, NO_TOKENS)
   const call = { turns, tokens, usd }
-  add(totalsOf(summary.project, project ?? '(none)'), call)
+  add(totalsOf(summary.project, project, record), call)
   add(totalsOf(summary.purpose, purpose), call)
   add(totalsOf(summary.paid_by, record.paidBy ?? paidBy(kind, what)), call)
-  if (cardId) add(totalsOf(summary.card, cardId, project), call)
+  add(totalsOf(summary.connection, record.connection ?? '(unknown)'), call)
+  if (cardId) add(totalsOf(summary.card, cardId, record), call)
   for (const line of lines) {
     add(totalsOf(summary.model, line.model), {
       turns: 0,
@@ -62,9 +72,12 @@ const addCall = (summary: Summary, record: CallRecord) => {
   }
 }
 
-const totalsOf = (table: Table, key: string, project?: string): Totals => {
-  const totals = table.get(key) ?? { calls: 0, turns: 0, tokens: NO_TOKENS, usd: 0, project }
-  table.set(key, totals)
+const totalsOf = (table: Table, key: string, { project, projectId }: OfProject = {}): Totals => {
+  const id = projectId === undefined ? key : `${projectId}/${key}`
+  const known = table.get(id)
+  if (known) return known
+  const totals = { key, project, project_id: projectId, calls: 0, turns: 0, tokens: NO_TOKENS, usd: 0 }
+  table.set(id, totals)
   return totals
 }
 
@@ -79,6 +92,7 @@ const SUMMARY_COLUMNS = [
   'group',
   'key',
   'project',
+  'project_id',
   'calls',
   'turns',
   'input',
@@ -94,12 +108,11 @@ const SUMMARY_COLUMNS = [
 /** The whole file; within each table the dearest comes first. */
 export const summaryCsv = (summary: Summary): string => {
   const rows = GROUPS.flatMap(group =>
-    [...summary[group]]
-      .toSorted(([, a], [, b]) => b.usd - a.usd)
-      .map(([key, { tokens, startStep, finalStep, ...totals }]) =>
+    [...summary[group].values()]
+      .toSorted((a, b) => b.usd - a.usd)
+      .map(({ tokens, startStep, finalStep, ...totals }) =>
         csvRow(SUMMARY_COLUMNS, {
           group,
-          key,
           ...totals,
           ...tokenCells(tokens),
           start_step: startStep,

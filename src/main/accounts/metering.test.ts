@@ -97,7 +97,7 @@ test.each<[string, readonly SessionMessage[], number, object]>([
   }
   const spent = vi.fn()
   const read: SessionMessage[] = []
-  for await (const message of metered('status', session(), spent)) {
+  for await (const message of metered('status', session(), { spent })) {
     read.push(message)
     if (read.length === 3) break
   }

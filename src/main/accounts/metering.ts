@@ -1,5 +1,5 @@
 /** Measures what model calls cost, at this app's own prices, and keeps a record of each. */
-import type { CallRecord, CostLine, Tokens } from '../../shared/accounts/costs'
+import type { CallRecord, CostLine, OfProject, Tokens } from '../../shared/accounts/costs'
 import { addTokens, costOf, NO_TOKENS, priceFor, totalTokens } from '../../shared/accounts/pricing'
 import {
   FRESH,
@@ -10,6 +10,7 @@ import {
   type SessionMessage,
   type SessionTotals,
 } from './sessionTotals'
+import { payerOf } from './connection'
 import { recordUsage } from './usageLog'
 
 /** Whether this build keeps records of what calls cost. All builds do. */
@@ -165,10 +166,10 @@ export const reportedCost = (usd: number): CallCost => ({ lines: [], usd, report
 export async function* metered<Message extends SessionMessage>(
   what: string,
   session: AsyncIterable<Message>,
-  spent?: (usd: number) => void,
+  { of, spent }: { readonly of?: OfProject | undefined; readonly spent?: (usd: number) => void } = {},
 ): AsyncGenerator<Message, void> {
   const meter = new SdkMeter()
-  const call = { kind: 'side', what, runtime: 'claude' } as const
+  const call = { ...of, kind: 'side', what, runtime: 'claude', connection: payerOf() } as const
   let hasResult = false
   try {
     for await (const message of session) {

@@ -1,6 +1,7 @@
 /** A short question that the app puts to a cheap model on the side: no tools, one turn, and no session kept. */
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 import { apiErrorText } from '../../shared/accounts/apiErrors'
+import type { OfProject } from '../../shared/accounts/costs'
 import { homeFolder } from '../../shell/folders'
 import { guarded } from '../agents/builtInPrompts'
 import { after } from '../basics/timers'
@@ -15,14 +16,17 @@ export const SIDE_MODEL = 'haiku'
 /** Somebody always waits for the answer, and Claude Code would go on trying for many minutes. */
 const LONGEST_MS = 120_000
 
-type SideCallOptions = { readonly folder?: string; readonly model?: string | undefined }
+/** The model that answers, and the project that the question is for. */
+export type SideQuestion = { readonly model?: string | undefined; readonly of?: OfProject | undefined }
+
+type SideCallOptions = SideQuestion & { readonly folder?: string }
 
 /** Gives the reply, and records its cost under the name. What it fails with is for the person. */
 export const sideCall = async (
   name: string,
   role: string,
   prompt: string,
-  { folder = homeFolder(), model = SIDE_MODEL }: SideCallOptions = {},
+  { folder = homeFolder(), model = SIDE_MODEL, of }: SideCallOptions = {},
 ): Promise<string> => {
   const problem = connectionProblem()
   if (problem) throw new Error(problem)
@@ -46,7 +50,7 @@ export const sideCall = async (
   })
   const cancel = after(LONGEST_MS, () => abortController.abort(), { keepAlive: false })
   try {
-    return await readReply(metered(name, session))
+    return await readReply(metered(name, session, { of }))
   } catch (error) {
     throw abortController.signal.aborted ? new Error('No reply came back.', { cause: error }) : error
   } finally {

@@ -42,6 +42,18 @@ export const appendLines = (file: string, lines: readonly string[]): number => {
   }
 }
 
+/** Whether a file is there and begins with this line. */
+export const beginsWithLine = (file: string, line: string): boolean => {
+  if (!existsSync(file)) return false
+  const descriptor = openSync(file, 'r')
+  try {
+    const start = Buffer.from(`${line}\n`)
+    return fstatSync(descriptor).size >= start.length && readBytes(descriptor, 0, start.length).equals(start)
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
 /** Every record of a file, oldest first; none when the file is missing. */
 export const readRecords = (file: string): readonly unknown[] =>
   [...recordsFromEnd(file)].map(({ record }) => record).toReversed()

@@ -2,17 +2,17 @@
 import { cutText } from '../../shared/basics/cutText'
 import type { BranchDiff } from '../../shared/channels/branches'
 import type { PrText } from '../../shared/channels/github'
-import { sideCall } from '../accounts/sideCall'
+import { sideCall, type SideQuestion } from '../accounts/sideCall'
 import { branchDiff } from './branchDiff'
 import { gitDiff, PLAIN_DIFF } from './fileDiff'
 import { beginningOf, tryGit } from './git'
 import { comparedRefs, hasHead, root } from './repository'
 import { isStaged, isUntracked, statusEntries } from './status'
 
-export const generateCommitMessage = async (folder: string, model?: string): Promise<string> => {
+export const generateCommitMessage = async (folder: string, asked?: SideQuestion): Promise<string> => {
   const { top, prompt } = await commitMessagePrompt(folder)
   const role = 'You write concise, accurate git commit messages.'
-  return cleanCommitMessage(await sideCall('commit message', role, prompt, { folder: top, model }))
+  return cleanCommitMessage(await sideCall('commit message', role, prompt, { folder: top, ...asked }))
 }
 
 export const commitMessagePrompt = async (
@@ -48,11 +48,11 @@ const cleanCommitMessage = (text: string): string =>
     .trim()
 
 /** A title and a description for what the checked-out branch adds to a base. */
-export const generatePr = async (folder: string, base: string, model?: string): Promise<PrText> => {
+export const generatePr = async (folder: string, base: string, asked?: SideQuestion): Promise<PrText> => {
   const { top, diff, prompt } = await prPrompt(folder, base)
   const role = 'You write clear, accurate pull request descriptions.'
   return parsePr(
-    await sideCall('pull request', role, prompt, { folder: top, model }),
+    await sideCall('pull request', role, prompt, { folder: top, ...asked }),
     diff.commits[0]?.subject ?? '',
   )
 }

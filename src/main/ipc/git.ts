@@ -32,7 +32,7 @@ export const registerGit = (): void => {
   )
   handle('git:discardHunk', (id, patch) => onPurpose(id, () => gitDiscardHunk(folderOf(id), patch)))
 
-  handle('git:generate', id => generateCommitMessage(folderOf(id), offices.get(id)?.sideModel()))
+  handle('git:generate', id => generateCommitMessage(folderOf(id), offices.get(id)?.sideQuestion()))
   handle('git:commit', (id, message) => lockIndex(folderOf(id), folder => gitCommit(folder, message)))
   handle('git:commitStaged', (id, message, meant) =>
     lockIndex(folderOf(id), folder => gitCommitStaged(folder, message, meant)),

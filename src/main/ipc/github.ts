@@ -13,7 +13,7 @@ import { pushing } from './git'
 
 export const registerGithub = (): void => {
   handle('pr:current', id => currentPr(folderOf(id)))
-  handle('pr:generate', (id, base) => generatePr(folderOf(id), base, offices.get(id)?.sideModel()))
+  handle('pr:generate', (id, base) => generatePr(folderOf(id), base, offices.get(id)?.sideQuestion()))
   handle('pr:create', (id, pr) => pushing(id, folder => createPr(folder, pr)))
   handle('pr:ready', (id, number) => markPrReady(folderOf(id), number))
   handle('pr:feedback', (id, ref) => prFeedback(folderOf(id), ref))

@@ -37,6 +37,9 @@ type RecordBase = {
   readonly usd: number
 }
 
+/** The project that a call was made for. */
+export type OfProject = Pick<RecordBase, 'project' | 'projectId'>
+
 /** A model call: an agent's turn, or a short question that the app asked on the side. */
 export type CallRecord = RecordBase & {
   readonly kind: 'turn' | 'side'
@@ -44,6 +47,8 @@ export type CallRecord = RecordBase & {
   readonly what: string
   readonly purpose?: string
   readonly paidBy: 'user' | 'dorvu'
+  /** The plan, the key or the cloud account that it went by, such as "API key sk-ant-…abcd". */
+  readonly connection?: string | undefined
   readonly runtime?: 'claude' | 'acp'
   /** The model asked for, which needn't be the one that answered. */
   readonly model?: string

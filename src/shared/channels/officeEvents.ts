@@ -72,6 +72,8 @@ export type Snapshot = {
 
   /** In dollars. */
   readonly spendToday: number
+  /** Since the costs were last reset. */
+  readonly spendInAll: number
   readonly tokensToday: DayTokens
   /** In dollars; absent when there is no cap. */
   readonly dailyBudget?: number
@@ -148,7 +150,7 @@ export type WindowEvent =
   | { readonly type: 'inbox'; readonly items: readonly InboxItem[] }
   | { readonly type: 'output'; readonly output: OutputEntry }
   | WorkEvent
-  | { readonly type: 'spend'; readonly today: number }
+  | { readonly type: 'spend'; readonly today: number; readonly total: number }
   | { readonly type: 'tokens'; readonly today: DayTokens }
   /** More of a reply that is being written. */
   | { readonly type: 'delta'; readonly agentId: string; readonly text: string }

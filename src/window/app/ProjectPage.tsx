@@ -54,18 +54,18 @@ export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProp
 }
 
 /** Draws the profile menu for the sidebar. It is another function only when the menu has something new to show. */
-const useProfile = (frame: Frame, { me, agents }: OfficeState): SidebarProps['profile'] => {
+const useProfile = (frame: Frame, { me, spendInAll }: OfficeState): SidebarProps['profile'] => {
   const { team, connection, openSettings, openConnection } = frame
   const { build } = frame.state
   return useCallback(
     ({ compact, onProjectSettings }) => (
       <ProfileMenu
         {...{ team, connection, build, me, compact, onProjectSettings }}
-        projectSpend={agents.reduce((sum, { costUsd }) => sum + costUsd, 0)}
+        projectSpend={spendInAll}
         onSettings={openSettings}
         onConnection={openConnection}
       />
     ),
-    [team, connection, build, me, agents, openSettings, openConnection],
+    [team, connection, build, me, spendInAll, openSettings, openConnection],
   )
 }

@@ -69,13 +69,13 @@ test('everyone’s work and spending counts, and only the project’s own agents
     name: 'C',
     role: '',
     builtIn: true,
-    costUsd: 2,
     status: 'working',
     lastActiveAt: 9,
   })
   const office: OfficeState = {
     ...emptyOffice,
-    agents: [{ ...lead, costUsd: 1, lastActiveAt: 3 }, checker],
+    agents: [{ ...lead, lastActiveAt: 3 }, checker],
+    spendInAll: 3,
     tasks: [task('x', 'done'), task('y', 'running')],
     olderTasks: { old: ['lead', 'done'], gone: ['lead', 'declined'] },
   }

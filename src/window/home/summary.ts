@@ -1,7 +1,6 @@
 /** How a project stands, in the few figures that the home shows. */
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { Project } from '../../shared/app/projects'
-import { sum } from '../../shared/basics/lists'
 import { oncePer } from '../../shared/basics/oncePer'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { OlderTask } from '../../shared/channels/officeEvents'
@@ -21,7 +20,7 @@ export type ProjectSummary = {
   /** Tasks. */
   readonly running: number
   readonly done: number
-  /** What all agents have spent, in dollars. */
+  /** In dollars, with what was spent by agents who have left and on planning. */
   readonly cost: number
   readonly lastActive?: Timestamp
 }
@@ -42,7 +41,7 @@ const summaryOf = oncePer((office: OfficeState): ProjectSummary => {
     waitsFor: officeWaitsFor(office),
     running: countOf(tasks, 'running'),
     done: countOf(tasks, 'done') + (olderTasks ? olderDone(olderTasks) : 0),
-    cost: sum(agents.map(({ costUsd }) => costUsd)),
+    cost: office.spendInAll,
     ...(lastActive > 0 && { lastActive }),
   }
 })

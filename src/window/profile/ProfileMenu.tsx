@@ -23,7 +23,7 @@ export type ProfileMenuProps = {
   readonly build: AppBuild | undefined
   /** The person's name as a project has it; "me" while it has none. */
   readonly me: string | undefined
-  /** Dollars that the open project's agents have spent. */
+  /** Dollars that were spent in the open project. */
   readonly projectSpend?: number
   readonly onSettings: (section?: string) => void
   readonly onConnection: () => void

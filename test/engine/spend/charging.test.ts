@@ -42,14 +42,20 @@ test('what turns cost is the same in every count, over midnight and a restart, u
   expect(office.mustGet('lead').info.costUsd).toEqual(costOf(() => true))
   expect(office.taskById('t')?.costUsd).toEqual(costOf(({ taskId }) => taskId === 't'))
   expect(office.board.get('c')?.actual?.usd).toEqual(costOf(({ cardId }) => cardId === 'c'))
+  expect(office.snapshot().spendInAll).toEqual(costOf(() => true))
   expect([...office.state.spend]).toEqual(
     ['2025-03-31', '2025-04-01'].map(day => [day, costOf(({ at }) => localDay(at) === day)]),
   )
 
+  // What nobody on the team spent counts as well.
+  const inAll = office.spendInAll()
+  office.addSideSpend(0.5)
+  expect(again.events.findLast(({ type }) => type === 'spend')).toMatchObject({ total: inAll + 0.5 })
+
   // The card had cost something when a run took it.
   office.saveRun({ status: 'paused', plan: [{ cardId: 'c', sprintId: 's', tag: 'auto', startUsd: 1 }] })
   office.resetCosts()
-  expect(office.mustGet('lead').info.costUsd).toBe(0)
+  expect([office.mustGet('lead').info.costUsd, office.snapshot().spendInAll]).toEqual([0, 0])
   expect(office.taskById('t')?.costUsd).toBeUndefined()
   expect(office.board.get('c')?.actual?.usd).toBe(0)
   expect(office.spendToday()).toBe(0)

@@ -2,9 +2,9 @@
 import { endOfText } from '../../../shared/basics/cutText'
 import { paragraphs } from '../../../shared/basics/words'
 import type { ChatMessage } from '../../../shared/chat/chat'
-import { sideCall } from '../../accounts/sideCall'
+import { sideCall, type SideQuestion } from '../../accounts/sideCall'
 
-type Work = {
+type Work = SideQuestion & {
   readonly agentName: string
   /** What the person adds. */
   readonly note?: string
@@ -13,7 +13,6 @@ type Work = {
   readonly outputs: readonly string[]
   readonly branch?: string | undefined
   readonly folder: string
-  readonly model?: string | undefined
 }
 
 export const writeBrief = async (work: Work): Promise<string> => {

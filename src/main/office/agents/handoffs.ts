@@ -31,7 +31,7 @@ export const handoffsMethods = {
         outputs,
         branch,
         folder,
-        model: this.sideModel(),
+        ...this.sideQuestion(),
       })
       if (this.disposed) return
       const handoff: Handoff = {

@@ -162,6 +162,8 @@ export type TurnRecord = {
   /** The label of the task's step on the model ladder. */
   readonly step?: string
   readonly purpose?: string
+  /** What pays for it. The connection may change before it ends. */
+  readonly payer?: string
   readonly keepSession?: true
   /** Its task has a conversation of its own in the project's folder, apart from the agent's chat. */
   readonly isApart?: boolean

@@ -94,7 +94,8 @@ const converse = async (office: Office, planner: Planner): Promise<string | unde
         abortController,
       },
     })
-    for await (const message of metered(name, session, usd => office.addSideSpend(usd))) {
+    const costs = { of: office.ofProject(), spent: (usd: number) => office.addSideSpend(usd) }
+    for await (const message of metered(name, session, costs)) {
       if (message.type === 'result') return problemOf(message)
     }
     return undefined

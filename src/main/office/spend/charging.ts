@@ -1,6 +1,6 @@
 /** What turns cost: each is recorded once, and counts for its agent, the day, its task and its card. */
 import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
-import type { CostLine, Tokens } from '../../../shared/accounts/costs'
+import type { CostLine, OfProject, Tokens } from '../../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
 import type { DayTokens } from '../../../shared/chat/work'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
@@ -159,7 +159,8 @@ export const chargingMethods = {
     }
     this.state.spend.clear()
     this.state.tokens.clear()
-    this.emit({ type: 'spend', today: 0 })
+    this.spentInAll = 0
+    this.emit({ type: 'spend', today: 0, total: 0 })
     this.emit({ type: 'tokens', today: this.tokensToday() })
     for (const task of this.state.tasks.list) {
       if (!task.costUsd && !task.tokens) continue
@@ -195,7 +196,7 @@ export const chargingMethods = {
       kind: 'turn',
       what: info.name,
       agentId: info.id,
-      project: this.projectName,
+      connection: turn?.payer,
       purpose: turn?.purpose ?? 'chat',
       taskId: turn?.taskId,
       model: turn?.model,
@@ -206,9 +207,13 @@ export const chargingMethods = {
     }
   },
 
+  ofProject(this: Office): OfProject {
+    return { project: this.projectName, projectId: this.projectId }
+  },
+
   /** The card that an agent's turn works on or reviews. */
-  turnCard(this: Office, { turn }: LiveAgent): Pick<MeteredCall, 'projectId' | 'cardId'> {
-    return { projectId: this.projectId, cardId: turn?.cardId ?? this.cardForTask(turn?.taskId)?.id }
+  turnCard(this: Office, { turn }: LiveAgent): Pick<MeteredCall, 'project' | 'projectId' | 'cardId'> {
+    return { ...this.ofProject(), cardId: turn?.cardId ?? this.cardForTask(turn?.taskId)?.id }
   },
 }
 

@@ -15,6 +15,8 @@ class SpendFields {
   readonly modelLimitUntil = new Map<ModelFamily, Timestamp>()
   /** The latest time that is known of, by which a clock shows that was set back. */
   clockAt: Timestamp = 0
+  /** Added up once, at the first question. */
+  spentInAll: number | undefined
   /** The team's caps that were warned about. */
   readonly warned = new Set<string>()
   /** What today's budget in the window goes by; nothing while no window has it. */

@@ -6,6 +6,7 @@ import type { Effort } from '../../../shared/accounts/effort'
 import { leadDefault } from '../../../shared/accounts/ladder'
 import { CLAUDE } from '../../../shared/accounts/plans'
 import { dollars } from '../../../shared/basics/dollars'
+import { sum } from '../../../shared/basics/lists'
 import { month, today } from '../../../shared/basics/localDay'
 import type { DayTokens } from '../../../shared/chat/work'
 import { isStopPark, PAUSED } from '../../../shared/tasks/budgetStops'
@@ -40,11 +41,17 @@ export const spendMethods = {
     return this.state.spend.get(today()) ?? 0
   },
 
+  /** All that was spent here since the costs were last reset, whoever did it. */
+  spendInAll(this: Office): number {
+    return (this.spentInAll ??= sum([...this.state.spend.values()]))
+  },
+
   /** Counts dollars for today. They are saved with the caller's next `persist`. */
   countSpend(this: Office, usd: number): void {
+    this.spentInAll = this.spendInAll() + usd
     const spent = this.spendToday() + usd
     this.state.spend.set(today(), spent)
-    this.emit({ type: 'spend', today: spent })
+    this.emit({ type: 'spend', today: spent, total: this.spentInAll })
   },
 
   tokensToday(this: Office): DayTokens {

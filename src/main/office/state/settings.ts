@@ -13,7 +13,7 @@ import { isRule } from '../../../shared/permissions/rules'
 import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
-import { SIDE_MODEL } from '../../accounts/sideCall'
+import { SIDE_MODEL, type SideQuestion } from '../../accounts/sideCall'
 import { loadTeam } from '../../agents/loadTeam'
 import { mayRunGit, setTrusted, trustQuestion } from '../../files/project/folderTrust'
 import {
@@ -198,9 +198,14 @@ export const settingsMethods = {
     return this.capModel(SIDE_MODEL)
   },
 
+  /** How such a question is asked. */
+  sideQuestion(this: Office): SideQuestion {
+    return { model: this.sideModel(), of: this.ofProject() }
+  },
+
   /** A short question of the project's, on that model. */
   onSide(this: Office, ask: Ask): Ask {
-    return prompt => ask(prompt, this.sideModel())
+    return prompt => ask(prompt, this.sideModel(), this.ofProject())
   },
 
   /** The steps that no mode and no answer allows, the team's first. */

@@ -60,6 +60,7 @@ export const snapshotMethods = {
       autoToday: paused ? this.autoToday() : undefined,
 
       spendToday: this.spendToday(),
+      spendInAll: this.spendInAll(),
       tokensToday: this.tokensToday(),
       // Only what holds: a cap that stops nothing isn't shown as one.
       dailyBudget: (this.leftToday() < Infinity && settings.budget.dailyUsd) || undefined,

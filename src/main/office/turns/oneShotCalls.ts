@@ -1,15 +1,16 @@
 /** The short questions that an office puts to a model. */
 import { setTimeout as pause } from 'node:timers/promises'
+import type { OfProject } from '../../../shared/accounts/costs'
 import { PACKAGED } from '../../../shared/app/build'
 import { sideCall } from '../../accounts/sideCall'
 
 /** A one-shot model call: a prompt in, the answer's text out. Without a model, the cheapest answers. */
-export type Ask = (prompt: string, model?: string) => Promise<string>
+export type Ask = (prompt: string, model?: string, of?: OfProject) => Promise<string>
 
 const asker =
   (name: string, role: string): Ask =>
-  (prompt, model) =>
-    sideCall(name, role, prompt, { model })
+  (prompt, model, of) =>
+    sideCall(name, role, prompt, { model, of })
 
 export const askDecide = asker(
   'decide',

@@ -13,7 +13,7 @@ const answer = (...projectIds: string[]): AppSnapshot => ({
   version: '1.0.0',
   homeFolder: '/home/ada',
 })
-const spent = (today: number): WindowEvent => ({ type: 'spend', today })
+const spent = (today: number): WindowEvent => ({ type: 'spend', today, total: today })
 
 let state: AppState
 /** What each request for a snapshot will answer with, in order; none is left when it fails. */

@@ -44,7 +44,7 @@ test.each<[WindowEvent, string[]]>([
   [{ type: 'cards', cards: [card('a', { title: 'A' })] }, ['board']],
   [{ type: 'changelog', entry }, ['changelog', 'changelogCount']],
   [{ type: 'work', commands: [] }, ['commands']],
-  [{ type: 'spend', today: 2 }, ['spendToday']],
+  [{ type: 'spend', today: 2, total: 3 }, ['spendToday', 'spendInAll']],
 ])('only what an event is about gets a new identity: %j', (event, fields) => {
   expect(touched(event).toSorted()).toEqual(fields.toSorted())
 })
@@ -140,8 +140,8 @@ test('a snapshot leaves nothing of the state before it', () => {
 test('a batch makes one new state and leaves other projects alone', () => {
   const state: AppState = { loaded: true, projects: [], offices: idRecord({ here: office, there: office }) }
   const next = applyEvents(state, [
-    ['here', { type: 'spend', today: 1 }],
-    ['here', { type: 'spend', today: 2 }],
+    ['here', { type: 'spend', today: 1, total: 1 }],
+    ['here', { type: 'spend', today: 2, total: 2 }],
     ['new', { type: 'delta_clear', agentId: 'lead' }],
   ])
   expect(next.projects).toBe(state.projects)

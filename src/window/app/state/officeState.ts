@@ -29,6 +29,7 @@ type FromTheStart = Pick<
   | 'outputs'
   | 'worktrees'
   | 'spendToday'
+  | 'spendInAll'
   | 'tokensToday'
 >
 
@@ -79,6 +80,7 @@ export const emptyOffice: OfficeState = {
   outputs: [],
   worktrees: idRecord(),
   spendToday: 0,
+  spendInAll: 0,
   tokensToday: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
 }
 
@@ -173,7 +175,7 @@ export const reduce = (office: OfficeState, event: WindowEvent): OfficeState => 
       return { ...office, outputs: [...others, event.output] }
     }
     case 'spend':
-      return { ...office, spendToday: event.today }
+      return { ...office, spendToday: event.today, spendInAll: event.total }
     case 'tokens':
       return { ...office, tokensToday: event.today }
     case 'work': {

@@ -9,7 +9,7 @@ import type { TierModel } from '../../../../shared/accounts/routing'
 import { SAFE_TOOLS, WRITE_TOOLS } from '../../../../shared/permissions/tools'
 import { claudeExecutable } from '../../../accounts/claudeProgram'
 import { withClosedKeys } from '../../../accounts/commandVariables'
-import { sdkEnv, taskEnv } from '../../../accounts/connection'
+import { payerOf, sdkEnv, taskEnv } from '../../../accounts/connection'
 import { devMetering, SdkMeter } from '../../../accounts/metering'
 import { mayLoadClaudeSettings } from '../../../files/project/folderTrust'
 import { identityEnv, isClosedToGit } from '../../../git/git'
@@ -109,6 +109,7 @@ export const claudeTurnMethods = {
       ...this.modelOf(agent, item),
       step: this.taskById(taskId)?.escalation?.label,
       purpose: turnPurpose(item),
+      payer: payerOf(this.runtimeOf(agent)),
       keepSession,
       isApart: !wtCard && taskId !== undefined && Boolean(item.fresh ?? this.taskById(taskId)?.session),
       nextStep: item.nextStep,
