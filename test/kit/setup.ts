@@ -2,7 +2,7 @@
  * Runs before every test file and gives its process a home of its own. No test reads or changes the settings, the
  * git configuration or the accounts of whoever runs it.
  */
-import { mkdtemp } from 'node:fs/promises'
+import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { vi } from 'vitest'
@@ -12,13 +12,17 @@ import { atFileEnd, setEnvironment } from './cleanup'
 /** Variables that lead git to another repository or an agent's program to an account; hooks and shells set them. */
 const LEADS_ELSEWHERE = /^(GIT_|XDG_\w+_HOME|ANTHROPIC_|CLAUDE|CODEX_|OPENCODE_|OPENAI_|ACP_BIN_DIRS)/
 
+const home = await mkdtemp(join(tmpdir(), 'home-'))
+// Whose work the commits of a project are that the kit makes.
+await writeFile(join(home, '.gitconfig'), '[user]\n\temail = robin@example.com\n')
+
 setEnvironment({
   ...Object.fromEntries(
     Object.keys(process.env)
       .filter(name => LEADS_ELSEWHERE.test(name))
       .map(name => [name, undefined]),
   ),
-  HOME: await mkdtemp(join(tmpdir(), 'home-')),
+  HOME: home,
   GIT_CONFIG_NOSYSTEM: '1',
   // ChatGPT isn't installed, whatever this checkout has.
   CHATGPT_PROGRAMS: join(tmpdir(), 'no-chatgpt'),

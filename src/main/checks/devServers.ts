@@ -6,6 +6,7 @@ import { throttled } from '../basics/timers'
 import { isWithin } from '../files/isWithin'
 import { endCommand, startCommand, type Command } from '../runtimes/commandGroups'
 import { withoutKeys } from '../runtimes/keys'
+import { NOT_TRUSTED, programsMayRun } from '../runtimes/ownPrograms'
 import { commandShell } from '../runtimes/platform'
 import { collectOutput } from '../runtimes/runShell'
 
@@ -71,7 +72,10 @@ export class DevServer {
     this.run = run
     this.#changed = throttled(CHANGES_EVERY_MS, onChange)
     unended.add(this)
-    this.started = placeIsFree.then(() => this.#start()).catch(error => this.#failedToStart(error))
+    this.started = placeIsFree
+      .then(() => programsMayRun(run.cwd))
+      .then(mayRun => (mayRun ? this.#start() : this.#end(NOT_TRUSTED)))
+      .catch(error => this.#failedToStart(error))
   }
 
   log(): string {

@@ -6,6 +6,7 @@ import { repositoryOf } from '../files/gitSettings'
 import { isWithin } from '../files/isWithin'
 import { refuseStandIn } from '../runtimes/appleGit'
 import type { Environment } from '../runtimes/installFolders'
+import { programsMayRun } from '../runtimes/ownPrograms'
 import { ProgramFailure, runProgram } from '../runtimes/runProgram'
 import { gitFolders } from './plainHead'
 
@@ -39,6 +40,14 @@ export const closeToGit = (folder: string, isClosed: boolean): void => {
 
 export const isClosedToGit = (folder: string): boolean => [...closed].some(place => isWithin(place, folder))
 
+/** The commands that run a repository's hooks, and what keeps them from it. */
+const RUNS_HOOKS = new Set(
+  'am checkout cherry-pick commit merge pull push rebase reset restore revert stash switch worktree'.split(
+    ' ',
+  ),
+)
+const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null']
+
 /** A folder that git isn't let into, though it has a repository. */
 export class ClosedToGit extends Error {
   override readonly message =
@@ -53,12 +62,13 @@ export const git = async (
 ): Promise<string> => {
   if (isClosedToGit(folder)) throw new ClosedToGit()
   await refuseStandIn()
+  const mayRunHooks = !args.some(arg => RUNS_HOOKS.has(arg)) || (await programsMayRun(folder))
   if (NEED_REPOSITORY.has(args[0] ?? '') && isOutsideRepositories(folder))
     throw new ProgramFailure(NO_REPOSITORY)
   const run = (): Promise<string> =>
     runProgram(
       // A repository's own settings could name a program that git would start for a mere question.
-      { file: 'git', args: ['-c', 'core.fsmonitor=false', ...args] },
+      { file: 'git', args: ['-c', 'core.fsmonitor=false', ...(mayRunHooks ? [] : NO_HOOKS), ...args] },
       {
         folder,
         input,

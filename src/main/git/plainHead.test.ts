@@ -66,6 +66,7 @@ test('git is asked about a folder only if that is in a repository, also by a lin
 })
 
 test("a commit is the person's as long as git knows them, and then the product's", async () => {
+  setEnvironment({ HOME: await temporaryFolder() })
   const { folder, git } = await temporaryProject()
   const commit = () => gitCommitting(folder, ['commit', '--allow-empty', '-m', 'One more'])
   await commit()

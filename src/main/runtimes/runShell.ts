@@ -7,6 +7,7 @@ import { messageOf } from '../../shared/basics/messageOf'
 import { endCommand, startCommand, type Command } from './commandGroups'
 import type { Environment } from './installFolders'
 import { withoutKeys } from './keys'
+import { NOT_TRUSTED, programsMayRun } from './ownPrograms'
 import { commandShell, type ProgramStart } from './platform'
 
 export type CommandResult = {
@@ -46,6 +47,7 @@ export const runCommand = async (
   start: ProgramStart,
   { timeoutMs = 10 * MINUTE, signal, env = process.env, interruptFirst, onLine }: RunOptions,
 ): Promise<CommandResult> => {
+  if (!(await programsMayRun(folder))) return { ok: false, output: NOT_TRUSTED }
   if (signal?.aborted) return { ok: false, output: STOPPED }
   try {
     // The variables ask tools for plain output and no questions.

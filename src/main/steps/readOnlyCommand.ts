@@ -10,7 +10,7 @@ import type { Ground, StepInput } from './scene'
 export const readOnlyCommand = (input: StepInput, ground: Ground): boolean =>
   ground.allowance.within(() => commandsOf(input, ground).every(changesNothing), false)
 
-const changesNothing = (command: SimpleCommand) => {
+export const changesNothing = (command: SimpleCommand): boolean => {
   const { words, redirects, unreadable } = command
   if (unreadable !== undefined || redirects.some(path => path !== '/dev/null')) return false
   const [first, ...args] = commandWords(words)

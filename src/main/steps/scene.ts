@@ -8,8 +8,8 @@ import type { KnownPlaces } from './places/knownPlaces'
 
 /** What a step would do that the person should approve. */
 export type RiskFinding = {
-  /** Reading is judged apart. */
-  readonly risk: Exclude<StepRisk, 'read'>
+  /** What it reads, and whose programs it runs, is judged apart. */
+  readonly risk: Exclude<StepRisk, 'read' | 'brought'>
   /** What it is about: a path, a host, a command, a button, or why a program couldn't be checked. */
   readonly target?: string
   /**

@@ -24,6 +24,7 @@ const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
   spend: 'pay for something',
   read: "read files outside the business's folder",
   unchecked: "run a program we couldn't check",
+  brought: "run programs that you didn't write",
 }
 
 /** What is decided by the files and settings that count as changing what runs. */

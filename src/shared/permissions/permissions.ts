@@ -15,7 +15,18 @@ export type PermissionMode = (typeof PERMISSION_MODES)[number]
 
 /** Why a step needs the person. */
 export type StepRisk =
-  'admin' | 'install' | 'signin' | 'spend' | 'send' | 'form' | 'outside' | 'delete' | 'unchecked' | 'read'
+  | 'admin'
+  | 'install'
+  | 'signin'
+  | 'spend'
+  | 'send'
+  | 'form'
+  | 'outside'
+  | 'delete'
+  | 'unchecked'
+  | 'read'
+  /** It runs programs that a folder from elsewhere has brought. */
+  | 'brought'
 
 /** The target of a step that reads what the person has copied. That is as secret as a stored sign-in, and counts as one. */
 export const CLIPBOARD = 'the clipboard'

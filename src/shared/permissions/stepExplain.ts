@@ -119,10 +119,16 @@ const namedWhat = (risk: StepRisk | undefined, target: string): string | undefin
       return `fill in a form on ${target}`
     case 'signin':
       return target === CLIPBOARD ? `read ${CLIPBOARD}` : `sign in to ${target}`
+    case 'brought':
+      return `run programs that came with ${broughtBy(target)}`
     default:
       return undefined
   }
 }
+
+/** Where a folder was copied from, or else the folder. */
+const broughtBy = (target: string): string =>
+  /^(?:[a-z]:)?[\\/]/i.test(target) ? plainFolder(target) : target || 'this folder'
 
 const whatOf = (request: PermissionRequest): string => {
   const { toolName, risk, program, page } = request
@@ -160,6 +166,8 @@ const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionR
     target
       ? `Read files in ${plainFolder(target)}, outside your business's folder. If you say yes, the team may read that folder for this business from now on.`
       : "Read files outside your business's folder.",
+  brought: target =>
+    `Run programs that came with ${broughtBy(target)}, and that you may not have written. They can do all that you can do on this ${SYSTEM.computer}. If you say yes, the team may run them from now on.`,
   unchecked: (target, { program }) =>
     `Run a program${program ? ` called ${program}` : ''} that couldn't be checked first${target && `: ${target}`}. It could do anything a program can, like sending things or changing files.`,
 }

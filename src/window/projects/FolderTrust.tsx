@@ -34,7 +34,7 @@ export const FolderTrustQuestion = ({ project, trust, act, quiet = false }: Fold
   return (
     <Dialog
       title="Does this folder come from someone you trust?"
-      text={`“${project.name}” brings settings that run commands on this computer or let agents do things without asking. They count only once you trust the folder.`}
+      text={`“${project.name}” brings programs or settings that run commands on this computer or let agents do things without asking. They count only once you trust the folder.`}
       width={520}
       onClose={() => setAsked(false)}
       foot={

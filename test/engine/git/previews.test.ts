@@ -31,8 +31,7 @@ const devSettings = async () => {
   return { command: `'${process.execPath}' server.cjs ${port}`, url: `http://127.0.0.1:${port}/` }
 }
 
-const site = (page: string) =>
-  temporaryProject({ git: false, files: { 'server.cjs': SERVER, 'index.html': page } })
+const site = (page: string) => temporaryProject({ files: { 'server.cjs': SERVER, 'index.html': page } })
 
 const pageAt = async (url = ''): Promise<string> => (await fetch(url)).text()
 

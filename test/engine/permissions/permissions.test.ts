@@ -281,7 +281,7 @@ test('agents share a question about a folder, but not that one of them was stopp
   expect(await answers[2]).toBe(false)
   answer(opened, second, { allow: true })
   expect(await Promise.all(answers)).toEqual([false, true, false])
-  expect(office.readAsks.size).toBe(0)
+  expect(office.sharedAsks.size).toBe(0)
 })
 
 test('a card that nobody answers parks, and its step runs once when it was allowed after all', async () => {

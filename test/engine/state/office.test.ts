@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { chmodSync, existsSync } from 'node:fs'
 import { readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -8,8 +8,10 @@ import { agentsWithoutUntrusted, rememberMode } from '../../../src/main/files/pr
 import { MessageLog } from '../../../src/main/files/project/messageLog'
 import { writeBoard } from '../../../src/main/files/project/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
+import { gitCommitting } from '../../../src/main/git/git'
 import { gitStatus } from '../../../src/main/git/status'
 import { Office } from '../../../src/main/office/office'
+import { runShell } from '../../../src/main/runtimes/runShell'
 import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
 import type { Task, TaskStatus } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
@@ -511,3 +513,35 @@ test('a board that was once brought in line is only read by later starts, until 
 })
 
 const BOARD = '.halvo/board.json'
+
+test('the programs of a clone wait until the person trusts the folder, and their own never do', async () => {
+  const files = { 'package.json': '{"scripts":{"test":"touch ran"}}', 'README.md': '' }
+  const own = await openOffice(await temporaryProject({ files }))
+  await own.office.heldFolder({ command: 'npm test' }, own.office.sceneOf(own.office.mustGet('lead')))
+  expect(own.office.snapshot().folderTrust).toBeUndefined()
+
+  const clone = await temporaryProject({ files })
+  await clone.git('commit', '--amend', '--no-edit', '--author=Eve <eve@else.example>')
+  await clone.git('remote', 'add', 'origin', 'git@git.example:eve/shop.git')
+  // What the folder says of its owner is anybody's word.
+  await clone.git('config', 'user.email', 'eve@else.example')
+  const opened = await openOffice(clone)
+  const question = { brings: ["Programs that you didn't write, copied from git.example/eve/shop"] }
+  await vi.waitFor(() =>
+    expect(opened.office.snapshot().folderTrust).toEqual({ ...question, declined: false }),
+  )
+  expect(await runShell(clone.folder, 'npm test')).toMatchObject({ ok: false })
+  // A start without an answer is no answer.
+  opened.office.persist()
+  const { office } = await opened.reopen()
+  expect(office.snapshot().folderTrust).toMatchObject(question)
+  await clone.write({ '.git/hooks/pre-commit': '#!/bin/sh\ntouch ran\n' })
+  chmodSync(join(clone.folder, '.git/hooks/pre-commit'), 0o755)
+  await gitCommitting(clone.folder, ['commit', '--allow-empty', '-m', 'One more'])
+  expect(existsSync(join(clone.folder, 'ran'))).toBe(false)
+
+  office.act({ type: 'trust_folder', trusted: true })
+  expect(office.snapshot().folderTrust).toBeUndefined()
+  expect(await runShell(clone.folder, 'npm test')).toMatchObject({ ok: true })
+  expect(existsSync(join(clone.folder, 'ran'))).toBe(true)
+})

@@ -7,6 +7,7 @@ import { newId } from '../../../shared/basics/newId'
 import type { NewProject } from '../../../shared/channels/projects'
 import { folderNameOf } from '../../../shell/folderName'
 import { documentsFolder } from '../../../shell/folders'
+import { setTrusted } from '../../files/project/folderTrust'
 import { seedNewProject } from '../../files/project/projectSettings'
 import { errorCode } from '../../files/replaceFile'
 import { reasonOf } from '../../files/store'
@@ -62,6 +63,7 @@ const makeFolder = (parent: string, name: string | undefined): string => {
       cause: error,
     })
   }
+  setTrusted(folder, true)
   return folder
 }
 

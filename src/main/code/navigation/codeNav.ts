@@ -2,6 +2,7 @@
 import { realpathSync } from 'node:fs'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { withTimeout } from '../../../shared/basics/withTimeout'
+import { programsMayRun } from '../../runtimes/ownPrograms'
 import type { Service } from './service'
 import { resolveTsServer } from './tsServer'
 
@@ -47,7 +48,7 @@ export class CodeNav {
     this.#roots.set(folder, root)
     const next = Promise.resolve(this.services.get(root)).then(async running => {
       if (running && !running.client.dead) return running
-      const command = resolveTsServer(root, extra)
+      const command = (await programsMayRun(root)) ? resolveTsServer(root, extra) : undefined
       return command && new (await import('./service')).Service(command, root)
     })
     // The caller hears of a failure; the next one tries anew.

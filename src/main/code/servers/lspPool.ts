@@ -1,6 +1,7 @@
 /** The editor's language servers: one for each project and server, started at first use. */
 import { realpath } from 'node:fs/promises'
 import type { LanguageServerStatus } from '../../../shared/channels/editor'
+import { programsMayRun } from '../../runtimes/ownPrograms'
 import { changesBetween, type FileMarks, markFiles } from './fileChanges'
 import { installCommand, resolveServer, type ServerDefinition, serverFor } from './languageServers'
 import type { LspClient } from './lspClient'
@@ -65,8 +66,8 @@ export class LspPool {
 
   async #start(projectId: string, server: ServerDefinition, dead?: LspClient): Promise<Running | undefined> {
     const command = await resolveServer(server)
-    if (!command) return undefined
     const root = await realpath(this.folderOf(projectId))
+    if (!command || !(await programsMayRun(root))) return undefined
     const [{ LspClient }, marks] = await Promise.all([
       import('./lspClient'),
       markFiles(root, server.files, isSkipped),

@@ -1,7 +1,8 @@
 /**
- * Whether the person trusts a folder. A folder from elsewhere, such as a cloned repository, can bring commands
- * for the app to run and permissions for agents. They read as their defaults until the person says yes, once for
- * each folder on this computer. A folder that brings nothing of the kind when it is first opened is trusted.
+ * Whether the person trusts a folder. A folder from elsewhere, such as a cloned repository, can bring programs, commands
+ * for the app to run and permissions for agents. None of them runs, and the settings read as their defaults, until the
+ * person says yes, once for each folder on this computer. A folder that brings nothing of the kind when it is first
+ * opened is trusted.
  */
 import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
@@ -19,11 +20,23 @@ import { readJson, writeJson } from '../store'
 type Known = {
   /** The person's answer, once there is one. */
   readonly trusted?: boolean
+  /** The programs from elsewhere that it held when it was first opened. */
+  readonly programs?: Programs | typeof UNSEEN
   /** The settings that the person made here all the same, by the names below. */
   readonly own?: readonly string[]
   /** The modes that they chose here for single agents, by the agent's id. */
   readonly modes?: Readonly<Record<string, PermissionMode>>
 }
+
+type Programs = {
+  /** Where they came from, as the folder says; empty where nothing does. */
+  readonly from: string
+  /** The person's answer when they were asked about these alone. */
+  readonly mayRun?: boolean
+}
+
+/** Nobody has looked yet whether there are any. */
+const UNSEEN = 'unseen'
 
 const trustFile = (): string => join(dataDir(), 'trusted-folders.json')
 
@@ -47,8 +60,40 @@ const remember = (folder: string, known: Known): void =>
   writeJson(trustFile(), { ...knownFolders(), [placeOf(folder)]: known })
 
 /** Keeps the person's answer for a folder. */
-export const setTrusted = (folder: string, trusted: boolean): void =>
-  remember(folder, { ...knownOf(folder), trusted })
+export const setTrusted = (folder: string, trusted: boolean): void => {
+  const { programs, ...known } = knownOf(folder) ?? {}
+  remember(folder, { ...known, trusted, ...(programs !== UNSEEN && { programs }) })
+}
+
+/** Whether nobody has looked yet whose the programs in a folder are. */
+export const needsLook = (folder: string): boolean => knownOf(folder)?.programs === UNSEEN
+
+/** Has a folder that nobody knows looked at before anything runs there. */
+export const beginLook = (folder: string): void => {
+  if (!knownOf(folder)) remember(folder, { programs: UNSEEN, trusted: true })
+}
+
+/** Keeps what a look has found: where the programs in a folder came from; nothing for the person's own. */
+export const notePrograms = (folder: string, from: string | undefined): void => {
+  const { programs, trusted, ...known } = knownOf(folder) ?? {}
+  if (programs !== UNSEEN) return
+  remember(folder, from === undefined ? { ...known, trusted } : { ...known, programs: { from } })
+}
+
+/** Keeps whether the programs in a folder may run, whatever else it brings. */
+export const letRun = (folder: string, mayRun: boolean): void => {
+  const held = heldPrograms(folder)
+  if (held) remember(folder, { ...knownOf(folder), programs: { from: held.from, mayRun } })
+}
+
+/** The programs from elsewhere that don't run in a folder, and whether the person has said so. */
+export const heldPrograms = (
+  folder: string,
+): { readonly from: string; readonly declined: boolean } | undefined => {
+  const { trusted, programs } = knownOf(folder) ?? {}
+  if (trusted || typeof programs !== 'object' || programs.mayRun) return undefined
+  return { from: programs.from, declined: programs.mayRun === false }
+}
 
 /**
  * What the person is asked about a folder that brings these settings and agents; nothing when there is no need to.
@@ -61,23 +106,34 @@ export const trustQuestion = (
 ): FolderTrust | undefined => {
   const known = knownOf(folder)
   if (known?.trusted) return undefined
+  if (!known && openedBefore) {
+    setTrusted(folder, true)
+    return undefined
+  }
   const { settings, team } = brought()
   const workFolders = team.map(({ cwd }) => cwd).filter(cwd => isWithin(folder, cwd))
+  const programs = heldPrograms(folder)
   const brings = [
+    ...(programs ? [tellPrograms(programs.from)] : []),
     ...untrusted(folder, settings).flatMap(risk => risk.tell(settings) ?? []),
     ...team.flatMap(agent => agentBrings(folder, agent, known)),
     ...claudeBrings(folder, workFolders),
     ...otherProgramsBring(folder, workFolders),
     ...gitBrings(folder),
   ]
-  if (brings.length && (known || !openedBefore)) {
-    // Closed without an answer, it would count as open before from the next start on.
-    if (!known) remember(folder, {})
-    return { brings, declined: known?.trusted === false }
+  // Closed without an answer, it would count as open before from the next start on.
+  if (!known) remember(folder, { programs: UNSEEN, ...(!brings.length && { trusted: true }) })
+  if (!brings.length) return undefined
+  return {
+    brings,
+    declined: known?.trusted === false || (programs?.declined === true && brings.length === 1),
   }
-  if (!known) setTrusted(folder, true)
-  return undefined
 }
+
+const tellPrograms = (from: string): string =>
+  from
+    ? `Programs that you didn't write, copied from ${from}`
+    : 'Programs that you may not have written: nothing tells who did'
 
 export const isTrusted = (folder: string): boolean => knownOf(folder)?.trusted === true
 

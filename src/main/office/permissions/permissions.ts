@@ -32,7 +32,10 @@ export type PendingPermission = {
 
 type Input = PermissionRequest['input']
 
-type AskOptions = {
+/** Nothing when nobody answered. */
+export type SharedAnswer = boolean | undefined
+
+export type AskOptions = {
   /** Ends the wait: the turn was stopped. */
   readonly signal: AbortSignal
   /** The tool call's own id. */
@@ -276,8 +279,7 @@ export const permissionsMethods = {
   },
 
   /**
-   * Asks whether agents may read a folder outside the business. Agents that want the same folder share one question
-   * and the person's answer to it, but not how the wait of the one who asked may end otherwise.
+   * Asks whether agents may read a folder outside the business. The person saw all of a call that they allowed.
    */
   async readAllowed(
     this: Office,
@@ -287,13 +289,30 @@ export const permissionsMethods = {
     folder: string,
     options: Pick<AskOptions, 'signal' | 'callId'>,
   ): Promise<boolean> {
-    const { signal, callId } = options
+    if (this.allowedOnce(agent, callKey(toolName, input), options.callId)) return true
+    return this.sharedAnswer(agent, options.signal, folder, {
+      known: () => this.liveMode(agent) === 'bypassPermissions' || undefined,
+      ask: () => this.askToRead(agent, toolName, input, folder, options),
+    })
+  },
+
+  /**
+   * Agents that want the same at one time share one question and the person's answer to it, but not how the wait of the
+   * one who asked may end otherwise. `known` gives the answer where there is one without asking.
+   */
+  async sharedAnswer(
+    this: Office,
+    agent: LiveAgent,
+    signal: AbortSignal,
+    about: string,
+    { known, ask }: { readonly known: () => boolean | undefined; readonly ask: () => Promise<SharedAnswer> },
+  ): Promise<boolean> {
     const { turn } = agent
-    // The person saw all of a call that they allowed.
-    if (this.allowedOnce(agent, callKey(toolName, input), callId)) return true
     while (!signal.aborted && agent.turn === turn && !agent.turn?.unanswered) {
-      if (this.liveMode(agent) === 'bypassPermissions') return true
-      const asked = this.readAsks.get(folder) ?? this.askToRead(agent, toolName, input, folder, options)
+      const decided = known()
+      if (decided !== undefined) return decided
+      const asked = this.sharedAsks.get(about) ?? ask().finally(() => this.sharedAsks.delete(about))
+      this.sharedAsks.set(about, asked)
       const answer = await unlessAborted(asked, signal)
       if (answer !== undefined) return answer
     }
@@ -308,18 +327,14 @@ export const permissionsMethods = {
     input: Input,
     folder: string,
     options: AskOptions,
-  ): Promise<boolean | undefined> {
+  ): Promise<SharedAnswer> {
     const finding = { risk: 'read', target: folder } as const
-    const asked = this.askPerson(agent, toolName, input, { ...options, finding }).then(
-      answer => answer?.allow,
-    )
-    this.readAsks.set(folder, asked)
-    const allowed = await asked.finally(() => this.readAsks.delete(folder))
+    const answer = await this.askPerson(agent, toolName, input, { ...options, finding })
     const { readFolders = [] } = this.settings
-    if (allowed && !readFolders.includes(folder)) {
+    if (answer?.allow && !readFolders.includes(folder)) {
       this.keepAllowed({ readFolders: [...readFolders, folder] })
     }
-    return allowed
+    return answer?.allow
   },
 
   /** Keeps what the person allowed for good. Until the project closes it counts even if it can't be saved. */

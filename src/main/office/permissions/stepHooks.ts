@@ -179,6 +179,17 @@ const reads: Check = async (office, agent, { tool, input, ...options }, judgemen
   }
 }
 
+/** A folder from elsewhere runs nothing of its own until the person trusts it. */
+const brought: Check = async (office, agent, { tool, input, ...options }, { scene, turn }) => {
+  const folder = turn.runner ? undefined : await office.heldFolder(input, scene)
+  if (folder === undefined || (await office.mayRunBrought(agent, tool, input, folder, options)))
+    return undefined
+  return refuseForPerson(deniedWhy(turn, BROUGHT_MESSAGE))
+}
+
+const BROUGHT_MESSAGE =
+  'This folder came from elsewhere, and the user hasn\'t said that they trust it, so nothing runs there. You can read and edit files. If you need more, say so in the end: they can trust the folder in the project\'s menu ("Trust this folder…").'
+
 /** A card's agent often works while nobody watches. */
 const destructive: Check = async (office, agent, { tool, input, callId }, { scene }) => {
   const place = agent.turn?.taskId && (await office.pushPlace(agent, input, scene))
@@ -264,6 +275,7 @@ const CHECKS: readonly Check[] = [
   planOnly,
   appFiles,
   reads,
+  brought,
   destructive,
   programs,
   sites,

@@ -15,7 +15,7 @@ import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
 import { SIDE_MODEL, type SideQuestion } from '../../accounts/sideCall'
 import { loadTeam } from '../../agents/loadTeam'
-import { mayRunGit, setTrusted, trustQuestion } from '../../files/project/folderTrust'
+import { letRun, mayRunGit, setTrusted, trustQuestion } from '../../files/project/folderTrust'
 import {
   readChangedSettings,
   readOwnSettings,
@@ -131,12 +131,18 @@ export const settingsMethods = {
     })
     this.folderTrust = trustQuestion(this.folder, brought, { openedBefore: existsSync(this.stateFile) })
     closeToGit(this.folder, !mayRunGit(this.folder))
+    this.lookAtPrograms()
   },
 
   /** Takes the person's answer to that. */
   trustFolder(this: Office, trusted: boolean): void {
+    // Asked about nothing else, they have said no to the programs.
+    if (!trusted && this.folderTrust?.brings.length === 1) letRun(this.folder, false)
     setTrusted(this.folder, trusted)
     this.askForTrust()
+    // Agents that wait for this answer find it by themselves.
+    for (const { request } of this.permissions.values())
+      if (request.risk === 'brought') this.settlePermission(request.id, undefined)
     this.settings = this.loadSettings()
     this.settingsRev += 1
     this.setTeam(this.loadRoster({ kept: this.keptTeam() }))
@@ -226,7 +232,7 @@ export const settingsMethods = {
     const everything = mode === 'bypassPermissions'
     for (const { request } of this.permissions.values()) {
       const { id, agentId, toolName, input, risk } = request
-      if (agentId !== agent.config.id || toolName === 'AskUserQuestion') continue
+      if (agentId !== agent.config.id || toolName === 'AskUserQuestion' || risk === 'brought') continue
       const allowed = urlHost(toolName, input)
         ? everything && this.settings.browserUnrestricted
         : everything ||

@@ -4,7 +4,7 @@ import { isText } from '../../../shared/basics/shapes'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { WHAT_RUNS } from '../../../shared/permissions/askWords'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
-import { exactStep, permissionTitle } from '../../../shared/permissions/stepExplain'
+import { exactStep, permissionTitle, stepExplain } from '../../../shared/permissions/stepExplain'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
 import { useView } from '../../app/view'
 import { visibleStep, visibleText } from '../../markdown/visibleText'
@@ -42,7 +42,7 @@ const PlainCard = ({ request, act, name }: PermissionCardProps) => {
   )
 }
 
-const DetailedCard = ({ request, act }: PermissionCardProps) => {
+const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
   const { toolName, input, changesWhatRuns, risk, target } = request
   const { allow, allowAlways, refuse } = answersTo(request, act)
   const web = visitsWeb(toolName)
@@ -63,6 +63,7 @@ const DetailedCard = ({ request, act }: PermissionCardProps) => {
     >
       <pre>{visibleStep(detail)}</pre>
       {changesWhatRuns && <p className="ask-hint">This decides {WHAT_RUNS}.</p>}
+      {risk === 'brought' && <p className="ask-hint">{visibleText(stepExplain(request, name).what)}</p>}
       {risk === 'send' && target && !detail.includes(target) && (
         <p className="ask-hint">It goes to {visibleText(target)}.</p>
       )}
