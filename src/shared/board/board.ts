@@ -21,6 +21,9 @@ export const isUnstartedColumn = (column: BoardColumn): boolean => column === 't
 /** Whether the work on a column's cards is finished. */
 export const isFinishedColumn = (column: BoardColumn): boolean => column === 'review' || column === 'done'
 
+/** What the owner answered to a question about a card. Older ones have no time. */
+type OwnerAnswer = { readonly question: string; readonly answer: string; readonly at?: Timestamp }
+
 /**
  * One card. An assignee is an agent's id, "me" (the person at this computer) or "person:<name>"; a
  * reviewer is "agent" (whoever reviews), "agent:<id>" or "person:<name>".
@@ -100,7 +103,7 @@ export type BoardCard = BriefSections &
     /** What a closed earlier run left for the next one, in Markdown. */
     readonly earlierRun?: string
     /** The latest questions the owner answered on it. */
-    readonly ownerAnswers?: readonly { readonly question: string; readonly answer: string }[]
+    readonly ownerAnswers?: readonly OwnerAnswer[]
     /** Started early for an idle agent; from To do when no sprint is named. */
     readonly pulledForward?: { readonly fromSprint?: string; readonly at: Timestamp }
     readonly plan?: CardPlan

@@ -123,6 +123,8 @@ export type Task = BriefSections &
     readonly checks?: TaskChecks
     /** The agent declared the work finished. */
     readonly endedDone?: boolean
+    /** Why the person's last wish to undo it came to nothing. */
+    readonly keptWhy?: string
   }
 
 /** What a task did in its current block of turns; each count is absent until it is first raised. */

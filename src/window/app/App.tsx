@@ -1,3 +1,4 @@
+import { focusComposerOnceThere } from '../chat/composer/focusWish'
 import { useEffect, useMemo } from 'react'
 import { inFirstRun } from '../../shared/app/settings'
 import { FileLinkContext } from '../code/files/fileLinks'
@@ -55,6 +56,7 @@ export const App = () => {
             onDone={(id, ending) => {
               frame.openProject(id)
               frame.setPlace(id, ending)
+              if (ending === 'chat') focusComposerOnceThere(id)
             }}
             onLeave={() => frame.openProject(null)}
           />

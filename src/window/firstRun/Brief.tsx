@@ -1,21 +1,22 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { Button } from '../ui/buttons/Button'
 import { takeLostFocus } from '../ui/overlays/lostFocus'
 import { isModEnter } from '../ui/fields/modEnter'
 import { TextArea } from '../ui/fields/TextField'
 import { Actions, BackButton, Head } from './parts'
 import { leadOf } from './talk/talk'
+import { useKeptText } from './useKeptText'
 import { useOnward } from './useOnward'
 import type { Run } from './useRun'
 
 /** Asks what the manager should help with first, and sends it the brief. */
 export const Brief = ({ run }: { readonly run: Run }) => {
   const { busy, problem, go } = useOnward()
-  const [need, setNeed] = useState('')
+  const [need, setNeed, clear] = useKeptText('need')
   const isMade = run.office !== undefined || run.isNew
   const canSend = need.trim() !== '' && (!isMade || leadOf(run.office) !== undefined)
   const send = (): void => {
-    if (canSend) go(() => run.brief(need))
+    if (canSend) go(() => run.brief(need).then(clear))
   }
   const takeUp = useEffectEvent(() => {
     // The app was ended between sending the brief and noting it.

@@ -5,6 +5,7 @@ import { takeLostFocus } from '../ui/overlays/lostFocus'
 import { isModEnter } from '../ui/fields/modEnter'
 import { TextArea, TextField } from '../ui/fields/TextField'
 import { Actions, BackButton, Head } from './parts'
+import { useKeptText } from './useKeptText'
 import { useOnward } from './useOnward'
 import type { Run } from './useRun'
 
@@ -59,11 +60,12 @@ export const NameField = (props: NameFieldProps) => (
 export const BusinessAbout = ({ run }: StepProps) => {
   const { name = '', about: before = '' } = run.saved
   const { busy, problem, go } = useOnward()
-  const [about, setAbout] = useState(before)
+  const [about, setAbout, clear] = useKeptText('about', before)
   const next = (): void =>
     go(async () => {
       const { id } = await run.makeBusiness(name)
       await run.save({ step: 'brief', projectId: id, about: about.trim(), briefAt: undefined })
+      clear()
     })
   return (
     <>

@@ -114,13 +114,14 @@ export const undoingMethods = {
     const card = this.board.get(id)
     const record = this.state.worktrees.get(id)
     if (!card) return
+    this.noteKept(card, undefined)
     const { undo } = cardOutcome(card, this.state)
     if (undo === 'checkpoints') return this.undoCard(id)
     if (undo !== 'branch' || !record) return
     try {
       await this.endCheckout(id, record, () => this.setCheckoutAside(record, Date.now()))
     } catch (error) {
-      return tellLead(this, 'error', `Couldn't undo “${card.title}”: ${messageOf(error)}`)
+      return this.refuseUndo(card, messageOf(error))
     }
     if (this.board.get(id)) this.saveCard({ id, prUrl: undefined, review: undefined })
     this.refreshOutcome(card)
@@ -133,7 +134,7 @@ export const undoingMethods = {
     const card = this.board.get(id)
     if (!card || this.state.worktrees.has(id)) return
     const { title } = card
-    const refuse = (reason: string): void => tellLead(this, 'error', `Couldn't undo “${title}”: ${reason}`)
+    const refuse = (reason: string): void => this.refuseUndo(card, reason)
     const cards = this.cardsIn(id)
     const turns = this.turnsToUndo(cards)
     if (hasMerged(card)) return refuse(MERGED)
@@ -150,6 +151,17 @@ export const undoingMethods = {
       ? `Undid “${title}”: its files are back as they were.`
       : `“${title}” had no edits to undo.`
     tellLead(this, 'info', text)
+  },
+
+  /** The reason stands where the person pressed the button, and in the lead's chat. */
+  refuseUndo(this: Office, card: BoardCard, reason: string): void {
+    this.noteKept(card, reason)
+    tellLead(this, 'error', `Couldn't undo “${card.title}”: ${reason}`)
+  },
+
+  noteKept(this: Office, { taskId }: BoardCard, keptWhy: string | undefined): void {
+    const task = this.taskById(taskId)
+    if (task && task.keptWhy !== keptWhy) this.updateTask(task, { keptWhy })
   },
 
   /** The turns of all runs of some cards, newest first, so that each file ends as it was before the first. */

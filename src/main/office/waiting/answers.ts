@@ -125,7 +125,11 @@ export const answersMethods = {
   /** Keeps an answer on the card, for its later runs and its reviewer. */
   keepAnswer(this: Office, id: string, question: string, answer: string): void {
     const { ownerAnswers = [] } = this.board.get(id) ?? {}
-    const kept = { question: cutText(question, LONGEST_ANSWER), answer: cutText(answer, LONGEST_ANSWER) }
+    const kept = {
+      question: cutText(question, LONGEST_ANSWER),
+      answer: cutText(answer, LONGEST_ANSWER),
+      at: Date.now(),
+    }
     this.saveCard({ id, ownerAnswers: [...ownerAnswers, kept].slice(-ANSWERS_KEPT) })
   },
 

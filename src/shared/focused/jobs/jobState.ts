@@ -60,12 +60,15 @@ export const jobTimeline = (
   { changelog = [], agents = [] }: History,
   worker = 'The hire',
 ): readonly ProgressLine[] => {
-  const { createdBy, createdAt, startedAt, updatedAt, review, needsInput: park } = card
+  const { createdBy, createdAt, startedAt, updatedAt, review, needsInput: park, ownerAnswers = [] } = card
   const lines: ProgressLine[] = []
   const add = (at: Timestamp, text: string): void => void lines.push({ at, text })
 
   if (createdAt) add(createdAt, `${askerOf(createdBy, agents)} asked for it`)
   if (startedAt) add(startedAt, `${worker} started`)
+  for (const { question, answer, at = startedAt ?? updatedAt } of ownerAnswers) {
+    add(at, `${worker} asked: “${question}” You answered: “${answer}”`)
+  }
   const entries = changelog.filter(({ cardId }) => cardId === card.id).toSorted((a, b) => a.at - b.at)
   const first = entries.find(({ kind }) => kind === 'finished')
   for (const entry of entries) {

@@ -6,6 +6,7 @@ import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { isModEnter } from '../../ui/fields/modEnter'
 import { TextArea } from '../../ui/fields/TextField'
 import { Actions, Head } from '../parts'
+import { useKeptText } from '../useKeptText'
 import { splitQuestion } from './splitQuestion'
 import type { Talk } from './talk'
 
@@ -23,13 +24,14 @@ const OFFERS_CHAT = 3
 
 /** One question of the manager's. It is answered once; then the talk goes on to another screen. */
 export const QuestionStep = ({ question, onAnswer, chatButton }: QuestionStepProps) => {
-  const [answer, setAnswer] = useState('')
+  const [answer, setAnswer, clear] = useKeptText(`answer:${question.at}`)
   const [isSent, setSent] = useState(false)
   const { title, hint, list } = splitQuestion(visibleText(question.text))
   const send = (text: string): void => {
     if (isSent || !text.trim()) return
     setSent(true)
     onAnswer(text.trim())
+    clear()
   }
   return (
     <>

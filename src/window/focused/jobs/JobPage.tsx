@@ -24,6 +24,7 @@ import { Status } from '../../ui/signs/Dot'
 import { useNow } from '../../ui/useNow'
 import { needOfCard } from '../needs/officeNeeds'
 import { DocGlyph } from '../tiles/DocGlyph'
+import { JobFiles } from './JobFiles'
 import { JobActions, JobNeed } from './JobNeed'
 import { SeeSite } from './SeeSite'
 import { UndoJob } from './UndoJob'
@@ -92,13 +93,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
             onOpenDoc={onOpenNote}
           />
         )}
-        <Asked text={asked} />
-        {doneWhen && (
-          <Titled title="Done when">
-            <Markdown text={doneWhen} />
-          </Titled>
-        )}
-        <Progress lines={jobTimeline(card, office, worker?.name)} />
+        {/* What the owner came for stands first. */}
         <Result
           documents={jobNotes(card, notes)}
           report={isFinished(card, tasksById(office.tasks)) ? task?.result?.trim() : undefined}
@@ -109,6 +104,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           }
           onOpen={onOpenNote}
         >
+          <JobFiles {...{ card, office }} />
           {isFinished(card, tasksById(office.tasks)) && <SeeSite cardId={card.id} />}
           <UndoJob {...{ card, office, act }} />
         </Result>
@@ -117,6 +113,13 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           isReview={need?.kind === 'review'}
           retry={need ? undefined : retryOf(card, task)}
         />
+        <Asked text={asked} />
+        {doneWhen && (
+          <Titled title="Done when">
+            <Markdown text={doneWhen} />
+          </Titled>
+        )}
+        <Progress lines={jobTimeline(card, office, worker?.name)} />
       </div>
     </Sheet>
   )

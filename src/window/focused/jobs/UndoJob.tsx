@@ -1,5 +1,6 @@
 import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { findTask } from '../../../shared/tasks/taskStates'
 import { cardOutcome } from '../../../shared/landing/outcome'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
@@ -23,9 +24,17 @@ export const UndoJob = ({ card, office, act }: UndoJobProps) => {
     const text = 'Every file it changed goes back to how it was, and the job is back under Planned.'
     if (await askFirst({ question, text, deed: 'Undo', danger: true })) act({ type: 'card_revert', id })
   }
+  const { keptWhy } = findTask(tasksById(tasks), card.taskId) ?? {}
   return (
-    <Button kind="quiet" onClick={() => void undo()}>
-      Undo this job
-    </Button>
+    <>
+      <Button kind="quiet" onClick={() => void undo()}>
+        Undo this job
+      </Button>
+      {keptWhy && (
+        <p className="muted" role="alert">
+          {`It can't be undone: ${visibleText(keptWhy)}`}
+        </p>
+      )}
+    </>
   )
 }

@@ -83,6 +83,7 @@ export const KnowsSheet = ({ office, act, business, onOpenDoc }: KnowsSheetProps
   if (!hire) return null
   const { name, start, lessons } = hire
   const pack = notes.find(({ id }) => id === start?.packId)
+  const hasAnswered = office.board.some(({ assignee, ownerAnswers }) => assignee === hire.id && ownerAnswers)
   return sheet(
     `What ${name} knows`,
     <>
@@ -99,7 +100,12 @@ export const KnowsSheet = ({ office, act, business, onOpenDoc }: KnowsSheetProps
           </Button>
         )}
       </KnowsPart>
-      <Told items={start?.items} {...{ manager }} edit={{ agentId: hire.id, act }} empty="Nothing yet." />
+      <Told
+        items={start?.items}
+        {...{ manager }}
+        edit={{ agentId: hire.id, act }}
+        empty={hasAnswered ? 'Your answers about a job stand on its page.' : 'Nothing yet.'}
+      />
       <Learned
         {...{ lessons, act }}
         empty={`Nothing yet. When you send ${name}'s work back or tell them how you like things, it's noted here.`}
