@@ -11,6 +11,13 @@ export const PLAN_RAN_OUT_NOTE =
 /** Goes on with a turn that was cut off. */
 export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'
 
+/** Goes on with one that waited for the person when the app ended. They may have skipped the questions. */
+export const answeredPrompt = (answers: Readonly<Record<string, string>> | undefined): string => {
+  const lines = Object.entries(answers ?? {}).map(([question, answer]) => `- ${question} ${answer}`)
+  const said = lines.length ? `Their answer:\n${lines.join('\n')}` : 'They skipped that.'
+  return `You had asked the user something, and the app restarted before they answered. ${said}\nContinue where you left off.`
+}
+
 /** Goes on with a turn that lost its model's service on the way. */
 export const UNREACHED_PROMPT = 'The connection was lost for a while; continue where you left off.'
 

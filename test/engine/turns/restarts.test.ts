@@ -112,6 +112,40 @@ test('what a quit cut off comes before what the person asks until all projects a
   expect(team.notesOf('ada')).toEqual(['Stopped.'])
 })
 
+test('a question in a chat outlasts quits without a turn, and its answer has the agent go on', async () => {
+  const options = ['Pea', 'Leek'].map(label => ({ label, description: 'A soup' }))
+  const question = { question: 'Which soup?', header: 'Soup', options, multiSelect: false }
+  for (const id of ['ada', 'ben']) {
+    model.on(new RegExp(`Cook for ${id}`), tool('AskUserQuestion', { questions: [question] }))
+    team.office.act({ type: 'send', agentId: id, text: `Cook for ${id}` })
+  }
+  await vi.waitFor(() => expect(team.office.permissions.size).toBe(2), TURNS)
+  const asked = model.requests.length
+  for (let quits = 0; quits < 2; quits++) {
+    team = teamOf(await team.reopen())
+    await team.idle()
+    team.office.act({ type: 'send', agentId: 'lead', text: `Hello ${quits}` })
+    await team.idle()
+  }
+  const { office } = team
+  const { agents, permissions } = office.snapshot()
+  expect(new Set(permissions.map(({ agentId }) => agentId))).toEqual(new Set(['ada', 'ben']))
+  expect(agents.flatMap(({ id, status }) => (status === 'needs_you' ? id : []))).toEqual(['ada', 'ben'])
+  expect(model.requests).toHaveLength(asked + 2)
+
+  const ofAda = permissions.find(({ agentId }) => agentId === 'ada')
+  const answers = { 'Which soup?': 'Leek' }
+  office.act({ type: 'permission_decision', id: ofAda?.id ?? '', allow: true, answers })
+  office.act({ type: 'send', agentId: 'ben', text: 'Never mind' })
+  await team.idle()
+  const heard = model.requests
+    .slice(asked + 2)
+    .map(({ text }) => /Which soup\? Leek|Never mind/.exec(text)?.[0])
+  expect(heard).toHaveLength(2)
+  expect(heard).toEqual(expect.arrayContaining(['Never mind', 'Which soup? Leek']))
+  expect([office.permissions.size, office.state.keptQuestions]).toEqual([0, []])
+})
+
 test('a turn that goes on after a quit can be stopped while the plans are still being read', async () => {
   const [painting, c] = [hold(), hold()]
   model.on(/Paint it/, painting)

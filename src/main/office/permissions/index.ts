@@ -1,6 +1,7 @@
 /** Judging a step, and asking the person. What a command would do is worked out in `src/main/steps`. */
 import type { Room } from '../methods'
 import { broughtProgramsMethods } from './broughtPrograms'
+import { keptQuestionsMethods } from './keptQuestions'
 import type { PendingPermission, SharedAnswer } from './permissions'
 import { permissionsMethods } from './permissions'
 import { sitesMethods } from './sites'
@@ -16,6 +17,12 @@ class PermissionsFields {
 }
 
 export const permissionsRoom = {
-  methods: [permissionsMethods, broughtProgramsMethods, sitesMethods, stepJudgementMethods],
+  methods: [
+    permissionsMethods,
+    broughtProgramsMethods,
+    keptQuestionsMethods,
+    sitesMethods,
+    stepJudgementMethods,
+  ],
   fields: () => new PermissionsFields(),
 } as const satisfies Room

@@ -1,6 +1,7 @@
 /** The steps that wait for the person: asking for leave, the answer, and what happens when none comes. */
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
+import type { AgentStatus } from '../../../shared/agents/agents'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { clip, cutText } from '../../../shared/basics/cutText'
 import { isText } from '../../../shared/basics/shapes'
@@ -145,6 +146,7 @@ export const permissionsMethods = {
     signal: AbortSignal,
     key: string | undefined,
   ): Promise<PermissionAnswer | undefined> {
+    const isQuestion = key === undefined
     const giveUp = (): void => this.settlePermission(request.id, undefined)
     let cancelWait = (): void => undefined
     const wait = (): void => {
@@ -161,14 +163,16 @@ export const permissionsMethods = {
       const settle = (answer: PermissionAnswer | undefined): void => {
         cancelWait()
         signal.removeEventListener('abort', giveUp)
+        if (isQuestion) this.markAsking(agent, undefined)
         resolve(answer)
       }
       signal.addEventListener('abort', giveUp, { once: true })
       this.permissions.set(request.id, { request, settle })
+      if (isQuestion) this.markAsking(agent, request)
       this.emit({ type: 'permission', request })
       this.setStatus(agent, 'needs_you')
       this.noteBusy()
-      const text = key === undefined ? 'Has a question for you' : wish(request)
+      const text = isQuestion ? 'Has a question for you' : wish(request)
       this.emit({ type: 'attention', agentId: agent.info.id, reason: 'needs_you', text })
     })
   },
@@ -211,9 +215,15 @@ export const permissionsMethods = {
     this.emit({ type: 'permission_resolved', id })
     const { agentId } = pending.request
     const agent = this.agents.get(agentId)
-    if (agent?.running) this.setStatus(agent, this.hasPendingPermission(agentId) ? 'needs_you' : 'working')
+    if (agent) this.setStatus(agent, this.statusNow(agent))
     this.noteBusy()
     pending.settle(answer)
+  },
+
+  /** Whether an agent waits for the person, works, or does neither. */
+  statusNow(this: Office, { info, running }: LiveAgent): AgentStatus {
+    if (this.hasPendingPermission(info.id)) return 'needs_you'
+    return running ? 'working' : 'idle'
   },
 
   hasPendingPermission(this: Office, agentId: string): boolean {
@@ -229,13 +239,16 @@ export const permissionsMethods = {
 
   /** The person writes to an agent in the place of an answer. It reads that once its questions wait no longer. */
   skipQuestions(this: Office, agentId: string): void {
-    for (const { id } of this.openQuestions(agentId)) this.settlePermission(id, { allow: false })
+    for (const { id } of this.openQuestions(agentId)) {
+      this.settlePermission(id, this.isKept(id) ? undefined : { allow: false })
+    }
   },
 
   /** An agent's turn is over: none of its steps waits any more. */
   dropPermissions(this: Office, agentId: string): void {
     for (const { request } of this.permissions.values()) {
-      if (request.agentId === agentId) this.settlePermission(request.id, undefined)
+      const isOver = request.agentId === agentId && !this.isKept(request.id)
+      if (isOver) this.settlePermission(request.id, undefined)
     }
   },
 

@@ -20,6 +20,7 @@ import type {
   WorktreeRecord,
 } from '../../../shared/chat/work'
 import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../../shared/focused/business'
+import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import type { AutopilotRun } from '../../../shared/planning/autopilot'
 import { idleRun } from '../../../shared/planning/run/runRules'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
@@ -52,6 +53,8 @@ export type ProjectState = {
   readonly inbox: Map<string, readonly string[]>
   /** The turns that started and haven't ended. */
   inFlight: readonly InFlightTurn[]
+  /** Those from before the last opening that the person has yet to answer. */
+  keptQuestions: readonly KeptQuestion[]
   autopilot: AutopilotRun
 
   proposals: readonly Proposal[]
@@ -173,7 +176,12 @@ export type InFlightTurn = {
   readonly unheard?: QueueItem
   /** The person stopped it, so it doesn't go on. */
   readonly isStopped?: true
+  /** Outside a task: the question with which it waits for the person. */
+  readonly asks?: PermissionRequest | undefined
 }
+
+/** A question whose turn the app's end cut off, and how that goes on. */
+export type KeptQuestion = Pick<InFlightTurn, 'source' | 'replyTo'> & { readonly request: PermissionRequest }
 
 /** A queued turn that can't be made anew, such as something the person said. */
 export type WaitingItem = { readonly agentId: string; readonly item: QueueItem }
@@ -181,6 +189,7 @@ export type WaitingItem = { readonly agentId: string; readonly item: QueueItem }
 /** The whole of the live file. */
 export type LiveState = {
   readonly inFlight: readonly InFlightTurn[]
+  readonly keptQuestions: readonly KeptQuestion[]
   /** In the order of each agent's queue. */
   readonly waiting: readonly WaitingItem[]
   /** What turns have edited that still run, or that "state.json" may not have caught up with. */
@@ -211,6 +220,7 @@ export const readState = (stateFile: string): OpenedState => {
     worktrees: mapOf(live.worktrees ?? saved.worktrees),
     inbox: mapOf(saved.inbox),
     inFlight: listOf(latest.inFlight),
+    keptQuestions: listOf(latest.keptQuestions),
     autopilot: latest.autopilot ?? idleRun,
     proposals: listOf(saved.proposals),
     taskInbox: listOf(saved.taskInbox),
@@ -254,7 +264,7 @@ type OpenedState = CutOff & {
 /** The text of "state.json": all but what only the live file holds. */
 export const stateJson = ({ tasks, team, ...state }: ProjectState): string => {
   const fields = Object.entries(state)
-    .filter(([key]) => key !== 'inFlight' && key !== 'autopilot')
+    .filter(([key]) => !LIVE_ONLY.has(key))
     .map(([key, value]: [string, unknown]) => [key, value instanceof Map ? Object.fromEntries(value) : value])
   return writeRecord({
     messages: {},
@@ -263,6 +273,8 @@ export const stateJson = ({ tasks, team, ...state }: ProjectState): string => {
     tasks: new WrittenJson(listJson(tasks)),
   })
 }
+
+const LIVE_ONLY: ReadonlySet<string> = new Set(['inFlight', 'keptQuestions', 'autopilot'])
 
 /** What "state.json" may hold; any of it may be missing. */
 type SavedState = {

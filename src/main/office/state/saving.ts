@@ -3,11 +3,12 @@ import { statSync } from 'node:fs'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { type BoardCard, inColumn } from '../../../shared/board/board'
 import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
+import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { boardFile } from '../../files/project/boardFile'
 import { errorCode } from '../../files/replaceFile'
 import { hurrySave, liveFile, saveNow, saveSoon, saveTextSoon, saving } from '../../files/store'
-import type { QueueItem } from '../agents/liveAgent'
+import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { STOPPED } from '../tasks/finishing'
 import { withTimeUntil } from '../tasks/tasks'
@@ -61,7 +62,7 @@ export const savingMethods = {
 
   /** What the live file holds at this moment. */
   liveState(this: Office): LiveState {
-    const { inFlight, autopilot, worktrees, tasks } = this.state
+    const { inFlight, keptQuestions, autopilot, worktrees, tasks } = this.state
     const recent = Date.now() - LIVE_TASK_MS
     const waiting = [...this.agents].flatMap(([agentId, { queue, turn }]) =>
       [...(turn?.input?.unread ?? []), ...queue]
@@ -70,6 +71,7 @@ export const savingMethods = {
     )
     return {
       inFlight,
+      keptQuestions,
       waiting,
       edits: [...this.state.turns.filter(({ at }) => at >= recent), ...this.editsUnderWay()],
       autopilot,
@@ -126,6 +128,15 @@ export const savingMethods = {
     this.state.inFlight = inFlight.map(turn =>
       turn.agentId === agentId ? { ...turn, isStopped: true } : turn,
     )
+    this.saveLive()
+  },
+
+  /** Notes on disk the question with which an agent's turn waits for the person. A task asks once more, and then parks. */
+  markAsking(this: Office, { info, turn }: LiveAgent, asks: PermissionRequest | undefined): void {
+    const { inFlight } = this.state
+    const isAsking = ({ agentId, taskId }: InFlightTurn): boolean => agentId === info.id && !taskId
+    if (turn?.driver || !inFlight.some(isAsking)) return
+    this.state.inFlight = inFlight.map(each => (isAsking(each) ? { ...each, asks } : each))
     this.saveLive()
   },
 
@@ -220,6 +231,7 @@ export const savingMethods = {
    */
   restoreWork(this: Office, waiting: readonly WaitingItem[]): void {
     const { state } = this
+    this.keepQuestions()
     state.inFlight = state.inFlight.filter(turn => this.cutOffItem(turn))
     // Asked for before any queue starts, so what ran comes first.
     this.soon(() => this.resumeTurns())

@@ -62,6 +62,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   worktrees: map(withTexts('path', 'branch', 'base')),
   inbox: map(listWith(isText)),
   inFlight: list(withTexts('agentId')),
+  keptQuestions: list(both(isRecord, 'request', withTexts('id', 'agentId', 'toolName'))),
   waiting: list(both(withTexts('agentId'), 'item', withTexts('prompt'))),
   pushPlaces: list(isText),
   me: one(isText),

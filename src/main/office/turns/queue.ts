@@ -226,7 +226,7 @@ export const queueMethods = {
     // It stayed only for this.
     if (agent.isAway) this.soonOnce('take in the team', () => this.takeInTeam())
     agent.info = { ...agent.info, activity: undefined }
-    this.setStatus(agent, 'idle')
+    this.setStatus(agent, this.statusNow(agent))
     if (agentId === 'it') this.syncStartTools()
     if (isLead && !agent.queue.length) this.endUnwrittenRetros()
     if (isLead) this.pumpAutopilot()

@@ -91,6 +91,7 @@ export const queueControlMethods = {
   /** Stops an agent's turn. What is queued behind it still runs. */
   stop(this: Office, agentId: string): void {
     const agent = this.mustGet(agentId)
+    if (!agent.running) this.skipQuestions(agentId)
     // One that goes on after a restart shows as under way while the plans are still being read.
     const isBeginning = agent.running && !agent.abort
     const resumed = isBeginning ? agent.queue.find(({ resumes }) => resumes) : undefined
@@ -127,6 +128,7 @@ export const queueControlMethods = {
   /** Empties an agent's chat. It remembers nothing of it. */
   clear(this: Office, agentId: string): void {
     this.halt(agentId)
+    this.skipQuestions(agentId)
     this.markStopped(agentId)
     const agent = this.mustGet(agentId)
     if (agent.running) {
