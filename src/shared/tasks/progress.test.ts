@@ -26,7 +26,6 @@ test.each([
   ['checks', { tries: 3 }, 'checks failed 3 times'],
   ['checks', {}, 'checks failed 0 times'],
   ['turns', { maxTurns: 60 }, '60 turns with no file changes, test changes or new output'],
-  ['budget', { budgetUsd: 5 }, 'reached its $5.00 budget'],
   ['loop', { question: 'Bash failed 3 times in a row.' }, 'the same tool failed 3 times'],
   ['loop', {}, '8 turns without changing a file'],
 ] as const)('why a card moved up: %s %j', (reason, details, words) => {

@@ -3,7 +3,6 @@
  * the block did decides whether the work carries on, and these are the words that people read about it.
  */
 import { cutText } from '../basics/cutText'
-import { dollars } from '../basics/dollars'
 import type { ParkReason } from '../board/board'
 import type { Task, TaskBlock } from './tasks'
 
@@ -50,20 +49,16 @@ export const struggleReason = (
     readonly tries?: number
     /** The project's turns in a block. */
     readonly maxTurns?: number
-    /** The dollars that a task may spend. */
-    readonly budgetUsd?: number
     /** What the person would have been asked. */
     readonly question?: string
   },
 ): string => {
-  const { tries = 0, maxTurns = 0, budgetUsd = 0, question = '' } = details
+  const { tries = 0, maxTurns = 0, question = '' } = details
   switch (reason) {
     case 'checks':
       return `checks failed ${['', 'once', 'twice'][tries] || `${tries} times`}`
     case 'turns':
       return stuckWhy(maxTurns)
-    case 'budget':
-      return `reached its ${dollars(budgetUsd)} budget`
     default:
       return question.includes('failed 3 times')
         ? 'the same tool failed 3 times'

@@ -6,8 +6,8 @@ import type { Task, TaskStatus } from './tasks'
 /** What a card that is planned anew leaves behind. */
 export const STALE: ReadonlySet<TaskStatus> = new Set(['input', 'waiting', 'failed'])
 
-/** The stops that a stronger model might get past. */
-export const STRUGGLES: ReadonlySet<ParkReason> = new Set(['checks', 'loop', 'turns', 'budget'])
+/** The stops that a stronger model might get past. Money that is used up is the person's to add to. */
+export const STRUGGLES: ReadonlySet<ParkReason> = new Set(['checks', 'loop', 'turns'])
 
 /** Tasks in a list, or by their ids. */
 export type Tasks = readonly Task[] | { readonly get: (id: string) => Task | undefined }

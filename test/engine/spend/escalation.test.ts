@@ -43,6 +43,14 @@ test('a card starts by its difficulty, and climbs at most twice and no higher th
   team.set({ escalation: { enabled: true, top: 'opus-high' } })
   begin('c', { difficulty: 'light' })
   expect(climb('c')).toHaveLength(2)
+
+  // No model makes a budget larger.
+  begin('dear', { difficulty: 'light' })
+  team.office.parkInput(team.taskOf('dear').id, {
+    reason: 'budget',
+    question: 'It reached its $5.00 budget.',
+  })
+  expect(team.taskOf('dear')).toMatchObject({ status: 'input', escalation: { moves: [] } })
 })
 
 test('an agent’s own model, and the team’s rules, come first', () => {

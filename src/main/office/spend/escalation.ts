@@ -94,13 +94,7 @@ export const escalationMethods = {
 
   /** Why a task got stuck, in a few words. */
   struggleWhy(this: Office, { checks }: Task, { reason, question }: Park): string {
-    const { maxTurns, budget } = this.settings
-    return struggleReason(reason, {
-      tries: checks?.attempt,
-      maxTurns,
-      budgetUsd: budget.perTaskUsd,
-      question,
-    })
+    return struggleReason(reason, { tries: checks?.attempt, maxTurns: this.settings.maxTurns, question })
   },
 
   /** What the session is told that takes over a task which got stuck. */

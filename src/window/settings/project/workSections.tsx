@@ -310,7 +310,7 @@ export const Struggling = ({ draft: { escalation }, edit }: SectionProps) => (
   <>
     <Toggle
       label="Move a struggling card up to a stronger model"
-      hint="When its checks keep failing, it loops, or it runs out of turns or budget, it retries one step up (at most two steps) before it waits for you."
+      hint="When its checks keep failing, it loops, or it runs out of turns, it retries one step up (at most two steps) before it waits for you."
       checked={escalation.enabled}
       onChange={enabled => edit({ escalation: { ...escalation, enabled } })}
     />
