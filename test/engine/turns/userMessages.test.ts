@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import { DATA_FOLDER } from '../../../src/shared/app/brand'
-import type { BoardCard, ParkReason } from '../../../src/shared/board/board'
+import { type BoardCard, PARK_OPTIONS, type ParkReason } from '../../../src/shared/board/board'
 import type { Upload } from '../../../src/shared/chat/chat'
 import { LONG_REQUEST_NOTE } from '../../../src/shared/chat/turnNotes'
 import { openBusiness } from '../../kit/business'
@@ -145,7 +145,7 @@ test('the person’s words answer the card that asked last, and nothing else doe
       ...card(id),
       assignee: 'lead',
       taskId: id,
-      needsInput: { reason, question, since },
+      needsInput: { reason, question, since, options: PARK_OPTIONS },
     }
     office.state.tasks.put({
       id,
@@ -164,8 +164,11 @@ test('the person’s words answer the card that asked last, and nothing else doe
   office.sendUserMessage('lead', 'Hi')
   expect(answers).toEqual([])
 
+  // Whatever they ask of a card that the app has stopped, only its buttons have it go on.
   park('job', 'budget', 2, 'It reached its $5.00 budget. Retry gives it another $5.00.')
-  office.sendUserMessage('lead', 'Go on')
+  park('prices', 'review', 2, 'The checker sent it back 3 times.')
+  for (const text of ['Why did that cost so much?', 'Carry on']) office.sendUserMessage('lead', text)
+  expect(answers).toEqual(['prices: Carry on'])
   park('old', 'asked', 1)
   park('new', 'asked', 3)
   office.sendUserMessage('lead', 'The red one')
@@ -173,8 +176,8 @@ test('the person’s words answer the card that asked last, and nothing else doe
   office.sendUserMessage('lead', 'This one', { uploads: [picture] })
   office.sendUserMessage('lead', '> Which?', { clarify: true })
   office.act({ type: 'send', agentId: 'lead', text: 'Why this line?', newTopic: true })
-  expect(answers).toEqual(['job: Go on', 'new: The red one'])
-  expect(office.mustGet('lead').queue).toHaveLength(5)
+  expect(answers).toEqual(['prices: Carry on', 'new: The red one'])
+  expect(office.mustGet('lead').queue).toHaveLength(6)
 
   const { id } = office.addMessage('lead', { kind: 'note', text: 'Which?', needs: { taskId: 'old' } })
   const reply = `> [Note](#msg-${id}):\n> Which?\n\nThe blue one`
@@ -183,7 +186,7 @@ test('the person’s words answer the card that asked last, and nothing else doe
   // What they add to it later isn't for the card that still asks.
   office.board.delete('old')
   office.sendUserMessage('lead', reply)
-  expect(office.mustGet('lead').queue).toHaveLength(6)
+  expect(office.mustGet('lead').queue).toHaveLength(7)
 
   office.act({ type: 'clear', agentId: 'lead' })
   office.sendUserMessage('lead', 'Write a poem')

@@ -6,6 +6,7 @@ import { cutText, shorten } from '../../../shared/basics/cutText'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { ChatMessage, UserMessage } from '../../../shared/chat/chat'
 import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
+import type { TaskStatus } from '../../../shared/tasks/tasks'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { wordsOf } from '../turns/briefing'
@@ -63,15 +64,13 @@ export const elsewhereMethods = {
     const { jobsHeardAt = 0 } = this.state.agents.get(info.id) ?? {}
     const jobs = this.state.tasks.list.filter(
       ({ agentId, session, status, updatedAt, finishedAt = updatedAt }) =>
-        agentId === info.id &&
-        session &&
-        finishedAt > jobsHeardAt &&
-        (status === 'done' || status === 'failed'),
+        agentId === info.id && session && finishedAt > jobsHeardAt && STANDS_STILL.has(status),
     )
     if (!jobs.length) return ''
-    const lines = jobs.slice(-MOST_JOBS).map(({ title, status, result = '' }) => {
-      const [report = ''] = result.trim().split('\n')
-      return `- “${title}” (${status}): ${shorten(report, LONGEST_REPORT)}`
+    const lines = jobs.slice(-MOST_JOBS).map(({ id, title, status, result = '' }) => {
+      const question = this.cardForTask(id)?.needsInput?.question
+      const [report = ''] = (question ?? result).trim().split('\n')
+      return `- “${title}” (${question ? 'waits for the user' : status}): ${shorten(report, LONGEST_REPORT)}`
     })
     const more = jobs.length - lines.length
     return [
@@ -81,6 +80,9 @@ export const elsewhereMethods = {
     ].join('\n')
   },
 }
+
+/** The statuses of tasks that their agent does nothing for now. */
+const STANDS_STILL: ReadonlySet<TaskStatus> = new Set(['done', 'failed', 'input'])
 
 /** A message as another session hears of it; nothing for what is no part of the talk, or is yet to be answered. */
 const asTold = (message: ChatMessage | undefined): readonly string[] => {

@@ -1,7 +1,9 @@
 /** What the person writes to an agent, or a teammate who drives it, and the way it takes there. */
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import type { BoardCard, CardInput } from '../../../shared/board/board'
+import { sameName } from '../../../shared/basics/words'
+import { agentsQuestion } from '../../../shared/board/agentsQuestion'
+import type { BoardCard, CardInput, ParkReason } from '../../../shared/board/board'
 import { isLongRequest } from '../../../shared/chat/asks'
 import type { Attachment, Upload } from '../../../shared/chat/chat'
 import { clarifyPrompt } from '../../../shared/chat/clarify'
@@ -13,7 +15,6 @@ import { errorCode } from '../../files/replaceFile'
 import { saveUpload } from '../../files/uploads'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { isOwnBudget } from './claude/turnResult'
 import { userContent } from './claude/userContent'
 
 type SentAlong = {
@@ -56,10 +57,11 @@ export const userMessagesMethods = {
     const { to, words } = splitReply(text)
     const quoted = this.chatOf(agentId).get(to?.messageId)
     const quotedTask = quoted?.kind === 'note' ? quoted.needs?.taskId : undefined
-    const asking = mayAnswer ? this.cardAsking(agentId, quotedTask) : undefined
+    const answer = quotedTask === undefined ? text : words
+    const asking = mayAnswer ? this.cardAsking(agentId, answer, quotedTask) : undefined
     if (asking) {
       this.addMessage(agentId, { kind: 'user', text })
-      return this.answerCard(asking.id, quotedTask === undefined ? text : words)
+      return this.answerCard(asking.id, answer)
     }
 
     const { attachments, problems } = this.saveUploads(agent, uploads)
@@ -125,14 +127,19 @@ export const userMessagesMethods = {
    * Of the cards on which an agent waits for the person's words, the one that stopped last, or the one whose question they
    * quote. Once that is answered, what they add to it is no answer to another card.
    */
-  cardAsking(this: Office, agentId: string, quotedTask: string | undefined): BoardCard | undefined {
+  cardAsking(
+    this: Office,
+    agentId: string,
+    words: string,
+    quotedTask: string | undefined,
+  ): BoardCard | undefined {
     const since = ({ needsInput }: BoardCard): number => needsInput?.since ?? 0
     // In a chat that was cleared meanwhile, the person begins with something else.
     const { clearedAt = 0 } = this.state.agents.get(agentId) ?? {}
     const asking = this.board.list.filter(card => {
       const task = this.taskById(card.taskId)
       const waits = task?.agentId === agentId && task.status === 'input'
-      return waits && takesWords(card.needsInput) && since(card) > clearedAt
+      return waits && isAnswer(card.needsInput, words) && since(card) > clearedAt
     })
     const latest = asking.toSorted((a, b) => since(b) - since(a))
     return quotedTask === undefined ? latest[0] : latest.find(({ taskId }) => taskId === quotedTask)
@@ -195,18 +202,17 @@ export const userMessagesMethods = {
   },
 }
 
-/** Whether a chat message can be what a parked card waits for. Plans and budgets don't come back by words. */
-const takesWords = (input: CardInput | undefined): boolean => {
+/**
+ * Whether a chat message is what a parked card waits for: the answer to a question of its agent's, or the words of one of
+ * the card's buttons. Anything else may be a question of the person's, and mustn't start work that they pay for.
+ */
+const isAnswer = (input: CardInput | undefined, words: string): boolean => {
   // The person can't see a question while the manager has it.
-  if (input?.manager === 'asking') return false
-  switch (input?.reason) {
-    case undefined:
-    case 'usage-limit':
-    case 'branch':
-      return false
-    case 'budget':
-      return isOwnBudget(input.question)
-    default:
-      return true
-  }
+  if (!input || input.manager === 'asking') return false
+  if (agentsQuestion(input) !== undefined) return true
+  const isChoice = input.options?.some(option => sameName(option, words)) ?? false
+  return isChoice && !NOT_BY_WORDS.has(input.reason)
 }
+
+/** Plans and money don't come back by words, and branches are chosen on the card. */
+const NOT_BY_WORDS: ReadonlySet<ParkReason> = new Set(['usage-limit', 'budget', 'branch'])
