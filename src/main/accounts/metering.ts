@@ -1,6 +1,13 @@
 /** Measures what model calls cost, at this app's own prices, and keeps a record of each. */
 import type { CallRecord, CostLine, OfProject, Tokens } from '../../shared/accounts/costs'
-import { addTokens, costOf, NO_TOKENS, priceFor, totalTokens } from '../../shared/accounts/pricing'
+import {
+  addTokens,
+  costOf,
+  NO_TOKENS,
+  pricedLike,
+  priceFor,
+  totalTokens,
+} from '../../shared/accounts/pricing'
 import {
   FRESH,
   tokensOf,
@@ -29,18 +36,27 @@ export class SdkMeter {
   #replies = new Map<string, Reply>()
   /** The requests that the last result answered for. */
   #answered: readonly Reply[] = []
+  /** About what the requests since the last result have cost. */
+  #uncharged = 0
 
   observe(message: SessionMessage): void {
     if (message.type === 'result') {
       this.#answered = [...this.#replies.values()]
-      this.#replies.clear()
+      this.#forgetReplies()
     }
     if (message.type !== 'assistant') return
     const { id, model, usage } = message.message
     if (!id || !usage) return
+    // Each part of an answer brings what the whole has used by then.
+    this.#uncharged += usdOf(message.message) - usdOf(this.#replies.get(id))
     this.#replies.set(id, message.message)
     const long = longTokens(message.message)
     if (long) this.#long.set(id, { model: pricedAs(model), tokens: long })
+  }
+
+  /** The dollars that no result has answered for yet. */
+  get unchargedUsd(): number {
+    return this.#uncharged
   }
 
   /** What a turn cost; nothing when its result doesn't say which models it used. */
@@ -84,7 +100,7 @@ export class SdkMeter {
         long: addTokens(long, longTokens(reply) ?? NO_TOKENS),
       })
     }
-    this.#replies.clear()
+    this.#forgetReplies()
     const lines = [...models].map(([model, { tokens, long }]) => ({
       model,
       tokens,
@@ -107,6 +123,11 @@ export class SdkMeter {
     return eachKind(kind => Math.min(paid[kind], Math.max(0, counted[kind] - own[kind])))
   }
 
+  #forgetReplies(): void {
+    this.#replies.clear()
+    this.#uncharged = 0
+  }
+
   #takeLong(model: string): Tokens {
     const ofModel = [...this.#long].filter(([, request]) => request.model === model)
     for (const [id] of ofModel) this.#long.delete(id)
@@ -116,6 +137,9 @@ export class SdkMeter {
 
 /** The id that a model has in the price list, or else its own. */
 const pricedAs = (model: string) => priceFor(model)?.id ?? (model || 'unknown')
+
+const usdOf = (reply: Reply | undefined): number =>
+  (reply && costOf(pricedLike(reply.model), tokensOf(reply.usage ?? {}), longTokens(reply))) ?? 0
 
 /** A request's tokens when it is above its model's long-context line. */
 const longTokens = ({ model, usage }: Reply): Tokens | undefined => {

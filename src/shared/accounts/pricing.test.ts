@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { paidBy, sidePurpose, turnPurpose } from './costPurpose'
-import { costOf, NO_TOKENS, priceFor } from './pricing'
+import { costOf, NO_TOKENS, pricedLike, priceFor } from './pricing'
 
 const MILLION = 1_000_000
 
@@ -25,6 +25,11 @@ test.each([
 ])('%s, %j of which %j in long requests', (model, tokens, long, usd) => {
   const cost = costOf(model, { ...NO_TOKENS, ...tokens }, { ...NO_TOKENS, ...long })
   expect(cost && Number(cost.toFixed(9))).toBe(usd)
+})
+
+test('a model that is too new for the list is taken for one of its family', () => {
+  const models = ['claude-sonnet-6-1', 'claude-opus-5-5', 'gpt']
+  expect(models.map(pricedLike)).toEqual(['claude-sonnet-5-5', 'claude-opus-5-5', 'gpt'])
 })
 
 test.each([

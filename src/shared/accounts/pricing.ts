@@ -47,6 +47,13 @@ export const priceFor = (model: string): ModelPrice | undefined => {
   )
 }
 
+/** A model in the list whose prices tell about what this one costs: of those too new for the list, one of its family. */
+export const pricedLike = (model: string): string => {
+  const isOfFamily = ({ id }: ModelPrice): boolean =>
+    model.toLowerCase().includes(id.replace(/-\d+-\d+$/, ''))
+  return (priceFor(model) ?? MODEL_PRICES.find(isOfFamily))?.id ?? model
+}
+
 /**
  * The dollars of a call, or null when its model isn't in the price list. `long` are those of its tokens that
  * belong to requests above the model's line.

@@ -4,9 +4,9 @@
 export const LONG_REQUEST_NOTE =
   '[App] This message has several separate things to do. Follow "Long requests": answer its questions in your reply, then one plan_sprint with the work grouped by shared files or area, decisions answered or made a "Decide:" card, and after set between dependent cards.'
 
-/** Goes with a message that is said again because its plan ran out. */
-export const PLAN_RAN_OUT_NOTE =
-  '[App] Your plan was used up while you were on this. See what is done already, and go on from there.'
+/** Goes with a message that is said again because its plan or a budget ran out. */
+export const RAN_OUT_NOTE =
+  '[App] What pays for your work was used up while you were on this. See what is done already, and go on from there.'
 
 /** Goes on with a turn that was cut off. */
 export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'

@@ -4,5 +4,5 @@ import type { CardInput } from '../board/board'
 export const PAUSED = 'Paused: '
 
 /** Whether a card waits for a budget that holds back all work. */
-export const isStopPark = (park: CardInput | undefined): boolean =>
+export const isStopPark = (park: Pick<CardInput, 'reason' | 'question'> | undefined): boolean =>
   park?.reason === 'budget' && park.question.startsWith(PAUSED)

@@ -125,7 +125,8 @@ test.each<[string, { perTurn?: number; perTask: number; task?: Partial<Task> }, 
   ['a cent, when nearly nothing is left', { perTask: 5, task: { costUsd: 4.999 } }, 0.01],
   ['the cap of every turn, when that is less', { perTurn: 2, perTask: 5, task: { costUsd: 2 } }, 2],
   ['the cap of every turn, in a chat', { perTurn: 2, perTask: 1 }, 2],
-  ['any amount, without either', { perTask: 0, task: { costUsd: 3 } }, undefined],
+  ['what is left of the day, without either', { perTask: 0, task: { costUsd: 3 } }, 10],
+  ['what is left of the day, when that is less', { perTask: 12, task: {} }, 10],
 ])('a turn may spend %s', async (_, { perTurn, perTask, task }, cap) => {
   const office = await open()
   setBudget(office, 10, perTask)

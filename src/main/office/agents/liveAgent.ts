@@ -12,6 +12,7 @@ import type { Told } from '../state/projectState'
 import type { AcpRun, LiveAcp } from '../turns/acp/liveAcp'
 import type { ClaudeRun } from '../turns/claude/claudeRun'
 import type { TurnInput } from '../turns/claude/turnInput'
+import type { Budget } from '../turns/claude/turnResult'
 
 /** An Office's entry for one agent. */
 export type LiveAgent = {
@@ -52,6 +53,8 @@ export type LiveAgent = {
   refusedPlan?: string | undefined
   /** The turn under way came to the end of its plan, or of its model. */
   hitLimit?: true | undefined
+  /** The turn under way ended because a budget is used up that holds back everything. */
+  hitBudget?: true | undefined
   /** The turn under way ended without an answer of its model's service, in these words; `wasHeard` when it had one before. */
   unreached?: { readonly wasHeard: boolean; readonly text: string } | undefined
   /** What the person added to the turn under way, when that has no task, and the agent has read. */
@@ -173,11 +176,14 @@ export type TurnRecord = {
   readonly driver?: string
   readonly meter?: SdkMeter
   readonly nextStep?: NextStep | undefined
-  /** The dollars that it may spend. */
+  /** The dollars that it may spend, and what sets that limit. */
   readonly capUsd?: number
+  readonly capOf?: Budget['of']
 
   /** Its Claude Code, once that is started. */
   run?: ClaudeRun
+  /** What the agent has said since its last tool call. */
+  said?: string | undefined
   /** Its run on another program, once that has a session. */
   acp?: AcpRun
   sessionId?: string

@@ -13,9 +13,10 @@ import { isStopPark, PAUSED } from '../../../shared/tasks/budgetStops'
 import { turnBudget, usesPlanRoute } from '../../accounts/connection'
 import { unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
-import type { QueueItem } from '../agents/liveAgent'
+import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { isSprintPark } from '../planning/sprints'
+import { type Budget, overBudget } from '../turns/claude/turnResult'
 
 /** Why no work can start now. */
 export type BudgetStop = {
@@ -83,17 +84,68 @@ export const spendMethods = {
     return `${today()} ${this.dollarCapOff()}`
   },
 
+  /** What the turns that run have used so far. Each is charged at its end. */
+  spendingNow(this: Office): number {
+    return sum([...this.agents.values()].map(({ turn }) => (turn ? this.uncharged(turn) : 0)))
+  },
+
+  uncharged(this: Office, { meter, acp }: TurnRecord): number {
+    if (!acp) return meter?.unchargedUsd ?? 0
+    // Its dollars are those of the whole session.
+    const { cost = 0, sessionId } = acp
+    const before = this.state.sessionUsage.get(sessionId)?.usd ?? 0
+    return cost < before ? cost : cost - before
+  },
+
   /** What is left of the daily budget, where one counts. */
   leftToday(this: Office): number {
     const { dailyUsd } = this.settings.budget
-    return !dailyUsd || unlimitedUsage() || this.dollarCapOff() ? Infinity : dailyUsd - this.spendToday()
+    if (!dailyUsd || unlimitedUsage() || this.dollarCapOff()) return Infinity
+    return dailyUsd - this.spendToday() - this.spendingNow()
   },
 
-  /** The budget that keeps all work from starting now, if one does. */
+  /** The budgets that hold back all work, with what is left of each. The turns that run share that. */
+  sharedBudgets(this: Office): readonly { readonly left: number; readonly stop: BudgetStop }[] {
+    const { dailyUsd = 0 } = this.settings.budget
+    const left = this.leftToday()
+    const team = teamCaps(this).map(({ cap, spent, stop }) => ({
+      left: cap - spent - this.spendingNow(),
+      stop,
+    }))
+    return left < Infinity ? [{ left, stop: dailyStop(dailyUsd) }, ...team] : team
+  },
+
+  /** The budget that keeps all work from starting now, or from going on, if one does. */
   budgetStop(this: Office): BudgetStop | undefined {
-    if (unlimitedUsage()) return undefined
-    if (this.leftToday() <= 0) return dailyStop(this.settings.budget.dailyUsd ?? 0)
-    return teamCaps(this).find(({ cap, spent }) => spent >= cap)?.stop
+    return this.sharedBudgets().find(({ left }) => left <= 0)?.stop
+  },
+
+  /**
+   * An agent is about to ask its model once more: its turn ends here when it may spend nothing more. Others may have used
+   * up the day, or the person has lowered a budget since the turn began.
+   */
+  keepToBudgets(this: Office, agent: LiveAgent): void {
+    const { turn, abort } = agent
+    if (!turn || !abort || abort.signal.aborted) return
+    const own = this.ownBudget(turn.taskId)
+    if (this.budgetStop()) {
+      this.waitForBudget(agent)
+      abort.abort()
+    } else if (own && this.uncharged(turn) >= own.left) {
+      const { note, park } = overBudget(own, turn.taskId !== undefined)
+      if (park && note) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text: note })
+      agent.pendingPark ??= park
+      abort.abort(park ? undefined : note)
+    }
+  },
+
+  /** An agent's turn ends because a budget is used up that holds back all work. It goes on once there is one again. */
+  waitForBudget(this: Office, agent: LiveAgent): void {
+    const stop = this.budgetStop()
+    if (stop) this.tellBudgetStop(stop)
+    agent.hitBudget = true
+    if (!agent.turn?.taskId) return
+    agent.pendingPark ??= { reason: 'budget', question: stop?.text ?? `${PAUSED}its budget was used.` }
   },
 
   /** The team server adds it up too, but the next turn may begin before that has answered. */
@@ -125,12 +177,29 @@ export const spendMethods = {
 
   /** The most dollars that a turn may spend; nothing when there is no limit. */
   turnCap(this: Office, item?: QueueItem): number | undefined {
+    return this.turnLimit(item).capUsd
+  },
+
+  /** The same, with what sets the limit. */
+  turnLimit(this: Office, { taskId }: Partial<QueueItem> = {}): Pick<TurnRecord, 'capUsd' | 'capOf'> {
+    const own = this.ownBudget(taskId)
+    const left = Math.min(...this.sharedBudgets().map(budget => budget.left))
+    if (own && own.left <= left) return { capUsd: own.left, capOf: own.of }
+    return left < Infinity ? { capUsd: Math.max(left, LEAST_USD), capOf: 'all' } : {}
+  },
+
+  /** What a turn may spend by the connection's settings, or what its task may, whichever leaves it less. */
+  ownBudget(this: Office, taskId: string | undefined): (Budget & { readonly left: number }) | undefined {
     if (unlimitedUsage()) return undefined
     const { perTaskUsd } = this.settings.budget
-    const task = perTaskUsd > 0 ? this.taskById(item?.taskId) : undefined
-    const used = (task?.costUsd ?? 0) - (task?.budgetFrom ?? 0)
-    const caps = [turnBudget() ?? 0, task ? Math.max(perTaskUsd - used, LEAST_USD) : 0].filter(cap => cap > 0)
-    return caps.length ? Math.min(...caps) : undefined
+    const { costUsd = 0, budgetFrom = 0 } = this.taskById(taskId) ?? {}
+    const ofTurn = turnBudget() ?? Infinity
+    const ofTask =
+      taskId && perTaskUsd > 0 ? Math.max(perTaskUsd - costUsd + budgetFrom, LEAST_USD) : Infinity
+    if (Math.min(ofTurn, ofTask) === Infinity) return undefined
+    return ofTurn <= ofTask
+      ? { of: 'turn', usd: ofTurn, left: ofTurn }
+      : { of: 'task', usd: perTaskUsd, left: ofTask }
   },
 
   /** Goes on with what a budget held back, unless one still does. Cards over their own budget stay parked. */
@@ -194,7 +263,7 @@ type TeamCap = {
 
 /** The caps that the team has set for this month, the person's own first. One of 0 dollars stops everything. */
 const teamCaps = ({ workspace, teamSpend }: Office): readonly TeamCap[] => {
-  if (!workspace || !teamSpend) return []
+  if (!workspace || !teamSpend || unlimitedUsage()) return []
   const teamCap = (
     scope: keyof TeamSpend,
     cap: number | null | undefined,

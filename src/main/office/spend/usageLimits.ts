@@ -8,7 +8,7 @@ import { clock } from '../../../shared/basics/clock'
 import { cutText } from '../../../shared/basics/cutText'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
-import { PLAN_RAN_OUT_NOTE } from '../../../shared/chat/turnNotes'
+import { RAN_OUT_NOTE } from '../../../shared/chat/turnNotes'
 import type { LiveAgent, Park, QueueItem, TurnRecord, UsageLimit } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { addedText } from '../turns/briefing'
@@ -51,27 +51,31 @@ export const usageLimitsMethods = {
     this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text, endsTurn: true })
   },
 
-  /** Whether a turn without a task came to a limit that still holds. What the app asks for itself, it asks again. */
+  /**
+   * Whether a turn without a task came to the end of a budget, or to a limit that still holds. What the app asks for
+   * itself, it asks again.
+   */
   waitsForLimit(this: Office, agent: LiveAgent, item: QueueItem): boolean {
     const isDropped = (item.quiet || item.silent) && !item.reviewCardId
-    if (!agent.hitLimit || agent.driverLeft || isDropped) return false
+    if (agent.driverLeft || isDropped) return false
+    if (!agent.hitLimit) return agent.hitBudget === true
     return this.planOutUntil(this.runtimeOf(agent)) > 0 || this.modelLimitOf(agent, item) !== undefined
   },
 
-  /** Has such a turn run again, on the first plan that can take it. */
+  /** Has such a turn run again, as soon as there is a budget for it and a plan that can take it. */
   putBack(this: Office, agent: LiveAgent, item: QueueItem): void {
     const { prompt, fresh, appNote = '' } = item
     // A new session has no part in what was done, and a command has to stand alone.
-    const isNoted = fresh || prompt.startsWith('/') || appNote.includes(PLAN_RAN_OUT_NOTE)
+    const isNoted = fresh || prompt.startsWith('/') || appNote.includes(RAN_OUT_NOTE)
     const again: QueueItem = {
       ...item,
       prompt: [prompt, addedText(agent.added)].filter(Boolean).join('\n\n'),
-      appNote: isNoted ? appNote : `${appNote}\n\n${PLAN_RAN_OUT_NOTE}`.trim(),
+      appNote: isNoted ? appNote : `${appNote}\n\n${RAN_OUT_NOTE}`.trim(),
       waitingMessageId: undefined,
     }
     agent.queue.unshift(again)
-    // The chat has just said so.
-    agent.waitNoted = [again]
+    // The chat has just said so. Of a budget only the lead's has.
+    if (!agent.hitBudget || agent.info.id === this.leadId) agent.waitNoted = [again]
   },
 
   /** A plan is used up until then: the work on it stops, to go on elsewhere or to wait. */

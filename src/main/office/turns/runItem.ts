@@ -6,6 +6,8 @@ import { CLAUDE } from '../../../shared/accounts/plans'
 import { assertNever } from '../../../shared/basics/assertNever'
 import { HOUR } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
+import { isText } from '../../../shared/basics/shapes'
+import { isStopPark } from '../../../shared/tasks/budgetStops'
 import { outOfTurns } from '../../../shared/tasks/progress'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { connectionProblem } from '../../accounts/claudeProgram'
@@ -126,6 +128,7 @@ export const runItemMethods = {
     agent.routed = undefined
     agent.refusedPlan = undefined
     agent.hitLimit = undefined
+    agent.hitBudget = undefined
     agent.unreached = undefined
     agent.added = undefined
     agent.driverLeft = undefined
@@ -168,7 +171,8 @@ export const runItemMethods = {
       return result
     } catch (error) {
       const message = messageOf(error)
-      const text = signal?.aborted ? 'Stopped.' : `Error: ${message}`
+      const why: unknown = signal?.reason
+      const text = signal?.aborted ? (isText(why) ? why : 'Stopped.') : `Error: ${message}`
       const result = { ok: false, text }
       if (!this.disposed && needsNote(this.howItEnded(agent, item, result))) tell(text)
       return result
@@ -211,9 +215,10 @@ export const runItemMethods = {
    * paid for, all over again.
    */
   keepDone(this: Office, agent: LiveAgent, { taskId }: QueueItem, result: TurnResult): TurnResult {
-    const { pendingPark, abort, info } = agent
+    const { pendingPark, abort, info, hitBudget } = agent
+    const isStopped = abort?.signal.aborted && !hitBudget
     const isCutOff = !pendingPark || pendingPark.reason === 'turns' || pendingPark.reason === 'budget'
-    if (result.ok || abort?.signal.aborted || !isCutOff || !this.taskById(taskId)?.endedDone) return result
+    if (result.ok || isStopped || !isCutOff || !this.taskById(taskId)?.endedDone) return result
     agent.pendingPark = undefined
     const last = this.chatOf(info.id).list.findLast(({ kind }) => kind === 'assistant' || kind === 'tool')
     const report = last?.kind === 'assistant' && last.text
@@ -300,6 +305,11 @@ export const runItemMethods = {
   /** Stops a task whose turn has ended. A check-in counts as part of that turn, so Stop reaches it. */
   async parkAfterTurn(this: Office, { abort }: LiveAgent, taskId: string, park: Park): Promise<void> {
     const task = this.taskById(taskId)
+    if (isStopPark(park)) {
+      this.parkInput(taskId, park, { quiet: true })
+      // The person may have raised the budget since the turn began.
+      return this.resumeAfterBudget()
+    }
     if (!task || park.reason !== 'turns' || outOfTurns(task) !== 'check-in') {
       return this.parkInput(taskId, park)
     }

@@ -80,8 +80,8 @@ export const Spending = ({ office, draft, edit }: SectionProps) => (
       />
     </div>
     <p className="field-note">
-      When today's cap is reached, queued work waits until you raise it or the day ends. A task that passes
-      its cap stops and says so. 0 means no cap.{office.unlimitedUsage && ` ${UNLIMITED_USAGE}`}
+      When today's cap is reached, work waits until you raise it or the day ends. A task that passes its cap
+      stops and says so. 0 means no cap.{office.unlimitedUsage && ` ${UNLIMITED_USAGE}`}
     </p>
   </>
 )

@@ -103,6 +103,7 @@ export const acpUpdatesMethods = {
     this.countFailure(agent, id, isError, call.output)
     this.noteCall(agent, id, isError, call.output)
     this.countAcpTurn(agent)
+    setImmediate(() => this.keepToBudgets(agent))
     this.endStep(agent, id, { isError, output: clip(call.output, MOST_OUTPUT) })
     this.setActivity(agent, 'thinking', '')
   },

@@ -115,7 +115,7 @@ export const claudeTurnMethods = {
       nextStep: item.nextStep,
       ...(isSteered && { input, driver }),
       meter: devMetering() ? new SdkMeter() : undefined,
-      capUsd: this.turnCap(item),
+      ...this.turnLimit(item),
       files: new Map(),
       writes: new Map(),
       calls: new Map(),

@@ -5,7 +5,7 @@ import type { ClaudeModel } from '../../../../shared/accounts/accounts'
 import { CLAUDE } from '../../../../shared/accounts/plans'
 import type { Connector, ContextUse } from '../../../../shared/agents/agents'
 import { planLimits } from '../../../accounts/claudeLimits'
-import { hasPlanLimits, turnBudget } from '../../../accounts/connection'
+import { hasPlanLimits } from '../../../accounts/connection'
 import type { LiveAgent, TurnResult } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import { endingOf, type Run } from './turnResult'
@@ -25,8 +25,10 @@ export const runEndMethods = {
     // The error that Claude Code then reports is the stop itself.
     if (message.is_error && agent.abort?.signal.aborted) return undefined
 
-    const { result, note, park, limit, isUnreached } = endingOf(message, { ...this.runOf(agent), isEmpty })
+    const ending = endingOf(message, { ...this.runOf(agent), isEmpty })
+    const { result, note, park, limit, isUnreached, isBudgetUsed } = ending
     if (park) agent.pendingPark = park
+    if (isBudgetUsed) this.waitForBudget(agent)
     if (isUnreached) agent.unreached = { wasHeard, text: result.text }
     else this.noteReached(CLAUDE)
     if (note && !isUnreached)
@@ -36,15 +38,14 @@ export const runEndMethods = {
   },
 
   runOf(this: Office, { turn }: LiveAgent): Run {
-    const { apiError, limit, capUsd, taskId } = turn ?? {}
+    const { apiError, limit, taskId, said, capUsd = 0, capOf: of } = turn ?? {}
     const { maxTurns, budget } = this.settings
-    const isTurnsCap = capUsd !== undefined && capUsd === turnBudget()
-    const taskBudget =
-      taskId && budget.perTaskUsd ? ({ usd: budget.perTaskUsd, of: 'task' } as const) : undefined
     return {
       apiError,
       limit,
-      budget: isTurnsCap ? { usd: capUsd, of: 'turn' } : taskBudget,
+      said,
+      // A task's budget is that of all its turns.
+      budget: of && { usd: of === 'task' ? budget.perTaskUsd : capUsd, of },
       ...(taskId && { task: { maxTurns } }),
     }
   },

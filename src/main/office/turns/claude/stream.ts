@@ -29,6 +29,7 @@ export const streamMethods = {
   /** Takes one message of an agent's running turn. The message that ends a run gives its result. */
   handleSdkMessage(this: Office, agent: LiveAgent, message: SDKMessage): TurnResult | undefined {
     agent.turn?.meter?.observe(message)
+    if (asksAgain(message)) this.keepToBudgets(agent)
     // What a helper of the agent does shows only in what it costs.
     if ('parent_tool_use_id' in message && message.parent_tool_use_id) return undefined
     switch (message.type) {
@@ -121,6 +122,7 @@ export const streamMethods = {
       this.noteReached(agent.turn.runtime)
     }
     for (const block of message.content) {
+      if (agent.turn && block.type === 'text') agent.turn.said = block.text
       if (block.type === 'tool_use') this.takeToolUse(agent, block)
       if (block.type === 'text' && block.text.trim() && !agent.quiet) {
         this.emit({ type: 'delta_clear', agentId: agent.info.id })
@@ -133,6 +135,7 @@ export const streamMethods = {
   takeToolUse(this: Office, agent: LiveAgent, { id, name, input }: ToolUse): void {
     const { turn } = agent
     const { id: agentId } = agent.info
+    if (turn) turn.said = undefined
     if (!HIDDEN_TOOL.test(name)) {
       const summary = summarizeTool(input)
       if (!agent.quiet) {
@@ -213,6 +216,11 @@ export const streamMethods = {
     this.persist()
   },
 }
+
+/** Whether the model is asked once more after this: when a tool was called, and when that has come back. */
+const asksAgain = (message: SDKMessage): boolean =>
+  message.type === 'user' ||
+  (message.type === 'assistant' && message.message.content.some(({ type }) => type === 'tool_use'))
 
 const RETRY_REASON: ReadonlyMap<string, string> = new Map([
   ['rate_limit', 'Rate limited'],

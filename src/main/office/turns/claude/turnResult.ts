@@ -6,7 +6,8 @@ import type { Park, TurnResult, UsageLimit } from '../../agents/liveAgent'
 
 /** The last message of a run, as far as its meaning depends on it. */
 export type RunEnd = Pick<SDKResultSuccess, 'subtype' | 'is_error' | 'result'> | Cut
-type Cut = Pick<SDKResultError, 'subtype' | 'is_error' | 'errors'>
+type Cut = Pick<SDKResultError, 'subtype' | 'is_error' | 'errors'> &
+  Partial<Pick<SDKResultError, 'stop_reason'>>
 
 /** What is known of the run besides its end. */
 export type Run = {
@@ -20,10 +21,12 @@ export type Run = {
   readonly task?: { readonly maxTurns: number }
   /** The model neither said nor did anything. */
   readonly isEmpty?: boolean
+  /** What it said last. */
+  readonly said?: string | undefined
 }
 
-/** A limit in dollars: all that the task may spend, or what any one turn may. */
-type Budget = { readonly usd: number; readonly of: 'task' | 'turn' }
+/** A limit in dollars: all that the task may spend, what any one turn may, or what others have left of a shared budget. */
+export type Budget = { readonly usd: number; readonly of: 'task' | 'turn' | 'all' }
 
 export type Ending = {
   readonly result: TurnResult
@@ -33,6 +36,8 @@ export type Ending = {
   readonly park?: Park
   /** The limit that ended it. */
   readonly limit?: UsageLimit
+  /** A budget that holds back everything is used up. */
+  readonly isBudgetUsed?: true
   /** The model's service didn't answer, which is no fault of the work. */
   readonly isUnreached?: true
 }
@@ -57,14 +62,23 @@ export const endingOf = (message: RunEnd, run: Run): Ending => {
 }
 
 /** The run was ended by something other than the model's service. */
-const stopped = ({ subtype, errors }: Cut, { budget, task }: Run): Ending => {
+const stopped = ({ subtype, errors, stop_reason: why }: Cut, { budget, task, said }: Run): Ending => {
+  // It had only the last word left to say, which is paid for.
+  if (subtype === 'error_max_budget_usd' && why === 'end_turn' && said) {
+    return { result: { ok: true, text: said } }
+  }
   const text = `Turn ended: ${subtype}${errors.length ? ` (${errors.join('; ')})` : ''}`
   if (subtype === 'error_max_turns' && task) {
     // The park says it all.
     return { result: { ok: false, text }, park: outOfTurnsPark(task.maxTurns) }
   }
-  if (subtype !== 'error_max_budget_usd' || !budget) return failed(text)
-  return task ? outOfBudget(budget) : failed(`${passedLimit(budget)}.`)
+  return subtype === 'error_max_budget_usd' && budget ? overBudget(budget, !!task) : failed(text)
+}
+
+/** The end of a turn that has spent what it may. */
+export const overBudget = (budget: Budget, isTask: boolean): Ending => {
+  if (budget.of === 'all') return { result: { ok: false, text: 'The budget is used.' }, isBudgetUsed: true }
+  return isTask ? outOfBudget(budget) : failed(`${passedLimit(budget)}.`)
 }
 
 const failed = (text: string): Ending => ({ result: { ok: false, text }, note: text })
