@@ -26,7 +26,8 @@ export type Surroundings = {
 }
 
 /** Ends whatever tells a cap while that switch is on. */
-export const UNLIMITED_USAGE = 'Unlimited usage is on, so no cap stops work. Turn it off in the profile menu.'
+export const UNLIMITED_USAGE =
+  'Unlimited usage is on, so none of your own caps stops work. Turn it off in the profile menu.'
 
 export type SettingsLine = {
   readonly id: 'team' | 'work' | 'checking' | 'auto' | 'limits' | 'models' | 'turns'

@@ -1,6 +1,7 @@
+import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { saveConfig } from '../../../src/main/accounts/connection'
-import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import { openDevFlags, setDevFlags } from '../../../src/main/accounts/devFlags'
 import { setAppView } from '../../../src/main/basics/appView'
 import type { TurnResult } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
@@ -9,7 +10,7 @@ import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { scriptedModel } from '../../kit/model'
 import { type OpenedOffice, openOffice } from '../../kit/office'
-import { temporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
 
 const NOON = new Date(2025, 2, 31, 12).getTime()
 const DAY = 86_400_000
@@ -117,6 +118,24 @@ test('a team’s monthly budgets warn once and then stop all work', async () => 
   office.setWorkspaceRules({ ...RULES, personMonthlyUsd: null, projectMonthlyUsd: 0 })
   office.setTeamSpend({ person: 0, project: 0 })
   expect(office.budgetStop()?.key).toBe('project:2025-03')
+})
+
+test('a team’s caps hold beside unlimited usage, unless the person has switched that on themselves', async () => {
+  const office = await open({ personMonthlyUsd: 50 })
+  office.setTeamSpend({ person: 49, project: 49 })
+  const file = join(await temporaryFolder(), 'dev-flags.json')
+  openDevFlags(file)
+  expect([office.turnCap(), office.budgetStop()]).toEqual([1, undefined])
+  office.setTeamSpend({ person: 50, project: 50 })
+  expect(office.budgetStop()?.key).toBe('person:2025-03')
+  expect(office.snapshot().teamBudget).toMatchObject({ personCap: 50 })
+  setDevFlags({ unlimitedUsage: true })
+  openDevFlags(file)
+  expect([office.turnCap(), office.budgetStop(), office.snapshot().teamBudget]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ])
 })
 
 test.each<[string, { perTurn?: number; perTask: number; task?: Partial<Task> }, number | undefined]>([

@@ -11,7 +11,7 @@ import { month, today } from '../../../shared/basics/localDay'
 import type { DayTokens } from '../../../shared/chat/work'
 import { isStopPark, PAUSED } from '../../../shared/tasks/budgetStops'
 import { turnBudget, usesPlanRoute } from '../../accounts/connection'
-import { unlimitedUsage } from '../../accounts/devFlags'
+import { choseUnlimitedUsage, unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
 import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -263,7 +263,7 @@ type TeamCap = {
 
 /** The caps that the team has set for this month, the person's own first. One of 0 dollars stops everything. */
 const teamCaps = ({ workspace, teamSpend }: Office): readonly TeamCap[] => {
-  if (!workspace || !teamSpend || unlimitedUsage()) return []
+  if (!workspace || !teamSpend || choseUnlimitedUsage()) return []
   const teamCap = (
     scope: keyof TeamSpend,
     cap: number | null | undefined,

@@ -5,7 +5,7 @@ import { outcomeTable } from '../../../shared/accounts/startShifts'
 import type { OlderTask, Snapshot, TeamBudget } from '../../../shared/channels/officeEvents'
 import { WrittenJson } from '../../../shared/channels/wire'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
-import { unlimitedUsage } from '../../accounts/devFlags'
+import { choseUnlimitedUsage, unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
 import type { Office } from '../office'
 import { OPEN } from './projectState'
@@ -65,7 +65,7 @@ export const snapshotMethods = {
       // Only what holds: a cap that stops nothing isn't shown as one.
       dailyBudget: (this.leftToday() < Infinity && settings.budget.dailyUsd) || undefined,
       unlimitedUsage: unlimitedUsage() || undefined,
-      teamBudget: unlimitedUsage() ? undefined : teamBudget(this.workspace, this.teamSpend),
+      teamBudget: choseUnlimitedUsage() ? undefined : teamBudget(this.workspace, this.teamSpend),
       modelTable: outcomeTable(this.state.outcomes),
       autoStart: settings.autoApproveTasks || undefined,
       myReviews: this.myReviews(),

@@ -145,9 +145,7 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
             Counts everyone's agent spend in shared projects. Work pauses at the cap, with a warning at 80%,
             and starts again next month or when you raise it.
           </p>
-          <p className="field-note">
-            Members who have Unlimited usage on in their profile menu aren't paused.
-          </p>
+          <p className="field-note">Members who have switched Unlimited usage on themselves aren't paused.</p>
         </div>
       </div>
       <Toggle
