@@ -20,6 +20,9 @@ export const hasPackages = () => {
   )
 }
 
+/** Whether there are packages at all, for this code or an earlier one. */
+export const hasSomePackages = () => readJson('node_modules/.package-lock.json') !== undefined
+
 /** @type {(wanted?: Record<string, string>, locked?: Record<string, string>) => boolean} */
 const isPartOf = (wanted = {}, locked = {}) =>
   Object.entries(wanted).every(([name, range]) => locked[name] === range)

@@ -4,8 +4,9 @@
  * is killed, and the next command waits for it.
  */
 import { spawnSync } from 'node:child_process'
-import { fileURLToPath } from 'node:url'
-import { removeNext } from './build/parts.js'
+import { cpSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { COPY, PACKAGES, PROJECT, removeNext, replacePackages } from './build/parts.js'
 import { canInstall, installOnDebian } from './debian.js'
 import { hasChromium, hasPackages } from './installed.js'
 import { installLargePrograms } from './largePrograms.js'
@@ -13,15 +14,28 @@ import { oneAtATime } from './oneAtATime.js'
 import { stop } from './stop.js'
 import { wantedPackages } from './testPrograms.js'
 
+const LOCK = 'package-lock.json'
+
+/** Those that are there stay until the new ones are complete: npm would remove them before it downloads anything. */
 const installPackages = () => {
   removeNext()
   console.log('Installing the packages. This takes a moment.')
+  for (const name of ['package.json', LOCK, '.npmrc']) {
+    if (existsSync(join(PROJECT, name))) cpSync(join(PROJECT, name), join(COPY, name))
+  }
   // Npm leaves packages out when its settings or NODE_ENV say so; the build needs all of them.
   const all = '--include=dev --include=optional'
   // Refusing the lock file, npm prints pages of help. If something else is wrong, the second try tells.
-  if (run(`npm ci ${all}`, 'ignore')) return
-  console.log('That failed, maybe over the lock file. Trying again without insisting on it.')
-  if (!run(`npm install ${all}`)) stop("The packages couldn't be installed. What npm says above tells why.")
+  if (!run(`npm ci ${all}`, 'ignore')) {
+    console.log('That failed, maybe over the lock file. Trying again without insisting on it.')
+    if (!run(`npm install ${all}`)) {
+      removeNext()
+      stop("The packages couldn't be installed. What npm says above tells why.")
+    }
+    cpSync(join(COPY, LOCK), join(PROJECT, LOCK))
+  }
+  replacePackages(join(COPY, PACKAGES))
+  removeNext()
 }
 
 const installChromium = () => {
@@ -30,11 +44,9 @@ const installChromium = () => {
   stop('Halvo shows its window in Chrome, Edge or Chromium. Install one, or name it in BROWSER_PATH.')
 }
 
-const PROJECT = fileURLToPath(new URL('..', import.meta.url))
-
 /** @type {(command: string, errors?: 'inherit' | 'ignore') => boolean} */
 const run = (command, errors = 'inherit') =>
-  spawnSync(command, { cwd: PROJECT, shell: true, stdio: ['inherit', 'inherit', errors] }).status === 0
+  spawnSync(command, { cwd: COPY, shell: true, stdio: ['inherit', 'inherit', errors] }).status === 0
 
 await oneAtATime(async () => {
   if (!hasPackages()) installPackages()

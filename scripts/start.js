@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { endWithNpm } from './endWithNpm.js'
 import { hasPackages } from './installed.js'
-import { build, hideWithoutDisplay, setUp } from './prepare.js'
+import { hideWithoutDisplay, setUpAndBuild } from './prepare.js'
 import { isRunning, markRunning } from './running.js'
 
 const engine = fileURLToPath(new URL('../out/main/index.js', import.meta.url))
@@ -16,10 +16,7 @@ if ((await isRunning()) && !hasPackages()) {
   if (spawnSync(process.execPath, words, { stdio: 'inherit' }).status === 0) process.exit()
 }
 // One that keeps its data elsewhere may run on.
-if (!(await isRunning()) || hasPackages()) {
-  setUp()
-  build()
-}
+if (!(await isRunning()) || hasPackages()) setUpAndBuild()
 hideWithoutDisplay()
 endWithNpm()
 await markRunning()

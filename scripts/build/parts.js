@@ -36,6 +36,9 @@ const ALL = ['engine', 'window', 'bridge']
 /** @type {(among?: readonly Part[]) => Part[]} */
 export const changedParts = (among = ALL) => among.filter(part => readStamp(part) !== fingerprint(part))
 
+/** Whether there is a whole build, of this code or an earlier one. */
+export const isBuilt = () => ALL.every(part => readStamp(part) !== undefined)
+
 /**
  * Runs a part's build and notes what it was built from: as it was before, since files may change meanwhile. Until
  * the build is through, the part counts as not built.
@@ -64,13 +67,20 @@ export const removeNext = () => {
   for (const folder of [COPY, join(PROJECT, NEXT)]) rmSync(folder, { recursive: true, force: true })
 }
 
+/**
+ * Puts packages that were installed elsewhere in the place of the app's own.
+ *
+ * @param {string} installed
+ */
+export const replacePackages = installed => {
+  // Windows removes no program while it runs, and an agent's may end a moment after the app.
+  rmSync(join(PROJECT, PACKAGES), { recursive: true, force: true, maxRetries: 10 })
+  renameSync(installed, join(PROJECT, PACKAGES))
+}
+
 /** Puts what was built beside the app's own build in its place. Until all of it is there, it counts as not built. */
 export const putNextInPlace = () => {
-  if (existsSync(NEXT_PACKAGES)) {
-    // Windows removes no program while it runs, and an agent's may end a moment after the app.
-    rmSync(join(PROJECT, PACKAGES), { recursive: true, force: true, maxRetries: 10 })
-    renameSync(NEXT_PACKAGES, join(PROJECT, PACKAGES))
-  }
+  if (existsSync(NEXT_PACKAGES)) replacePackages(NEXT_PACKAGES)
   const built = ALL.filter(part => existsSync(stampFile(part, NEXT)))
   for (const part of built) rmSync(stampFile(part), { force: true })
   if (built.length) {

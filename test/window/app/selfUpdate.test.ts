@@ -62,24 +62,27 @@ test('the app restarts into changed code and packages with its queue, and stays 
   const project = { id: 'project', name: 'Project', folder: (await temporaryProject()).folder }
   await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
   const model = await scriptedModel()
-  const started = spawn(
-    process.execPath,
-    [join(folder, 'scripts/start.js'), `--user-data-dir=${userData}`, '--remote-debugging-port=0'],
-    {
-      env: {
-        ...model.env,
-        HIDDEN_WINDOW: '1',
-        XDG_STATE_HOME: userData,
-        PATH: [programs, model.env.PATH].join(delimiter),
+  const start = () =>
+    spawn(
+      process.execPath,
+      [join(folder, 'scripts/start.js'), `--user-data-dir=${userData}`, '--remote-debugging-port=0'],
+      {
+        env: {
+          ...model.env,
+          HIDDEN_WINDOW: '1',
+          XDG_STATE_HOME: userData,
+          PATH: [programs, model.env.PATH].join(delimiter),
+        },
+        stdio: ['ignore', 'inherit', 'inherit'],
       },
-      stdio: ['ignore', 'inherit', 'inherit'],
-    },
-  )
-  atEnd(async () => {
+    )
+  const quit = async (): Promise<void> => {
     const window = await windowPage(userData, NOBODYS_CHILD)
     await window.evaluate(() => close())
     await vi.waitFor(() => expect(existsSync(join(userData, 'instance.sock'))).toBe(false))
-  })
+  }
+  const started = start()
+  atEnd(quit)
   const note = join(userData, 'window/DevToolsActivePort')
   await vi.waitFor(() => expect(existsSync(note)).toBe(true), { timeout: WALK_MS })
   const before = await windowPage(userData, started)
@@ -115,5 +118,10 @@ test('the app restarts into changed code and packages with its queue, and stays 
   await failsWith('No such version.')
   await after.reload()
   expect(await talk(after)).toHaveLength(4)
+
+  // A start keeps the packages too, and with them the app as it was.
+  await quit()
+  const again = await windowPage(userData, start())
+  await expect.poll(() => talk(again)).toHaveLength(4)
   expect(model.requests).toHaveLength(2)
 })
