@@ -103,7 +103,9 @@ export function teamOf(opened: OpenedOffice) {
 
     taskIs: (id: string, status: TaskStatus): Promise<void> =>
       vi.waitFor(() => expect(taskOf(id).status).toBe(status), TURNS),
-    idle: (): Promise<void> => vi.waitFor(() => expect(office.idle()).toBe(true), TURNS),
+    /** No agent is in a turn, nor waits for the person in one. */
+    idle: (): Promise<void> =>
+      vi.waitFor(() => expect(office.idle() && !office.permissions.size).toBe(true), TURNS),
     queueOf: (agentId: string): readonly string[] =>
       office.mustGet(agentId).queue.map(({ prompt }) => prompt),
     notesOf: (agentId: string): readonly string[] =>

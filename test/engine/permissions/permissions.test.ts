@@ -43,6 +43,8 @@ test('a risky command that Claude Code would run by itself waits for the person'
   const [first] = await asked(opened)
   expect(first).toMatchObject({ toolName: 'Bash', input, risk: 'delete', reason: input.description })
   expect(opened.office.mustGet('lead').info.status).toBe('needs_you')
+  // It holds up no restart, nor the projects that wait for one.
+  expect(opened.office.idle()).toBe(true)
   answer(opened, first, { allow: false })
   await idle(opened)
   expect(await project.git('status', '--short', '--', '*.txt')).toBe('')

@@ -256,9 +256,11 @@ export const teamMethods = {
     if (!on) this.wakeQueues()
   },
 
-  /** Whether no agent is in the middle of a turn. */
+  /** Whether no agent is at work. One that asks the person something isn't: after a restart it asks anew. */
   idle(this: Office): boolean {
-    return [...this.agents.values()].every(({ running }) => !running)
+    return [...this.agents.values()].every(
+      ({ running, info }) => !running || this.hasPendingPermission(info.id),
+    )
   },
 }
 

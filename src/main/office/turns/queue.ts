@@ -92,11 +92,9 @@ export const queueMethods = {
     for (const agent of this.agents.values()) if (agent.queue.length && !agent.running) void this.drain(agent)
   },
 
-  /** Says when the project's first agent starts to work and when none does any more. One that asks something doesn't. */
+  /** Says when the project's first agent starts to work and when none does any more. */
   noteBusy(this: Office): void {
-    const busy = [...this.agents.values()].some(
-      ({ running, info }) => running && !this.hasPendingPermission(info.id),
-    )
+    const busy = !this.idle()
     if (busy === this.wasBusy) return
     this.wasBusy = busy
     this.emit({ type: 'busy', busy })
