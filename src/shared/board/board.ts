@@ -116,6 +116,8 @@ export type BoardCard = BriefSections &
     readonly reviewFails?: number
     /** An early job of a new hire, which waits for the owner's own look. */
     readonly firstJobs?: true
+    /** The owner sent it back, or was promised to see it, so it comes to them again, whoever does it by now. */
+    readonly forOwner?: true
     /** How it ended, in words; only in Done. */
     readonly doneNote?: string
     readonly branch?: string

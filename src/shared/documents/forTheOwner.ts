@@ -15,17 +15,18 @@ type DocKind = keyof typeof DOC_KIND_LABEL
 
 const GOES_OUT =
   /\b(?:email|post|linkedin|newsletter|ad|message to|reply to|letter|caption|updates? for|client update)/i
-const STAYS_IN = /getting started|how the team is doing|operating plan|\bnote\b/i
+
+/** The titles of what the manager writes about the team itself. */
+export const ABOUT_THE_TEAM = /getting started|how the team is doing|operating plan|look-?back/i
 
 export const docKind = (
   { title, body }: Pick<Note, 'title' | 'body'>,
   card: Pick<BoardCard, 'sensitive' | 'column' | 'review'> | undefined,
-  byManager: boolean,
 ): DocKind | undefined => {
   if (card?.sensitive || (/\bdraft/i.test(title) && GOES_OUT.test(`${title} ${body.slice(0, 600)}`)))
     return 'send'
-  if (!card || byManager || STAYS_IN.test(title)) return 'internal'
-  return (card.column === 'review' && !isBeingChecked(card)) || /for your (?:review|ok)/i.test(title)
+  if (ABOUT_THE_TEAM.test(title)) return 'internal'
+  return (card?.column === 'review' && !isBeingChecked(card)) || /for your (?:review|ok)/i.test(title)
     ? 'review'
     : undefined
 }

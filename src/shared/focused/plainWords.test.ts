@@ -67,11 +67,12 @@ test("a document's questions are the items under the first heading that has any 
 test.each([
   ['Draft of the newsletter', undefined, 'send'],
   ['Menu', { column: 'done', sensitive: true }, 'send'],
-  ['Menu', undefined, 'internal'],
-  ['A note on the menu', { column: 'review' }, 'internal'],
+  ['Menu', undefined, undefined],
+  ['How the team is doing', undefined, 'internal'],
+  ['A note on the menu', { column: 'review' }, 'review'],
   ['Menu', { column: 'review' }, 'review'],
   ['Menu', { column: 'review', review: { verdict: 'running', by: 'qa', notes: '', at: 0 } }, undefined],
   ['Menu', { column: 'done' }, undefined],
 ] as const)('the document "%s" of %o is %s', (title, card, kind) =>
-  expect(docKind({ title, body: '' }, card, false)).toBe(kind),
+  expect(docKind({ title, body: '' }, card)).toBe(kind),
 )

@@ -179,12 +179,17 @@ export const weekMethods = {
     if (week?.status !== 'open' || (planId !== undefined && planId !== week.id)) return
     this.seeWelcome()
     const pickIn = ({ id, recommended }: WeekChoice): string => own(picks, id) || recommended
-    const chosen = week.choices.map(choice => `- ${choice.text} ${pickIn(choice)}`).join('\n')
+    const lineOf = (choice: WeekChoice): string => `- ${choice.text} ${pickIn(choice)}`
     const started: string[] = []
     for (const row of week.rows) {
       const hire = this.doerOf(row.hireId, row.areaId)
       if (!hire || !leftOn.includes(row.id)) continue
       const { id: hireId, name, area } = hire.info
+      // What was chosen for one job says nothing to the others.
+      const chosen = week.choices
+        .filter(({ rowId = row.id }) => rowId === row.id)
+        .map(lineOf)
+        .join('\n')
       const brief = paragraphs(row.brief, chosen && `The owner chose:\n${chosen}`)
       const traits = row.quick ? ({ size: 'small', stakes: 'low' } as const) : { size: row.size }
       const job = this.startJob({ agentId: hireId, title: row.title, brief, startedBy: 'plan', ...traits })
@@ -199,7 +204,7 @@ export const weekMethods = {
     if (started.length) {
       const list = started.join(', ')
       this.addMessage(this.leadId, { kind: 'note', text: `Started this week's plan: ${list}.` })
-      const theirs = chosen && ` Their choices:\n${chosen}`
+      const theirs = week.choices.length ? ` Their choices:\n${week.choices.map(lineOf).join('\n')}` : ''
       this.note(this.leadId, `[Plan] The owner pressed Start on your plan for the week: ${list}.${theirs}`)
     }
     this.replaceWeek({ ...week, status: 'started', startedAt: Date.now() })

@@ -25,6 +25,25 @@ const RESPONSIBILITIES = 'What this person owns, in one plain sentence'
 const SCOPE = "What this person won't touch, in one plain sentence"
 const CHECK = 'Who looks at their work before it counts as done, e.g. "I read each one against the brief"'
 
+/** What the user sees of somebody whom they are to add. */
+const specialist = (newAgent: NewAgentFields) => ({
+  ...newAgent,
+  why: z.string().describe('One line on how this specialist would help this project'),
+  area: maybeText('The area (its name) this person works in, when the business has areas'),
+  leadsTeam: z
+    .boolean()
+    .optional()
+    .describe(
+      "Only if this person should take over as their area's team lead. A team with no lead gets its first hire as lead anyway.",
+    ),
+  responsibilities: maybeText(RESPONSIBILITIES),
+  scope: maybeText(SCOPE),
+  check: maybeText(CHECK),
+})
+
+const withDuties = (member: ProposedHire): ProposedHire =>
+  member.responsibilities || member.scope || member.check ? instructed(member) : member
+
 const recommendTeam = (newAgent: NewAgentFields): Tool =>
   defineTool({
     name: 'recommend_team',
@@ -33,22 +52,7 @@ const recommendTeam = (newAgent: NewAgentFields): Tool =>
     alwaysLoad: true,
     input: {
       members: z
-        .array(
-          z.object({
-            ...newAgent,
-            why: z.string().describe('One line on how this specialist would help this project'),
-            area: maybeText('The area (its name) this person works in, when the business has areas'),
-            leadsTeam: z
-              .boolean()
-              .optional()
-              .describe(
-                "Only if this person should take over as their area's team lead. A team with no lead gets its first hire as lead anyway.",
-              ),
-            responsibilities: maybeText(RESPONSIBILITIES),
-            scope: maybeText(SCOPE),
-            check: maybeText(CHECK),
-          }),
-        )
+        .array(z.object(specialist(newAgent)))
         .min(1)
         .max(8)
         .describe('The recommended specialists'),
@@ -60,9 +64,7 @@ const recommendTeam = (newAgent: NewAgentFields): Tool =>
       const distinct = given.filter(
         (member, at) => given.findIndex(({ name }) => sameName(name, member.name)) === at,
       )
-      const members = (appView() === 'simple' ? office.allFirstNamed(distinct) : distinct).map(member =>
-        member.responsibilities || member.scope || member.check ? instructed(member) : member,
-      )
+      const members = (appView() === 'simple' ? office.allFirstNamed(distinct) : distinct).map(withDuties)
       const id = fileRoster(office, members, { fromId, reasoning, ...(agent.quiet && { inSidebar: true }) })
       const replaces = earlier.length
         ? ` It replaces the earlier card (${earlier.join(', ')}), which can no longer be accepted.`
@@ -223,11 +225,14 @@ const proposeSpecialist = (newAgent: NewAgentFields): Tool =>
     description:
       'Propose adding one new specialist to your team, when no one on it fits the work. The user approves it in the app.',
     alwaysLoad: true,
-    input: newAgent,
+    input: {
+      ...specialist(newAgent),
+      why: maybeText('One line on how this specialist would help this project'),
+    },
     run: ({ office, agent }, given) => {
       const fromId = agent.info.id
       const waiting = office.pendingRosters(fromId).at(-1)
-      const hire = appView() === 'simple' ? office.firstNamed(given, waiting?.members) : given
+      const hire = withDuties(appView() === 'simple' ? office.firstNamed(given, waiting?.members) : given)
       if (!waiting) {
         const { id } = office.createProposal({ kind: 'specialist', fromId, agent: hire, members: [] })
         return { text: `Proposed adding ${hire.name} (proposal ${id}). ${WAITING}` }

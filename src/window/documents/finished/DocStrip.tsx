@@ -137,7 +137,7 @@ type FactsProps = {
 
 const Facts = ({ note, card, author, checked }: FactsProps) => {
   const now = useNow()
-  const kind = docKind(note, card, author?.orchestrator === true)
+  const kind = docKind(note, card)
   const parts = [
     kind && <b>{DOC_KIND_LABEL[kind]}</b>,
     author && <Writer {...{ author }} verb={kind ? 'Written by' : 'From'} />,

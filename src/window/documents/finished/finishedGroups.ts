@@ -2,7 +2,7 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { cardsById, cardsOf } from '../../../shared/board/cardIndex'
 import { isBeingChecked, reviewMark } from '../../../shared/board/reviewMarks'
-import { isDocInTheWorks } from '../../../shared/documents/forTheOwner'
+import { ABOUT_THE_TEAM, isDocInTheWorks } from '../../../shared/documents/forTheOwner'
 import type { Note } from '../../../shared/documents/notes'
 import type { OfficeState } from '../../app/state/officeState'
 import { officeNeeds } from '../../focused/needs/officeNeeds'
@@ -23,7 +23,6 @@ type FinishedGroup = { readonly team: string; readonly rows: readonly FinishedRo
 
 /** What the manager writes about the team itself. */
 const TEAM_NOTES = 'Team notes'
-const ABOUT_THE_TEAM = /getting started|how the team is doing|look-?back/i
 
 /** Each team stands where its newest document does; the team's own notes come last. */
 export const finishedGroups = (
@@ -67,6 +66,7 @@ const waitingDocs = (office: OfficeState): ((doc: Note) => boolean) => {
 }
 
 const teamOf = ({ title }: Note, author: AgentInfo | undefined, { areas }: OfficeState): string => {
-  if (author?.orchestrator || ABOUT_THE_TEAM.test(title)) return TEAM_NOTES
+  if (ABOUT_THE_TEAM.test(title)) return TEAM_NOTES
+  if (author?.orchestrator) return author.name
   return areas?.find(({ id }) => id === author?.area)?.name ?? 'Other'
 }

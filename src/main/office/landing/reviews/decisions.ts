@@ -55,6 +55,7 @@ export const decisionsMethods = {
       id,
       review: { verdict: 'fail', notes: note, by, at: Date.now() },
       landError: undefined,
+      ...(focused && { forOwner: true as const }),
       ...this.mergedPrPatch(card),
       ...(note && { description: appendSection(description, 'Review notes (sent back)', note) }),
     })

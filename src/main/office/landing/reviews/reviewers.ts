@@ -70,7 +70,7 @@ export const reviewersMethods = {
       unsure: card.unsure,
     }
     if (needsCheck(job, settling, this.spotCheck())) return 'review'
-    return settling ? 'owner' : 'skip'
+    return settling || card.forOwner ? 'owner' : 'skip'
   },
 }
 

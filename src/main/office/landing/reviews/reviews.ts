@@ -37,7 +37,7 @@ export const reviewsMethods = {
     // The settings don't say that a job is to be checked: with its check stopped, the other view would land it.
     const unreviewed = triage === 'review' || undefined
     if (this.state.worktrees.get(id)?.unreviewed !== unreviewed) this.changeCheckout(id, { unreviewed })
-    if (triage === 'owner') return this.showOwner(card, true)
+    if (triage === 'owner') return this.showOwner(card, this.settlingIn(task.agentId))
     const { reviewMode } = this.settings
     // The owner has asked to approve every piece of work, whether or not it is checked first.
     if (triage === 'skip' && reviewMode === 'agent+human') return this.showOwner(card, false)

@@ -81,7 +81,7 @@ export const verdictsMethods = {
     const checkoutCard = this.checkoutCardOf(card)
     this.note(this.leadId, `[Review] ${name} passed "${title}".`)
     const isSettling = this.settlingIn(task?.agentId ?? card.assignee)
-    const isForOwner = isSensitive || isSettling
+    const isForOwner = isSensitive || isSettling || (focused && card.forOwner === true)
     const isEnough = landsWhen(this.reviewModeFor(card), false) === 'agent-pass' && !isForOwner && !person
     if (isEnough && checkoutCard === id) {
       tellLead(this, 'info', `${name} passed “${title}”. Merging it.`)
@@ -146,7 +146,8 @@ export const verdictsMethods = {
       return true
     }
     if (round !== LAST_ROUND || !this.agents.has(leadId) || card.assignee === leadId) return false
-    this.saveCard({ id, size: 'hard', difficulty: 'hard' })
+    const isPromised = this.settlingIn(this.taskById(card.taskId)?.agentId ?? card.assignee)
+    this.saveCard({ id, size: 'hard', difficulty: 'hard', ...(isPromised && { forOwner: true }) })
     this.delegateCard(id, leadId, { force: true, reason: 'send-back' })
     if (this.taskById(this.board.get(id)?.taskId)?.agentId !== leadId) return false
     this.note(
