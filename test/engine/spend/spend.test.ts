@@ -88,6 +88,22 @@ test('the daily budget stops work when it is reached, until the next day', async
   expect(office.budgetStop()).toBeUndefined()
 })
 
+test('each budget stop is told once, also over a restart', async () => {
+  const opened = await openTeam()
+  setBudget(opened.office, 10)
+  opened.office.countSpend(10)
+  const agents = ['lead', 'ann']
+  for (const agentId of agents) opened.office.act({ type: 'send', agentId, text: 'Hello?' })
+  const told = ({ office }: OpenedOffice): number =>
+    agents.flatMap(id => office.chatOf(id).list).filter(({ kind }) => kind === 'note').length
+  await vi.waitFor(() => expect(told(opened)).toBe(2))
+  const again = await opened.reopen()
+  await vi.waitFor(() => expect(again.office.mustGet('ann').pausedForBudget).toBe(true))
+  expect([told(again), again.events.filter(({ type }) => type === 'attention')]).toEqual([2, []])
+  again.office.act({ type: 'send', agentId: 'ann', text: 'Still there?' })
+  await vi.waitFor(() => expect(told(again)).toBe(3))
+})
+
 test('the daily budget holds beside a subscription while an API key is billed for some of the work', async () => {
   const office = await open()
   office.countSpend(10)

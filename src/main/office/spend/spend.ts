@@ -213,9 +213,12 @@ export const spendMethods = {
       if (needsInput?.reason !== 'budget' || isSprintPark(needsInput)) continue
       if (unlimited || isStopPark(needsInput)) this.answerCard(id, 'Carry on')
     }
-    if (this.pausedNote) this.pumpSoon()
-    // A budget that was raised and is used up again is news.
-    this.pausedNote = undefined
+    if (this.state.pausedNote !== undefined) {
+      this.pumpSoon()
+      // A budget that was raised and is used up again is news.
+      this.state.pausedNote = undefined
+      this.persist()
+    }
     const { status, pausedAtCap } = this.state.autopilot
     if (unlimited && status === 'paused' && pausedAtCap) this.pauseAutopilot(false)
     for (const agent of this.agents.values()) {

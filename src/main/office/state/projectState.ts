@@ -92,6 +92,8 @@ export type ProjectState = {
   /** So do its dollars, until that month is over. It is kept as YYYY-MM. */
   teamSpend?: { readonly month: string; readonly spend: TeamSpend } | undefined
 
+  /** The budget stop that the person was told of last, while it holds. */
+  pausedNote?: string | undefined
   /** Dollars and tokens by local date, as YYYY-MM-DD. */
   readonly spend: Map<string, number>
   readonly tokens: Map<string, DayTokens>
@@ -184,7 +186,12 @@ export type InFlightTurn = {
 export type KeptQuestion = Pick<InFlightTurn, 'source' | 'replyTo'> & { readonly request: PermissionRequest }
 
 /** A queued turn that can't be made anew, such as something the person said. */
-export type WaitingItem = { readonly agentId: string; readonly item: QueueItem }
+export type WaitingItem = {
+  readonly agentId: string
+  readonly item: QueueItem
+  /** Its chat has said why it waits. */
+  readonly isNoted?: true
+}
 
 /** The whole of the live file. */
 export type LiveState = {

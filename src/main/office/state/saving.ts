@@ -64,10 +64,10 @@ export const savingMethods = {
   liveState(this: Office): LiveState {
     const { inFlight, keptQuestions, autopilot, worktrees, tasks } = this.state
     const recent = Date.now() - LIVE_TASK_MS
-    const waiting = [...this.agents].flatMap(([agentId, { queue, turn }]) =>
+    const waiting = [...this.agents].flatMap(([agentId, { queue, turn, waitNoted }]) =>
       [...(turn?.input?.unread ?? []), ...queue]
         .filter(item => this.outlasts(item))
-        .map(item => ({ agentId, item })),
+        .map(item => ({ agentId, item, isNoted: waitNoted?.includes(item) || undefined })),
     )
     return {
       inFlight,
@@ -237,10 +237,12 @@ export const savingMethods = {
     this.soon(() => this.resumeTurns())
 
     const goesOn = new Set(state.inFlight.map(({ taskId }) => taskId))
-    for (const { agentId, item } of waiting) {
+    for (const { agentId, item, isNoted } of waiting) {
       const { taskId } = item
       if (this.keepNews(agentId, item) || (taskId && !isActive(this.taskById(taskId)))) continue
-      this.agents.get(agentId)?.queue.push(item)
+      const agent = this.agents.get(agentId)
+      agent?.queue.push(item)
+      if (agent && isNoted) agent.waitNoted = [...(agent.waitNoted ?? []), item]
       goesOn.add(taskId)
     }
     const others = state.tasks.list

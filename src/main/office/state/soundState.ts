@@ -85,6 +85,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
     both(both(withTexts('maxPermissionMode'), 'denyRules', isTextList), 'allowedModels', isTextList),
   ),
   teamSpend: one(both(withTexts('month'), 'spend', isRecord)),
+  pausedNote: one(isText),
   spend: map(Number.isFinite),
   tokens: map(isRecord),
   sessionUsage: map(both(isRecord, 'usage', isRecord)),

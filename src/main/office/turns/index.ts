@@ -28,8 +28,6 @@ class TurnsFields {
   readonly turnDone = new WeakMap<QueueItem, (result: TurnResult) => void>()
   /** Whether an agent was running when "busy" was last announced. */
   wasBusy = false
-  /** The budget stop that was announced last. */
-  pausedNote: string | undefined
   /** The plans that can't be used, by their runtime, and when to try each again. */
   readonly unusablePlans = new Map<string, Timestamp>()
   /** The services that don't answer, by their runtime. */

@@ -137,7 +137,7 @@ export const queueMethods = {
   stopForBudget(this: Office, agent: LiveAgent): boolean {
     const stop = this.budgetStop()
     if (!stop) return false
-    const isNews = stop.key !== this.pausedNote
+    const isNews = stop.key !== this.state.pausedNote
     this.tellBudgetStop(stop)
     const asked = agent.queue.filter(isAsked)
     // The lead's chat has just said so.
@@ -150,8 +150,9 @@ export const queueMethods = {
 
   /** The person hears of each stop once. */
   tellBudgetStop(this: Office, { key, text, short }: BudgetStop): void {
-    if (key === this.pausedNote) return
-    this.pausedNote = key
+    if (key === this.state.pausedNote) return
+    this.state.pausedNote = key
+    this.persist()
     this.tell(text, 'error')
     this.callPerson(short)
   },
@@ -205,6 +206,7 @@ export const queueMethods = {
   noteWait(this: Office, agent: LiveAgent, asked: readonly QueueItem[], text: string): void {
     if (asked.every(item => agent.waitNoted?.includes(item))) return
     agent.waitNoted = asked
+    this.persist()
     this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
   },
 
