@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { NO_TOKENS } from '../../shared/accounts/pricing'
 import { acpUsage, metered, SdkMeter } from './metering'
-import { countFrom, FRESH, type ModelTotals, type SessionMessage } from './sessionTotals'
+import { countFrom, STARTED_OVER, type ModelTotals, type SessionMessage } from './sessionTotals'
 import { usageRecords } from './usageLog'
 
 const OPUS = 'claude-opus-5-5'
@@ -51,7 +51,7 @@ test.each([
   ['a model less', {}, 0.2, true],
 ])('a session with %s than at its last result', (_, usage, usd, startedOver) => {
   const before = { usage: { [OPUS]: used({ inputTokens: 1 }) }, usd: 0.1 }
-  expect(countFrom(before, { usage, usd })).toBe(startedOver ? FRESH : before)
+  expect(countFrom(before, { usage, usd })).toBe(startedOver ? STARTED_OVER : before)
 })
 
 test.each([

@@ -115,7 +115,7 @@ export class SdkMeter {
 
   /** The part of what a model's totals grew by that was charged already. This run's own requests never are. */
   #paidOf(counted: Tokens, model: string, from: SessionTotals): Tokens {
-    const paid = from.paid?.[model]
+    const paid = from.isPaid && this.#answered.length ? counted : from.paid?.[model]
     if (!paid) return NO_TOKENS
     const own = this.#answered
       .flatMap(reply => (pricedAs(reply.model) === model ? tokensOf(reply.usage ?? {}) : []))

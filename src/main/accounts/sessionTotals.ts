@@ -57,10 +57,17 @@ export type SessionTotals = {
    * it was asked to end, and not when it was killed.
    */
   readonly paid?: Readonly<Record<string, Tokens>>
+  /** All was charged but what the run itself has asked for. */
+  readonly isPaid?: true
 }
 
 /** The totals of a session that has used nothing. */
 export const FRESH: SessionTotals = { usage: {}, usd: 0 }
+
+/**
+ * Those of one whose totals went down: it began anew, or with older ones, since the last couldn't be saved on a full disk.
+ */
+export const STARTED_OVER: SessionTotals = { ...FRESH, isPaid: true }
 
 export const sessionUsageOf = ({ modelUsage = {}, total_cost_usd = 0 }: ResultMessage): SessionTotals => ({
   usage: modelUsage,
@@ -75,10 +82,11 @@ export const withPaid = (totals: SessionTotals, lines: readonly CostLine[]): Ses
 }
 
 /** What a result counts from: the totals at the session's last result, unless the session has started over. */
-export const countFrom = (before: SessionTotals | undefined, now: SessionTotals): SessionTotals =>
-  before && !hasStartedOver(before, now) ? before : FRESH
+export const countFrom = (before: SessionTotals | undefined, now: SessionTotals): SessionTotals => {
+  if (!before) return FRESH
+  return hasStartedOver(before, now) ? STARTED_OVER : before
+}
 
-/** Running totals only go down when they begin anew. */
 const hasStartedOver = (before: SessionTotals, now: SessionTotals) =>
   now.usd < before.usd - ROUNDING ||
   Object.entries(before.usage).some(([model, used]) =>

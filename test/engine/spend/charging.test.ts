@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { usageRecords } from '../../../src/main/accounts/usageLog'
 import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
@@ -61,6 +63,26 @@ test('what turns cost is the same in every count, over midnight and a restart, u
   expect(office.spendToday()).toBe(0)
   office.board.put(card('c', { actual: { minutes: 0, usd: 0.5 } }))
   expect(runCost(office.state.autopilot, office.board)).toBe(0.5)
+})
+
+test('a turn after a full disk, on which its session couldn’t save its totals, is charged for itself alone', async () => {
+  const model = await scriptedModel()
+  for (const input_tokens of [100_000, 50_000, 10]) model.replies([usage({ input_tokens }), 'Yes.'])
+  const opened = await openOffice(await temporaryProject())
+  for (const prompt of ['Hello?', 'And now?']) await run(opened, { prompt, source: 'user' })
+  const sessions = join(process.env.CLAUDE_CONFIG_DIR ?? '', 'projects')
+  const [file = ''] = readdirSync(sessions, { recursive: true, encoding: 'utf8' }).filter(name =>
+    name.endsWith('.jsonl'),
+  )
+  const lines = readFileSync(join(sessions, file), 'utf8').split('\n')
+  const last = lines.findLastIndex(line => line.includes('"totalCostUSD"'))
+  expect(last).toBeGreaterThan(0)
+  writeFileSync(join(sessions, file), lines.toSpliced(last, 1).join('\n'))
+
+  const again = await opened.reopen()
+  const before = again.office.spendToday()
+  await run(again, { prompt: 'Still there?', source: 'user' })
+  expect(again.office.spendToday() - before).toBeLessThan(0.01)
 })
 
 test('an answer counts as one turn, however many files the agent reads in it', async () => {
