@@ -1,7 +1,7 @@
 /** A board as one page to send to somebody: what it says about the work, and nothing private. */
 import type { AgentInfo } from '../../shared/agents/agents'
 import { cutText } from '../../shared/basics/cutText'
-import { shortDollars as money } from '../../shared/basics/dollars'
+import { shortDollars as money, spentWords } from '../../shared/basics/dollars'
 import { sum } from '../../shared/basics/lists'
 import { BOARD_COLUMNS, type BoardCard } from '../../shared/board/board'
 import { isPerson, personName } from '../../shared/board/people'
@@ -55,7 +55,7 @@ const cardHtml = (card: BoardCard, { agents, costs }: BoardSnapshot): string => 
   const footer = [
     name && `<b>${escaped(name)}</b>`,
     blocked && '<span class="blocked">Blocked</span>',
-    hasCost && `<span>${money(actual?.usd ?? 0)}${outOf(estimate?.usd)}</span>`,
+    hasCost && `<span>${spentWords(actual?.usd ?? 0, actual?.unpriced, money)}${outOf(estimate?.usd)}</span>`,
   ].filter(Boolean)
   return [
     `<article><h3>${escaped(title)}</h3>`,

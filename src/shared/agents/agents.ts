@@ -132,6 +132,8 @@ export type AgentInfo = Identity & {
   readonly sessionId?: string
   /** Spent in this project. */
   readonly costUsd: number
+  /** Some of its work has no known price, and isn't in that. */
+  readonly unpriced?: true
   readonly context?: ContextUse
   readonly connectors?: readonly Connector[]
   /** The agent's own commands, without the slash. */

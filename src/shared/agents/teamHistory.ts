@@ -9,6 +9,8 @@ export type TrackRecord = {
   readonly passRate?: number
   /** In dollars, over the done cards that have a cost. */
   readonly avgCost?: number
+  /** Some of these cost more than is known. */
+  readonly unpriced?: true
 }
 
 export const teamHistory = (agentId: string, board: readonly BoardCard[]): TrackRecord => {
@@ -22,5 +24,6 @@ export const teamHistory = (agentId: string, board: readonly BoardCard[]): Track
     cardsDone: done.length,
     ...(reviews > 0 && { passRate: passes / reviews }),
     ...(costs.length > 0 && { avgCost: sum(costs) / costs.length }),
+    ...(done.some(({ actual }) => actual?.unpriced) && { unpriced: true }),
   }
 }

@@ -73,7 +73,7 @@ export type BoardCard = BriefSections &
 
     readonly estimate?: CardCost
     /** Spent so far. */
-    readonly actual?: CardCost
+    readonly actual?: CardSpend
     /** What its agent was not sure about when it finished. */
     readonly unsure?: string
     /** The issue it was made from. */
@@ -149,6 +149,12 @@ export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
 
 /** What work costs; either figure may be unknown. */
 export type CardCost = { readonly usd?: number; readonly minutes?: number }
+
+/** What it has cost so far. */
+export type CardSpend = CardCost & {
+  /** Some of it was done by a model without a known price, which the dollars leave out. */
+  readonly unpriced?: true
+}
 
 /** A note an agent left on a card. */
 export type WorkNote = {

@@ -28,6 +28,8 @@ export type StandupProject = {
   readonly blocked: readonly { readonly title: string; readonly why: string }[]
   /** In dollars, like the sprint's figures. */
   readonly spendToday: number
+  /** Some of today's work has no known price. */
+  readonly unpricedToday?: true
   readonly sprint?: {
     readonly goal: string
     readonly spent: number

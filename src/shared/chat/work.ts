@@ -78,4 +78,6 @@ export type DayTokens = {
   readonly output: number
   readonly cacheRead: number
   readonly cacheWrite: number
+  /** How many of all these have no known price. */
+  readonly unpriced?: number
 }

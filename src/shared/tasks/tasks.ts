@@ -73,6 +73,8 @@ export type Task = BriefSections &
     readonly waitsFor?: string
 
     readonly costUsd?: number
+    /** Some of its tokens have no known price, and aren't in its cost. */
+    readonly unpriced?: true | undefined
     readonly tokens?: number
     /** The plan its turns run on, and those it was moved off. */
     readonly plan?: string

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
-import { dollars } from '../../shared/basics/dollars'
+import { spentWords } from '../../shared/basics/dollars'
 import { dotted, plural } from '../../shared/basics/words'
 import type { ChatMessage } from '../../shared/chat/chat'
 import { shortTool } from '../../shared/permissions/tools'
@@ -35,7 +35,7 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
     turns > 0 ? plural(turns, 'turn') : '',
     `${plural(done, 'task')} done`,
     agent.context && `${Math.round(agent.context.percentage)}% context`,
-    dollars(agent.costUsd),
+    spentWords(agent.costUsd, agent.unpriced),
   ]
   return (
     <div className="agent-card">

@@ -1,5 +1,6 @@
 import { useCallback } from 'react'
 import type { Project } from '../../shared/app/projects'
+import { spentWords } from '../../shared/basics/dollars'
 import { Presence } from '../focused/dock/Presence'
 import { useWishedTour } from '../firstRun/startTour'
 import { KnowsSheet } from '../focused/knows/KnowsSheet'
@@ -54,18 +55,22 @@ export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProp
 }
 
 /** Draws the profile menu for the sidebar. It is another function only when the menu has something new to show. */
-const useProfile = (frame: Frame, { me, spendInAll }: OfficeState): SidebarProps['profile'] => {
+const useProfile = (frame: Frame, { me, spendInAll = 0, agents }: OfficeState): SidebarProps['profile'] => {
+  const spent = spentWords(
+    spendInAll,
+    agents.some(({ unpriced }) => unpriced),
+  )
   const { team, connection, openSettings, openConnection } = frame
   const { build } = frame.state
   return useCallback(
     ({ compact, onProjectSettings }) => (
       <ProfileMenu
         {...{ team, connection, build, me, compact, onProjectSettings }}
-        projectSpend={spendInAll}
+        projectSpend={spent}
         onSettings={openSettings}
         onConnection={openConnection}
       />
     ),
-    [team, connection, build, me, spendInAll, openSettings, openConnection],
+    [team, connection, build, me, spent, openSettings, openConnection],
   )
 }

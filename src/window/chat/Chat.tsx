@@ -158,7 +158,11 @@ const ChatView = (props: ChatProps) => {
             />
             <ComposerControls
               {...{ agent, account, act }}
-              spend={{ today: office.spendToday, cap: office.dailyBudget }}
+              spend={{
+                today: office.spendToday,
+                isUnpriced: Boolean(office.tokensToday.unpriced),
+                cap: office.dailyBudget,
+              }}
             />
           </div>
         </div>

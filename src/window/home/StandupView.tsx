@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Project } from '../../shared/app/projects'
 import type { Standup, StandupProject } from '../../shared/channels/board'
-import { dollars } from '../../shared/basics/dollars'
+import { dollars, spentWords } from '../../shared/basics/dollars'
 import { api } from '../app/state/api'
 import { ProjectBadge } from '../projects/ProjectBadge'
 import { useAttempt } from '../settings/useAttempt'
@@ -110,7 +110,7 @@ type ProjectStandupProps = {
 }
 
 const ProjectStandup = ({ project, lines, onOpen }: ProjectStandupProps) => {
-  const { name, done, doing, blocked, spendToday, sprint } = project
+  const { name, done, doing, blocked, spendToday, unpricedToday, sprint } = project
   const isStill = !done.length && !doing.length && !blocked.length
   const budget = sprint?.budget === undefined ? '' : ` of $${Math.round(sprint.budget)}`
   return (
@@ -124,7 +124,7 @@ const ProjectStandup = ({ project, lines, onOpen }: ProjectStandupProps) => {
         </h2>
         {isStill && <p className="muted">Nothing moved.</p>}
         <p className="standup-spend num">
-          <strong>{dollars(spendToday)} today</strong>
+          <strong>{spentWords(spendToday, unpricedToday)} today</strong>
           {sprint && ` · sprint ${dollars(sprint.spent)}${budget}`}
         </p>
       </header>

@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { connectionLabel, isConnected } from '../../shared/accounts/connection'
-import { dollars } from '../../shared/basics/dollars'
 import { dotted } from '../../shared/basics/words'
 import type { TeamState } from '../../shared/server/teamServer'
 import type { AppBuild } from '../app/state/officeState'
@@ -23,8 +22,8 @@ export type ProfileMenuProps = {
   readonly build: AppBuild | undefined
   /** The person's name as a project has it; "me" while it has none. */
   readonly me: string | undefined
-  /** Dollars that were spent in the open project. */
-  readonly projectSpend?: number
+  /** What the open project's agents have spent, in words. */
+  readonly projectSpend?: string
   readonly onSettings: (section?: string) => void
   readonly onConnection: () => void
   readonly onProjectSettings?: (() => void) | undefined
@@ -119,7 +118,7 @@ type PlanAndSpendProps = Pick<ProfileMenuProps, 'projectSpend'> & {
 
 const PlanAndSpend = ({ plan, projectSpend, unlimited }: PlanAndSpendProps) => (
   <span className="profile-plan num">
-    <span className="clip">{dotted(plan, projectSpend !== undefined && dollars(projectSpend))}</span>
+    <span className="clip">{dotted(plan, projectSpend)}</span>
     {unlimited && <span data-tip="Unlimited usage: no spend cap stops work (dev build)">∞</span>}
   </span>
 )

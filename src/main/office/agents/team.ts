@@ -276,11 +276,12 @@ const identityOf = (config: AgentConfig) => {
 
 /** What the window shows of what is saved of an agent. */
 const shownOf = (saved: SavedAgent) => {
-  const { sessionId, costUsd, context, connectors, lastActiveAt, lessons, start } = saved
+  const { sessionId, costUsd, unpriced, context, connectors, lastActiveAt, lessons, start } = saved
   const { model, effort, permissionMode, slashCommands, addedCommands } = saved
   return {
     sessionId,
     costUsd,
+    unpriced,
     context,
     connectors,
     lastActiveAt,

@@ -254,6 +254,7 @@ export const sprintsMethods = {
         return { title, why }
       }),
       spendToday: this.spendToday(),
+      ...(this.tokensToday().unpriced && { unpricedToday: true }),
       sprint: sprint && {
         goal: sprint.goal,
         spent: sprintSpend(sprint, own),

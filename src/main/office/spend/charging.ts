@@ -2,6 +2,7 @@
 import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { CostLine, OfProject, Tokens } from '../../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
+import { sum } from '../../../shared/basics/lists'
 import type { DayTokens } from '../../../shared/chat/work'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { acpUsage, type CallCost, reportedCost } from '../../accounts/metering'
@@ -29,7 +30,6 @@ export const chargingMethods = {
     const { usd, lines } = this.turnCost(agent, message)
     // The run's own count leaves out its helpers, and a run before it that a restart cut off.
     const tokens = dayTokens(lines.length ? tokensIn(lines) : tokensOf(message.usage))
-    this.countTokens(tokens)
     this.charge(agent, usd, tokens)
     const { turn } = agent
     if (!turn) return
@@ -64,9 +64,7 @@ export const chargingMethods = {
       const before = this.state.sessionUsage.get(sessionId) ?? FRESH
       this.keepSessionUsage(sessionId, withPaid(before, cost.lines))
     }
-    const tokens = dayTokens(tokensIn(cost.lines))
-    this.countTokens(tokens)
-    this.charge(agent, cost.usd, tokens)
+    this.charge(agent, cost.usd, dayTokens(tokensIn(cost.lines)), cost.unpriced)
   },
 
   /** Charges a turn on another program, however it ended. Its dollars are a session's total, as Claude Code's are. */
@@ -80,21 +78,27 @@ export const chargingMethods = {
     const cost = acpUsage(model, tokens, reported)
     if (!cost.lines.length) return
     recordUsage({ ...this.turnFacts(agent), ...this.turnCard(agent), runtime: 'acp', ...cost })
-    this.countTokens(dayTokens(tokens))
-    this.charge(agent, cost.usd, dayTokens(tokens))
+    this.charge(agent, cost.usd, dayTokens(tokens), cost.unpriced && !cost.reportedUsd)
     this.persist()
   },
 
-  /** Counts a turn's dollars and tokens for everything that adds them up. */
-  charge(this: Office, agent: LiveAgent, usd: number, tokens: DayTokens): void {
+  /**
+   * Counts a turn's dollars and tokens for everything that adds them up. What is `unpriced` has cost something, too, but
+   * nobody can tell how much.
+   */
+  charge(this: Office, agent: LiveAgent, usd: number, tokens: DayTokens, isUnpriced = false): void {
     const { id: agentId, name: agentName } = agent.info
-    const used = Object.values(tokens).reduce((sum, count) => sum + count, 0)
+    const used = sum(Object.values(tokens))
     if (!usd && !used) return
-    if (usd) {
+    const unpriced = isUnpriced ? ({ unpriced: true } as const) : {}
+    this.countTokens(isUnpriced ? { ...tokens, unpriced: used } : tokens)
+    if (usd || isUnpriced) {
       const costUsd = agent.info.costUsd + usd
-      agent.info = { ...agent.info, costUsd }
-      this.saveAgent(agentId, { costUsd })
+      agent.info = { ...agent.info, costUsd, ...unpriced }
+      this.saveAgent(agentId, { costUsd, ...unpriced })
       this.emitAgent(agent)
+    }
+    if (usd) {
       this.countSpend(usd)
       this.countTeamSpend(usd)
     }
@@ -102,15 +106,16 @@ export const chargingMethods = {
 
     const task = this.taskById(agent.turn?.taskId)
     if (task) {
-      this.updateTask(task, { costUsd: (task.costUsd ?? 0) + usd, tokens: (task.tokens ?? 0) + used })
+      const costUsd = (task.costUsd ?? 0) + usd
+      this.updateTask(task, { costUsd, tokens: (task.tokens ?? 0) + used, ...unpriced })
     }
-    if (!usd) return
+    if (!usd && !isUnpriced) return
     // A run that was closed or deleted together with its card's turn costs something to its end.
     const cardId = agent.turn?.cardId ?? this.cardForTask(task?.id)?.id ?? task?.runOf
     const card = this.board.get(cardId)
     if (!card) return this.chargeDeleted(cardId ?? '', usd)
     const { minutes = 0, usd: before = 0 } = card.actual ?? {}
-    this.board.put({ ...card, actual: { minutes, usd: before + usd } })
+    this.board.put({ ...card, actual: { ...card.actual, minutes, usd: before + usd, ...unpriced } })
     this.checkAutopilotCap()
     this.saveBoard()
     this.checkSprintBudget(card.sprintId)
@@ -153,8 +158,9 @@ export const chargingMethods = {
   /** Sets all that was counted of the project's costs on this computer to zero. Minutes stay. */
   resetCosts(this: Office): void {
     for (const agent of this.agents.values()) {
-      agent.info = { ...agent.info, costUsd: 0 }
-      this.saveAgent(agent.info.id, { costUsd: 0 })
+      const { unpriced: _, ...info } = agent.info
+      agent.info = { ...info, costUsd: 0 }
+      this.saveAgent(info.id, { costUsd: 0, unpriced: undefined })
       this.emitAgent(agent)
     }
     this.state.spend.clear()
@@ -164,10 +170,12 @@ export const chargingMethods = {
     this.emit({ type: 'tokens', today: this.tokensToday() })
     for (const task of this.state.tasks.list) {
       if (!task.costUsd && !task.tokens) continue
-      this.updateTask(task, { costUsd: undefined, tokens: undefined, budgetFrom: undefined })
+      const none = { costUsd: undefined, unpriced: undefined, tokens: undefined, budgetFrom: undefined }
+      this.updateTask(task, none)
     }
     for (const card of this.board.list) {
-      if (card.actual?.usd) this.board.put({ ...card, actual: { ...card.actual, usd: 0 } })
+      const { unpriced, usd, ...actual } = card.actual ?? {}
+      if (usd || unpriced) this.board.put({ ...card, actual: { ...actual, usd: 0 } })
     }
     // Or a run would spend once more, past its cap, what its cards had cost before they joined it.
     this.changeEntries(({ startUsd, earlierUsd }) =>

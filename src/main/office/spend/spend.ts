@@ -61,12 +61,14 @@ export const spendMethods = {
 
   /** Counts tokens for today. They are saved with the caller's next `persist`. */
   countTokens(this: Office, used: Partial<DayTokens>): void {
-    const { input, output, cacheRead, cacheWrite } = this.tokensToday()
+    const { input, output, cacheRead, cacheWrite, unpriced = 0 } = this.tokensToday()
+    const withoutPrice = unpriced + (used.unpriced ?? 0)
     const counted: DayTokens = {
       input: input + (used.input ?? 0),
       output: output + (used.output ?? 0),
       cacheRead: cacheRead + (used.cacheRead ?? 0),
       cacheWrite: cacheWrite + (used.cacheWrite ?? 0),
+      ...(withoutPrice > 0 && { unpriced: withoutPrice }),
     }
     this.state.tokens.set(today(), counted)
     this.emit({ type: 'tokens', today: counted })

@@ -140,6 +140,7 @@ export type SavedAgent = Partial<
   Told & {
     /** In dollars, in this project. */
     readonly costUsd: number
+    readonly unpriced?: true | undefined
     /** The sessions of an agent that runs on another program than Claude Code, by working folder. */
     readonly acp?: { readonly runtime: string; readonly sessions: Readonly<Record<string, string>> }
     /** The session in which it last talked with the person. */

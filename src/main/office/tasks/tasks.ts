@@ -227,7 +227,7 @@ export const withTimeUntil = (card: BoardCard, at: Timestamp): BoardCard => {
   if (!startedAt) return card
   // The clock may have been set back meanwhile.
   const minutes = (actual?.minutes ?? 0) + Math.max(0, at - startedAt) / MINUTE
-  return { ...card, startedAt: undefined, actual: { usd: actual?.usd ?? 0, minutes } }
+  return { ...card, startedAt: undefined, actual: { ...actual, usd: actual?.usd ?? 0, minutes } }
 }
 
 const columnFor = (

@@ -6,6 +6,7 @@ import { type Checkouts, isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import { waitsByItself } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
+import { spentWords } from '../../basics/dollars'
 import { dollars } from '../plainWords'
 import { splitBrief } from './jobTexts'
 
@@ -46,8 +47,12 @@ export const needsPerson = (card: BoardCard): boolean =>
   standsFirst(card) || (Boolean(card.blocked) && !wasSkipped(card))
 
 /** What a card has cost, or else what it is thought to. */
-export const simpleCost = ({ actual, estimate }: BoardCard, task?: Pick<Task, 'costUsd'>): string => {
+export const simpleCost = (
+  { actual, estimate }: BoardCard,
+  task?: Pick<Task, 'costUsd' | 'unpriced'>,
+): string => {
   const usd = actual?.usd ?? task?.costUsd
+  if (actual?.unpriced ?? task?.unpriced) return spentWords(usd ?? 0, true, dollars)
   if (usd) return dollars(usd)
   return estimate?.usd ? `about ${dollars(estimate.usd)}` : 'No cost yet'
 }

@@ -11,7 +11,7 @@ import { Select } from '../../ui/fields/Select'
 import { othersOf, ownerChoices, peopleOf, showsReview, workerChoices } from '../cardChoices'
 import { agentPatch, cardAgent, cardOwner, ownerPatch } from '../cardPeople'
 import { minutes } from '../sprintFormats'
-import { money } from '../status/figures'
+import { spentOn } from '../status/figures'
 import type { CardScene } from './cardScene'
 
 export const PeopleFields = ({
@@ -137,7 +137,7 @@ export const CostFields = ({ card: { difficulty = 'standard', actual }, save, ed
     <AmountField label="Estimate (minutes)" {...edits.bind('minutes')} />
     <div className="field">
       <span className="field-label">So far</span>
-      <p className="card-so-far num">{`${money(actual?.usd) || '$0'}${actual?.minutes ? `, ${minutes(actual.minutes)}` : ''}`}</p>
+      <p className="card-so-far num">{`${spentOn(actual)}${actual?.minutes ? `, ${minutes(actual.minutes)}` : ''}`}</p>
     </div>
   </div>
 )

@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
 import { teamHistory } from '../../../shared/agents/teamHistory'
+import { shortDollars, spentWords } from '../../../shared/basics/dollars'
 import type { OfficeState } from '../../app/state/officeState'
 import { useTerm } from '../../app/view'
-import { money } from '../sprintFormats'
 import './sprints.css'
 
 type TeamHistoryProps = { readonly agentId: string; readonly office: OfficeState }
@@ -10,7 +10,7 @@ type TeamHistoryProps = { readonly agentId: string; readonly office: OfficeState
 /** An agent's record of sprints and cards, in a line. */
 export const TeamHistory = ({ agentId, office: { board } }: TeamHistoryProps) => {
   const term = useTerm()
-  const { sprints, cardsDone, passRate, avgCost } = useMemo(
+  const { sprints, cardsDone, passRate, avgCost, unpriced } = useMemo(
     () => teamHistory(agentId, board),
     [agentId, board],
   )
@@ -20,7 +20,7 @@ export const TeamHistory = ({ agentId, office: { board } }: TeamHistoryProps) =>
       <Figure of={term(sprints === 1 ? 'sprint' : 'sprints').toLowerCase()}>{sprints}</Figure>
       <Figure of={cardsDone === 1 ? 'card done' : 'cards done'}>{cardsDone}</Figure>
       {passRate !== undefined && <Figure of="passed review">{`${Math.round(passRate * 100)}%`}</Figure>}
-      {avgCost !== undefined && <Figure of="a card">{money(avgCost)}</Figure>}
+      {avgCost !== undefined && <Figure of="a card">{spentWords(avgCost, unpriced, shortDollars)}</Figure>}
     </p>
   )
 }

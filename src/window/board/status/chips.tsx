@@ -8,7 +8,7 @@ import { taskWord } from '../../../shared/standing/taskWords'
 import { wasStopped } from '../../../shared/tasks/taskStates'
 import { Chip } from '../../ui/signs/Chip'
 import { minutes } from '../sprintFormats'
-import { money } from './figures'
+import { money, spentOn } from './figures'
 
 type OfTask = { readonly task: Task | undefined }
 type OfCard = { readonly card: BoardCard }
@@ -95,8 +95,8 @@ const OVER_ESTIMATE = 1.25
 
 export const CostChip = ({ card: { estimate, actual } }: OfCard) => {
   const [spentUsd = 0, estimatedUsd = 0] = [actual?.usd, estimate?.usd]
-  if (!spentUsd && !estimatedUsd) return null
-  const spent = money(spentUsd) || '$0'
+  if (!spentUsd && !estimatedUsd && !actual?.unpriced) return null
+  const spent = spentOn(actual)
   const estimated = money(estimatedUsd)
   const time = actual?.minutes ? `, ${minutes(actual.minutes)}` : ''
   return (

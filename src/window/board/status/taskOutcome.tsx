@@ -15,7 +15,7 @@ import { Button } from '../../ui/buttons/Button'
 import { cardAgent } from '../cardPeople'
 import { FinishedActions, ReviewActions } from '../ReviewActions'
 import { minutes } from '../sprintFormats'
-import { money } from './figures'
+import { spentOn } from './figures'
 import './status.css'
 
 type OfTask = { readonly task: Task | undefined }
@@ -43,12 +43,13 @@ export const TaskResult = ({ task }: OfTask) => {
 
 export const CardCostLine = ({ card: { actual }, task }: OfTask & { readonly card: BoardCard }) => {
   const usd = actual?.usd || task?.costUsd
+  const unpriced = actual?.unpriced ?? task?.unpriced
   const turns = task?.turnsUsed
   if (!usd && !turns) return null
   const time = actual?.minutes ?? 0
   return (
     <p className="card-spent muted num">
-      {[money(usd) || '$0', turns && plural(turns, 'turn'), time >= 1 && minutes(time)]
+      {[spentOn({ usd, unpriced }), turns && plural(turns, 'turn'), time >= 1 && minutes(time)]
         .filter(Boolean)
         .join(' · ')}
     </p>

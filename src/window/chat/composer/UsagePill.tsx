@@ -3,7 +3,7 @@ import { useRef, useState } from 'react'
 import type { AccountLimits, LimitWindow } from '../../../shared/accounts/accounts'
 import { mostUsed } from '../../../shared/accounts/planLeft'
 import { level, resetsIn } from '../../../shared/accounts/planUsage'
-import { capDollars, dollars } from '../../../shared/basics/dollars'
+import { capDollars, dollars, spentWords } from '../../../shared/basics/dollars'
 import { own } from '../../../shared/basics/shapes'
 import { dotted } from '../../../shared/basics/words'
 import { Bar, LimitLine } from '../../settings/LimitLine'
@@ -67,14 +67,20 @@ const barOf = ({ label, utilization }: LimitWindow) => ({
 })
 
 /** In dollars. */
-export type SpendProps = { readonly today: number; readonly cap: number | undefined }
+export type SpendProps = {
+  readonly today: number
+  /** Some of today's work has no known price. */
+  readonly isUnpriced?: boolean
+  readonly cap: number | undefined
+}
 
-export const SpendIndicator = ({ today, cap }: SpendProps) => {
+export const SpendIndicator = ({ today, isUnpriced = false, cap }: SpendProps) => {
   const tip = "Today's spend in this project"
+  const spent = spentWords(today, isUnpriced)
   if (!cap) {
-    return today ? (
+    return today || isUnpriced ? (
       <span className="usage-pill usage-spend num" data-tip={tip}>
-        Today {dollars(today)}
+        Today {spent}
       </span>
     ) : null
   }
@@ -85,7 +91,7 @@ export const SpendIndicator = ({ today, cap }: SpendProps) => {
       data-tip={`${tip}, of a ${dollars(cap)} daily cap`}
     >
       <Bar label="Daily cap" percent={percent} level={level(percent)} />
-      Today {dollars(today)} of {capDollars(cap)}
+      Today {spent} of {capDollars(cap)}
     </span>
   )
 }

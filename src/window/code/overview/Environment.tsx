@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { shortModel } from '../../../shared/accounts/modelNames'
 import { SYSTEM } from '../../../shared/app/systemWords'
-import { dollars } from '../../../shared/basics/dollars'
+import { dollars, spentWords } from '../../../shared/basics/dollars'
 import type { ProjectEnv } from '../../../shared/channels/agents'
 import type { TeamBudget } from '../../../shared/channels/officeEvents'
 import { api } from '../../app/state/api'
@@ -25,7 +25,8 @@ type EnvironmentProps = Pick<PaneProps, 'project' | 'office' | 'agent' | 'onShow
 /** Where the project lives, what runs in it and what it costs. */
 export const Environment = ({ project, office, agent, onShowPane, git }: EnvironmentProps) => {
   const [showsLog, setShowsLog] = useState(false)
-  const { spendToday, dailyBudget, teamBudget, commands } = office
+  const { spendToday, tokensToday, dailyBudget, teamBudget, commands } = office
+  const isUnpriced = Boolean(tokensToday.unpriced)
   const preview = (url: string): void => {
     onShowPane('browser')
     raise('app:browser-open', url)
@@ -46,10 +47,10 @@ export const Environment = ({ project, office, agent, onShowPane, git }: Environ
         <Row icon="check" label={git.lastCommit} hint="Last commit" tip={`Last commit: ${git.lastCommit}`} />
       )}
       {agent?.context && <Row icon="model" label={shortModel(agent.context.model)} hint={agent.name} />}
-      {(spendToday > 0 || Boolean(dailyBudget)) && (
+      {(spendToday > 0 || isUnpriced || Boolean(dailyBudget)) && (
         <Row
           icon="spend"
-          label={`${dollars(spendToday)} today`}
+          label={`${spentWords(spendToday, isUnpriced)} today`}
           hint={dailyBudget ? `of a ${dollars(dailyBudget)} cap` : 'No daily cap'}
           tip="Spend in this project today. Set caps in project settings."
         />

@@ -95,6 +95,25 @@ test('each way in which a turn ends is told, and charged', async () => {
   expect(program.heard('start')).toHaveLength(2)
 })
 
+test('work on a model without a known price isn’t said to be free', async () => {
+  const usage = { inputTokens: 5000, outputTokens: 100 }
+  const { team } = await teamOn({
+    'session/prompt': [[says('Done.'), { result: { stopReason: 'end_turn', usage } }]],
+  })
+  team.start('menu')
+  await team.taskIs('menu', 'done')
+  const { office } = team
+  const spent = () => [
+    team.cardOf('menu').actual?.unpriced,
+    team.taskOf('menu').unpriced,
+    office.mustGet('ada').info.unpriced,
+    office.tokensToday().unpriced,
+  ]
+  expect(spent()).toEqual([true, true, true, 5100])
+  office.resetCosts()
+  expect(spent()).toEqual([undefined, undefined, undefined, undefined])
+})
+
 test('a program that runs starts anew once the person uses another account', async () => {
   const { team, program, prompts } = await teamOn({
     initialize: [[{ result: { agentCapabilities: { loadSession: true } } }]],

@@ -41,7 +41,7 @@ export const verdictsMethods = {
     const reviewed = this.saveCard({
       id,
       review: { verdict, notes, by, at: now },
-      actual: { usd, minutes: minutes + (now - card.review.at) / MINUTE },
+      actual: { ...card.actual, usd, minutes: minutes + (now - card.review.at) / MINUTE },
     })
     try {
       this.logEntry({
