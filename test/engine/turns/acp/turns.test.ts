@@ -287,6 +287,22 @@ test('a plan that refuses every model is told of, and each is tried once', async
   expect(team.notesOf('ada')).toEqual([expect.stringMatching(/couldn't take this job on your plan\.$/)])
 })
 
+test('without a name an agent is back on its program’s own model, and a wrong name is told', async () => {
+  const availableModels = ['usual', 'dear'].map(modelId => ({ modelId, name: modelId }))
+  const { team, program } = await teamOn({
+    'session/new': [[{ result: { sessionId: 's', models: { currentModelId: 'usual', availableModels } } }]],
+    'session/set_model': [[{ result: {} }]],
+    'session/prompt': [[says('Hello.'), ends()]],
+  })
+  for (const model of ['dear', undefined, 'daer', 'daer']) {
+    team.office.setModel('ada', model)
+    await team.talk('Hello?')
+  }
+  expect(program.heard('session/set_model').map(({ modelId }) => modelId)).toEqual(['dear', 'usual'])
+  const told = team.notesOf('ada').filter(text => text.includes('offers no model'))
+  expect(told).toEqual([expect.stringMatching(/“daer”, so Ada works on usual\.$/)])
+})
+
 test('a session is put on a model that the team allows, or does nothing', async () => {
   const availableModels = ['large', 'small'].map(modelId => ({ modelId }))
   const { team, program } = await teamOn({

@@ -97,7 +97,15 @@ export const acpSessionMethods = {
       })
       client.onUpdate = (sessionId, update) => this.onAcpUpdate(agent, sessionId, update)
       client.onPermission = (_sessionId, call, options) => this.acpPermission(agent, call, options)
-      const acp = { agent: client, key: this.acpKey(agent), sessions: new Map(), servers, unmount }
+      const acp: LiveAcp = {
+        agent: client,
+        key: this.acpKey(agent),
+        sessions: new Map(),
+        usualModels: new Map(),
+        unknownModels: new Set(),
+        servers,
+        unmount,
+      }
       // From here on Stop can end it, even if it never answers.
       agent.acp = acp
       await client.initialize()

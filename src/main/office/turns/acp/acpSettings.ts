@@ -5,7 +5,7 @@ import { usageLimitReset } from '../../../accounts/claudeLimits'
 import { allChoices, type Choices, type Offer } from '../../../runtimes/acp/protocol'
 import type { LiveAgent } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { claudeOnly, modelOffer, modeOffer } from './choices'
+import { claudeOnly, modelOffer, modeOffer, namedOffer } from './choices'
 import type { LiveAcp } from './liveAcp'
 
 export const acpSettingsMethods = {
@@ -45,9 +45,22 @@ export const acpSettingsMethods = {
     const { acp, routed } = agent
     const model = acp?.sessions.get(sessionId)?.model
     if (!acp || !model) return
+    const { current } = model
     const options = this.unrefused(this.runtimeOf(agent), model.options)
-    const offer = modelOffer(options, model.current, { name: this.acpModelName(agent), routed })
+    const name = this.acpModelName(agent)
+    const usual = acp.usualModels.get(sessionId) ?? current
+    const offer = modelOffer(options, current, { name, routed, usual })
+    if (offer?.value !== current) acp.usualModels.set(sessionId, usual)
     await choose(acp, sessionId, 'model', offer)
+    if (name && offer && !namedOffer(model.options, name)) this.tellUnknownModel(agent, name, offer)
+  },
+
+  /** The person may have misspelled it, and would pay for another one without a word. */
+  tellUnknownModel(this: Office, { acp, info, isCleared }: LiveAgent, name: string, used: Offer): void {
+    if (!acp || acp.unknownModels.has(name) || isCleared) return
+    acp.unknownModels.add(name)
+    const text = `${acp.agent.name} offers no model “${name}”, so ${info.name} works on ${used.name}.`
+    this.addMessage(info.id, { kind: 'note', tone: 'error', text })
   },
 
   /** The plan refused a session's model. Gives whether the session has another one now. */

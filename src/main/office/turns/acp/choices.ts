@@ -21,17 +21,29 @@ const routedModel = (
   return withEffort ?? now ?? middling(family)
 }
 
-/** The model for a prompt: the one named, or the tier's, or the current one while that is among the offers. */
+type Wanted = {
+  readonly name?: string | undefined
+  readonly routed?: TierModel | undefined
+  /** What the program itself has the session use. */
+  readonly usual?: string | undefined
+}
+
+/** The offer that a name means. */
+export const namedOffer = (options: readonly Offer[], name: string): Offer | undefined =>
+  options.find(({ value }) => value.toLowerCase() === name.toLowerCase()) ??
+  options.find(offer => says(offer, name))
+
+/** The model for a prompt: the one named, or the tier's, or else the program's own while that is among the offers. */
 export const modelOffer = (
   options: readonly Offer[],
   current: string | undefined,
-  { name, routed }: { readonly name?: string | undefined; readonly routed?: TierModel | undefined },
+  { name, routed, usual }: Wanted,
 ): Offer | undefined => {
+  const withValue = (wanted: string | undefined) => options.find(({ value }) => value === wanted)
   const asked = name
-    ? (options.find(({ value }) => value.toLowerCase() === name.toLowerCase()) ??
-      options.find(offer => says(offer, name)))
-    : routed && routedModel(options, current, routed.model, routed.effort)
-  return asked ?? options.find(({ value }) => value === current) ?? middling(options)
+    ? namedOffer(options, name)
+    : routed && (routedModel(options, current, routed.model, routed.effort) ?? withValue(current))
+  return asked ?? withValue(usual) ?? withValue(current) ?? middling(options)
 }
 
 const CAREFUL = /default|ask|read.?only/

@@ -11,6 +11,10 @@ export type LiveAcp = {
   isFormerAccount?: true
   /** What each session that is open in this process offers and has chosen, by its id. */
   readonly sessions: Map<string, Choices>
+  /** The model that each of them had by itself, before the app chose another. */
+  readonly usualModels: Map<string, string>
+  /** The names of models that it doesn't offer, as the chat says already. */
+  readonly unknownModels: Set<string>
   readonly servers: readonly AcpServer[]
   /** Closes all the ways by which the program reaches the app. */
   readonly unmount: () => void
