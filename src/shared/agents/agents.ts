@@ -145,7 +145,7 @@ export type AgentInfo = Identity & {
   readonly model?: string
   /** The model that the agent's file names. */
   readonly fileModel?: string
-  /** The model that the runtime reported for the current or last turn. */
+  /** The model that the runtime reported for the last turn without one of its own, such as a card's. */
   readonly appliedModel?: string
   readonly effort?: Effort
   readonly appliedEffort?: Effort

@@ -396,3 +396,21 @@ test('only a write that happened counts as a change', async () => {
   office.undoTurn(office.state.turns[0]?.id ?? '')
   expect(await project.read('a.txt')).toBe('before, by hand')
 })
+
+test('the model that shows under the message field is that of the next message, whatever a card ran on', async () => {
+  const model = await scriptedModel()
+  model.on(() => true, 'Fine.')
+  const { office, start, taskIs, idle: isIdle } = await openTeam()
+  const shown = () => office.mustGet('ada').info.appliedModel
+  office.act({ type: 'send', agentId: 'ada', text: 'Hello?' })
+  await isIdle()
+  const ofChat = shown()
+  start('c', { difficulty: 'light' })
+  await taskIs('c', 'done')
+  await isIdle()
+  const used = new Set(
+    model.requests.filter(({ system }) => system.includes('Ada')).map(asked => asked.model),
+  )
+  expect(used.size).toBe(2)
+  expect(shown()).toBe(ofChat)
+})

@@ -67,7 +67,10 @@ export const streamMethods = {
     const { id: agentId } = agent.info
     const { session_id: sessionId, model: appliedModel, terminal_slash_commands: ofTerminals } = message
     const slashCommands = message.slash_commands.filter(command => !ofTerminals?.includes(command))
-    agent.info = { ...agent.info, appliedModel, appliedEffort: turn?.effort, slashCommands }
+    // A card has a model of its own, and so has a review. The next message runs on neither.
+    const isChats = !turn?.step && !turn?.cardId
+    const applied = isChats ? { appliedModel, appliedEffort: turn?.effort } : {}
+    agent.info = { ...agent.info, ...applied, slashCommands }
     this.saveAgent(agentId, { slashCommands })
     if (turn) {
       turn.sessionId = sessionId
