@@ -94,6 +94,8 @@ export type QueueItem = {
   readonly appNote?: string
   readonly source: TurnSource
   readonly taskId?: string
+  /** The task that was being worked on when the person said it, and whose agent was to hear it then. */
+  readonly addedTo?: string | undefined
   /** The parked card whose question this answers. */
   readonly answersCard?: string
   /** The card that this turn reviews. */

@@ -238,7 +238,11 @@ export const savingMethods = {
 
     const goesOn = new Set(state.inFlight.map(({ taskId }) => taskId))
     for (const { agentId, item, isNoted } of waiting) {
-      const { taskId } = item
+      const { taskId, addedTo = '' } = item
+      if (isActive(this.taskById(addedTo))) {
+        this.keepUnheard(addedTo, [item])
+        continue
+      }
       if (this.keepNews(agentId, item) || (taskId && !isActive(this.taskById(taskId)))) continue
       const agent = this.agents.get(agentId)
       agent?.queue.push(item)

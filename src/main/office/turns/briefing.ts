@@ -49,7 +49,7 @@ export const briefingMethods = {
     const task = this.taskById(taskId)
     if (!task) return
     const { unheard = [], brief, freshSession } = task
-    const said = dropped.flatMap(({ prompt }) => (prompt.includes(brief) ? [] : prompt))
+    const said = dropped.flatMap(item => (item.prompt.includes(brief) ? [] : wordsOf(item)))
     const isFresh = freshSession ?? dropped.some(({ fresh }) => fresh)
     if (!said.length && !isFresh) return
     this.updateTask(task, { unheard: [...unheard, ...said], ...(isFresh && { freshSession: true }) })

@@ -94,7 +94,8 @@ export const userMessagesMethods = {
     if (!turn?.input?.isOpen || turn.driver !== sent.driver) return false
     const { attachments } = sent
     const message = this.addMessage(info.id, { kind: 'user', text, attachments, whileWorking: 'steered' })
-    const item: QueueItem = { prompt, ...sent, source: 'user', waitingMessageId: message.id }
+    const addedTo = turn.taskId
+    const item: QueueItem = { prompt, ...sent, source: 'user', waitingMessageId: message.id, addedTo }
     turn.input.add(item, userContent(item, turn.runner !== undefined))
     turn.unanswered = undefined // They are back.
     // The chat is on disk already, and a kill would leave the message there with nobody to hear it.

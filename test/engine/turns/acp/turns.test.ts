@@ -61,6 +61,39 @@ test("a card whose program can't reach its model waits, and goes on where it was
   expect(prompts()[1]).toContain('continue where you left off')
 })
 
+test('a card isn’t done before its agent has heard what the person wrote meanwhile, also over a restart', async () => {
+  const seen = join(await temporaryFolder(), 'seen')
+  const wait = { ask: 'wait', params: {}, untilFile: seen }
+  const { team, program, prompts } = await teamOn({
+    initialize: [[{ result: { agentCapabilities: { loadSession: true } } }]],
+    'session/prompt': [
+      [says('A red sign.'), wait, ends()],
+      [says('It is blue now.'), ends()],
+      [says('A round table.'), { untilCancelled: true }],
+      [says('It is square now.'), ends()],
+    ],
+  })
+  const begin = async (card: string, said: string): Promise<void> => {
+    const before = prompts().length
+    team.start(card)
+    await vi.waitFor(() => expect(prompts()).toHaveLength(before + 1), TURNS)
+    await vi.waitFor(() => expect(team.taskOf(card).turnsUsed).toBe(1), TURNS)
+    team.say(said)
+  }
+  await begin('sign', 'Make it blue')
+  writeFileSync(seen, '')
+  await team.taskIs('sign', 'done')
+  expect(team.taskOf('sign').result).toBe('A red sign.\n\nIt is blue now.')
+  expect(prompts()[1]).toContain('Make it blue')
+
+  await begin('table', 'Make it square')
+  const again = await restarted(team)
+  await again.taskIs('table', 'done')
+  expect(prompts()[3]).toMatch(/Make it square.*You were interrupted/)
+  expect(program.heard('session/prompt')).toHaveLength(4)
+  expect(again.office.mustGet('ada').queue).toEqual([])
+})
+
 test('each way in which a turn ends is told, and charged', async () => {
   const { team, program, prompts } = await teamOn({
     'session/prompt': [

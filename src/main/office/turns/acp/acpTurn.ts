@@ -3,6 +3,7 @@ import { isUnreached } from '../../../../shared/accounts/apiErrors'
 import { SIGN_IN_AGAIN, SUBSCRIPTIONS } from '../../../../shared/accounts/connection'
 import { planName } from '../../../../shared/accounts/plans'
 import { HOUR } from '../../../../shared/basics/durations'
+import { paragraphs } from '../../../../shared/basics/words'
 import { after } from '../../../basics/timers'
 import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
 import type { PromptEnd } from '../../../runtimes/acp/protocol'
@@ -11,7 +12,8 @@ import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/
 import type { Office } from '../../office'
 import { SessionGone } from '../claude/claudeTurn'
 import { EMPTY_ANSWER } from '../claude/turnResult'
-import type { Content } from '../claude/turnInput'
+import { type Content, TurnInput } from '../claude/turnInput'
+import { userContent } from '../claude/userContent'
 import type { AcpSession } from './acpSession'
 import { failureText, modelRefused, needsSignIn } from './acpTexts'
 import type { AcpRun, OpenPrompt } from './liveAcp'
@@ -30,8 +32,10 @@ export const acpTurnMethods = {
   async runAcpTurn(this: Office, agent: LiveAgent, prompt: Content, item: QueueItem): Promise<TurnResult> {
     const { signal } = (agent.abort ??= new AbortController())
     const runtime = this.runtimeOf(agent)
+    // Only a card has to wait for what the person adds. Any other turn is followed by one of its own for that.
+    const input = item.taskId === undefined ? undefined : new TurnInput(prompt)
     const turn: TurnRecord = {
-      ...(await this.newTurn(agent, item)),
+      ...(await this.newTurn(agent, item, input)),
       runtime,
       model: this.acpModelName(agent) ?? agent.routed?.model,
       effort: this.acpEffort(agent),
@@ -50,7 +54,15 @@ export const acpTurnMethods = {
       const started = agent.acp || item.source === 'user' ? undefined : await mayStartProgram(signal)
       const session = await this.acpSession(agent, turn, this.resumedSession(agent, item)).finally(started)
       const { client, sessionId } = session
-      const run: AcpRun = { sessionId, text: '', thought: '', calls: new Map(), finishedCalls: 0, usage: [] }
+      const run: AcpRun = {
+        sessionId,
+        text: '',
+        thought: '',
+        calls: new Map(),
+        finishedCalls: 0,
+        said: [],
+        usage: [],
+      }
       turn.acp = run
       turn.ownServers = new Set(agent.acp?.servers.map(({ name }) => name))
       const end = await this.promptToEnd(
@@ -75,7 +87,7 @@ export const acpTurnMethods = {
       spare?.()
       await this.endAcpCommands(agent, turn)
       // A reply that is there isn't lost to what goes wrong now.
-      await this.closeTurn(agent, turn).catch((error: unknown) => this.tellTurnProblem(agent, error))
+      await this.closeTurn(agent, turn, input).catch((error: unknown) => this.tellTurnProblem(agent, error))
     }
   },
 
@@ -91,23 +103,31 @@ export const acpTurnMethods = {
     await client.stop()
   },
 
-  /** The protocol has no place for instructions, so a new session gets them in front of its first prompt. */
-  acpPromptText(this: Office, agent: LiveAgent, prompt: Content, { fresh }: AcpSession): string {
+  /** What such a program is told of a prompt: its text. */
+  acpWords(this: Office, agent: LiveAgent, prompt: Content): string {
     const blocks = typeof prompt === 'string' ? [{ type: 'text', text: prompt } as const] : prompt
     const texts = blocks.flatMap(block => (block.type === 'text' ? block.text : []))
     if (texts.length < blocks.length && !agent.isCleared) {
       const text = "Attachments other than text aren't sent to this agent yet."
       this.addMessage(agent.info.id, { kind: 'note', tone: 'info', text })
     }
+    return texts.join('\n\n')
+  },
+
+  /** The protocol has no place for instructions, so a new session gets them in front of its first prompt. */
+  acpPromptText(this: Office, agent: LiveAgent, prompt: Content, { fresh }: AcpSession): string {
     const config = { ...agent.config, runtime: this.runtimeOf(agent) }
     return [
       ...(fresh ? [`<instructions>\n${this.systemPromptFor(config)}\n</instructions>`] : []),
-      ...texts,
+      this.acpWords(agent, prompt),
       ...(agent.turn?.cardId ? ["(You're reviewing: don't edit any files.)"] : []),
     ].join('\n\n')
   },
 
-  /** Prompts until the turn has an end: again on another model, and on after a refusal that ended the prompt. */
+  /**
+   * Prompts until the turn has an end: again on another model, on after a refusal that ended the prompt, and on with what
+   * the person added meanwhile.
+   */
   async promptToEnd(
     this: Office,
     agent: LiveAgent,
@@ -117,6 +137,8 @@ export const acpTurnMethods = {
     signal: AbortSignal,
   ): Promise<PromptEnd> {
     const runtime = this.runtimeOf(agent)
+    const input = agent.turn?.input
+    let added: readonly QueueItem[] = []
     for (let text = first, refusals = 0; ;) {
       await this.applyAcpSettings(agent, run.sessionId)
       signal.throwIfAborted()
@@ -126,6 +148,7 @@ export const acpTurnMethods = {
       }
       const tried = await this.promptOnce(agent, run, client, text, signal)
       const { end, error, refusal } = tried
+      if (end ?? tried.madeCall) input?.markRead(added)
       if (!signal.aborted && refusesModel(run, tried)) {
         run.text = run.thought = ''
         this.emit({ type: 'delta_clear', agentId: agent.info.id })
@@ -135,13 +158,21 @@ export const acpTurnMethods = {
         throw new Error(`${planName(runtime)} couldn't take this job on your plan.`)
       }
       if (!end) throw error
-      if (!refusal || signal.aborted) return end
+      added = input?.unread ?? []
+      if (signal.aborted || (!refusal && (!added.length || end.stopReason !== 'end_turn'))) {
+        input?.close()
+        return end
+      }
       // Its card waits for the person already.
-      if (agent.pendingPark) return { stopReason: 'cancelled' }
-      refusals = tried.gotOn ? 1 : refusals + 1
+      if (agent.pendingPark) return refusal ? { stopReason: 'cancelled' } : end
+      if (refusal) refusals = tried.gotOn ? 1 : refusals + 1
       if (refusals > MOST_REFUSALS) throw new Error(`It didn't get past steps that were refused. ${refusal}`)
-      this.flushAcpText(agent)
-      text = `Your last step didn't run. ${refusal}\nCarry on without it if you can; otherwise say what you need.`
+      const said = this.flushAcpText(agent)
+      if (!refusal) run.said.push(said)
+      const goOn =
+        refusal &&
+        `Your last step didn't run. ${refusal}\nCarry on without it if you can; otherwise say what you need.`
+      text = paragraphs(goOn, ...added.map(item => this.acpWords(agent, userContent(item))))
     }
   },
 
@@ -192,7 +223,7 @@ export const acpTurnMethods = {
   acpResult(this: Office, agent: LiveAgent, run: AcpRun, { stopReason }: PromptEnd): TurnResult {
     const onlyThought = !run.text.trim() && !run.replied
     if (onlyThought) run.text = run.thought
-    const reply = this.flushAcpText(agent, onlyThought)
+    const reply = paragraphs(...run.said, this.flushAcpText(agent, onlyThought))
     // It was done just as its turns ran out.
     if (stopReason === 'end_turn' && agent.pendingPark?.reason === 'turns') {
       agent.pendingPark = undefined

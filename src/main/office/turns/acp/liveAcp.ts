@@ -32,6 +32,8 @@ export type AcpRun = {
   messageId?: string | undefined
   thought: string
   replied?: true
+  /** Its answers so far, where the person then added something. */
+  readonly said: string[]
   readonly calls: Map<string, AcpCall>
   finishedCalls: number
   /** The session's dollars in all, as it said last. */

@@ -215,7 +215,7 @@ export const claudeTurnMethods = {
       if (input) {
         // It is open still when Claude Code never started, and nobody would read what is added now.
         input.close()
-        this.queueUnread(agent, input)
+        this.queueUnread(agent, turn, input)
         this.keepAdded(agent, turn, input)
       }
       for (const path of turn.files.keys()) this.forgetUnchanged(turn, path)
@@ -244,13 +244,20 @@ export const claudeTurnMethods = {
     }
   },
 
-  /** What the person added too late for the agent to read it waits in the queue, ahead of all else. */
-  queueUnread(this: Office, agent: LiveAgent, { unread }: TurnInput): void {
+  /**
+   * What the person added too late for the agent to read it waits in the queue, ahead of all else. To a card that stops
+   * only for a while, it is the next thing that is said.
+   */
+  queueUnread(this: Office, agent: LiveAgent, { taskId }: TurnRecord, { unread }: TurnInput): void {
     const chat = this.chatOf(agent.info.id)
-    // A lead's follow-up belongs to its task, whenever that goes on.
-    for (const item of unread) if (item.taskId) this.keepUnheard(item.taskId, [item])
+    const { pendingPark, hitLimit, unreached, refusedPlan, pausing } = agent
+    const goesOn = pendingPark ?? hitLimit ?? unreached ?? refusedPlan ?? pausing
     // Those of a chat that was cleared meanwhile are gone with it.
-    const waiting = unread.filter(({ waitingMessageId }) => chat.get(waitingMessageId))
+    const said = unread.filter(({ waitingMessageId: id }) => id === undefined || chat.get(id))
+    // A lead's follow-up belongs to its task, whenever that goes on.
+    const ofTask = said.filter(item => item.taskId ?? (goesOn && item.addedTo))
+    if (taskId) this.keepUnheard(taskId, ofTask)
+    const waiting = said.filter(item => !ofTask.includes(item))
     agent.queue.unshift(...waiting)
     for (const { waitingMessageId } of waiting) {
       const message = chat.get(waitingMessageId)

@@ -1,4 +1,4 @@
-/** What a turn on Claude Code is told: its prompt, and what the person adds while it runs. */
+/** What a turn is told: its prompt, and what the person adds while it runs. */
 import { randomUUID } from 'node:crypto'
 import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { QueueItem } from '../../agents/liveAgent'
@@ -40,6 +40,11 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
   mark(uuid: string, read: boolean): void {
     const added = this.#added.get(uuid)
     if (added) this.#added.set(uuid, { ...added, read })
+  }
+
+  /** The agent has read these, of a program that takes one prompt after another. */
+  markRead(items: readonly QueueItem[]): void {
+    for (const [uuid, { item }] of this.#added) if (items.includes(item)) this.mark(uuid, true)
   }
 
   /** What was added and the agent hasn't read, in order. */
