@@ -24,6 +24,7 @@ const TEST_PROGRAMS = {
   gpg: { debian: ['gnupg'] },
   openssl: { debian: ['openssl'] },
   pdftotext: { debian: ['poppler-utils'] },
+  python3: { debian: ['python3-venv'] },
   soffice: { debian: ['libreoffice-writer-nogui'] },
   'ssh-keygen': { debian: ['openssh-client'] },
   unzip: { debian: ['unzip'] },

@@ -1,7 +1,7 @@
 /** Whether a project's checks failed before somebody's work as they do with it, so that the work isn't to blame. */
 import { realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { placeIn } from '../git/checkouts/places'
 import { setUpCheckout } from '../git/checkouts/setup'
 import { inTemporaryCheckout } from '../git/onBranch'
 import { pathFromRoot } from '../git/repository'
@@ -31,12 +31,12 @@ export const failedBefore = async (
     return true
   }
   return inTemporaryCheckout(folder, { branch: 'before', detachedAt: commit }, async top => {
-    const place = join(top, await pathFromRoot(folder))
-    await mkdir(place, { recursive: true })
+    const place = placeIn(top, await pathFromRoot(folder))
+    await mkdir(place.path, { recursive: true })
     await setUpCheckout(folder, place, setup)
-    const before = await run(place, command, undefined, signal)
+    const before = await run(place.path, command, undefined, signal)
     if (before.ok || signal.aborted) return false
-    latest = { commit, command, output: withoutPlace(before.output, place) }
+    latest = { commit, command, output: withoutPlace(before.output, place.path) }
     return sameFailure(failure, latest.output)
   })
 }

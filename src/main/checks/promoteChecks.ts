@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
 import { MINUTE } from '../../shared/basics/durations'
 import type { PromoteChecks } from '../../shared/channels/branches'
-import { reuseDependencies } from '../git/checkouts/setup'
+import { reuseDependencies } from '../git/checkouts/dependencies/reuse'
 import { localRef } from '../git/names'
 import { inTemporaryCheckout } from '../git/onBranch'
 import { commitOf, currentBranch, pathFromRoot } from '../git/repository'
@@ -74,6 +74,6 @@ const checkInCheckout = (
       // It gets no links: through one, it would install into the person's own folder.
       const { ok, output } = await runShell(place, setup, 15 * MINUTE)
       if (!ok) return { ok, output: `Setup (${setup}) failed:\n${output}` }
-    } else await reuseDependencies(folder, place)
+    } else await reuseDependencies(folder, top)
     return runShell(place, command)
   })

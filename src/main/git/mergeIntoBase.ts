@@ -5,7 +5,7 @@ import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
 import { conflictLines } from '../../shared/landing/texts'
 import { LandConflict } from './checkouts/errors'
-import { reuseDependencies } from './checkouts/setup'
+import { reuseDependencies } from './checkouts/dependencies/reuse'
 import { gitCommitting, gitEntries, tryGit } from './git'
 import { plainName } from './names'
 import { onBranch } from './onBranch'
@@ -31,7 +31,7 @@ export const mergeIntoBase = async (folder: string, merge: Merge): Promise<void>
   await onBranch(top, base, async checkout => {
     if (checkout === top) await refuseOverOwnWork(folder, top, merge)
     // A hook may need them.
-    else await reuseDependencies(folder, join(checkout, await pathFromRoot(folder)), { clone: false })
+    else await reuseDependencies(folder, checkout, { clone: false })
     const step = (): Promise<void> => mergeOrAbort(checkout, merge)
     // A true merge writes over ignored files without a word.
     if (checkout === top) await pastOwnFiles(folder, plainName(commit), step, { atOnce: true })

@@ -105,7 +105,7 @@ const openCheckout = async (
   await mkdir(place.path, { recursive: true })
   markReady(top, false)
   try {
-    const setup = await setUpCheckout(folder, place.path, command)
+    const setup = await setUpCheckout(folder, place, command)
     return { ...place, branch, base, sessions: {}, setup }
   } finally {
     // One whose set-up a quit or a kill has cut off is made anew.

@@ -9,8 +9,7 @@ import { commitOf, currentBranch, root } from '../repository'
 import { isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
 import { lockIndexOn } from './lock'
-import { placeIn, prefixOf } from './places'
-import { reuseDependencies } from './setup'
+import { reuseDependencies } from './dependencies/reuse'
 import { branchPaths, differingPaths } from './work'
 
 /**
@@ -35,7 +34,7 @@ export const landLocally = async (
     await inTemporaryCheckout(top, { branch: base, purpose: 'land' }, async checkout => {
       isCheckedOut = true
       // The commit's hooks may need them.
-      await reuseDependencies(folder, placeIn(checkout, prefixOf(record)).path, { clone: false })
+      await reuseDependencies(folder, checkout, { clone: false })
       if (await squash(checkout, record, message)) landed = await commitOf(checkout, 'HEAD')
     })
     return landed
