@@ -8,8 +8,8 @@ export const judgeOf = (
   office: Office,
   agent: LiveAgent,
   taskId?: string,
+  cwd = office.folder,
 ): ((tool: string, input: unknown) => Promise<string>) => {
-  const cwd = office.folder
   agent.turn = {
     id: 'turn',
     taskId,

@@ -42,7 +42,7 @@ export const placesNamed = (input: StepInput, scene: StepScene): readonly string
 
 const SETS_REMOTES = /^(?:remote|config|clone|init)$/
 
-const gitCall = (command: SimpleCommand | undefined) => {
+export const gitCall = (command: SimpleCommand | undefined) => {
   const [program, ...args] = commandWords(command?.words ?? [])
   const at = gitSubcommand(args)
   return programName(program) === 'git' && at >= 0

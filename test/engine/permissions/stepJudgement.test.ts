@@ -10,6 +10,7 @@ import type { View } from '../../../src/shared/app/view'
 import type { PermissionMode } from '../../../src/shared/permissions/permissions'
 import { stepExplain } from '../../../src/shared/permissions/stepExplain'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
+import { openShop } from '../../kit/branches'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { judgeOf } from '../../kit/stepHook'
@@ -204,3 +205,24 @@ const verdictOn = (office: Office, agent: LiveAgent, tool: string, input: Input)
   atEnd(() => setProtectedRoots([]))
   return judgeOf(office, agent)(tool, input)
 }
+
+test("an agent in a card's checkout takes nobody's stash, and is told what to do instead", async () => {
+  const shop = await openShop()
+  await shop.begin('menu')
+  const ada = shop.office.mustGet('ada')
+  const judge = judgeOf(shop.office, ada, undefined, shop.checkoutOf('menu').path)
+  const refused = /^Nothing was stashed or taken back: .* Commit on your branch instead\./
+  for (const command of [
+    'git stash',
+    'git stash -u && npm test; git stash pop',
+    `git -C ${shop.folder} stash apply 'stash@{0}'`,
+    "bash -c 'git stash push -m mine -- a.ts'",
+  ])
+    expect(await judge('Bash', { command }), command).toMatch(refused)
+  for (const command of ['git stash list', 'git stash show -p', 'git commit -qam stash'])
+    expect(await judge('Bash', { command }), command).toBe('runs')
+  expect(shop.office.firstPrompt(shop.taskOf('menu'))).toContain('`git stash` is shared')
+
+  const inFolder = judgeOf(shop.office, ada)
+  expect(await inFolder('Bash', { command: 'git stash push -- menu.md' })).toBe('runs')
+})

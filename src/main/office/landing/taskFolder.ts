@@ -1,5 +1,7 @@
 /** Where a task works, and the code navigation that runs there for it. */
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
+import { isWithin } from '../../files/isWithin'
+import { topOf } from '../../git/checkouts/places'
 import type { Office } from '../office'
 
 export const taskFolderMethods = {
@@ -7,6 +9,11 @@ export const taskFolderMethods = {
   taskFolder(this: Office, { id, agentId }: Task): string {
     const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
     return checkout?.path ?? this.agents.get(agentId)?.config.cwd ?? this.folder
+  },
+
+  /** Whether a folder is in a card's own checkout. */
+  isInCheckout(this: Office, folder: string): boolean {
+    return [...this.state.worktrees.values()].some(record => isWithin(topOf(record), folder))
   },
 
   /** Ends the code navigation in a task's folder, unless another task still works there. */

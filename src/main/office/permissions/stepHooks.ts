@@ -24,6 +24,7 @@ import { INSTALLS_NEW } from '../../steps/programs/packageScripts'
 import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
 import type { StepScene } from '../../steps/scene'
 import { writtenFile } from '../../steps/stepRisk'
+import { usesStashes } from '../../steps/stashes'
 import { spendOnAddress } from '../../steps/webRequest'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -199,6 +200,13 @@ const destructive: Check = async (office, agent, { tool, input, callId }, { scen
     : undefined
 }
 
+/** Another agent, or the person, may have put their work aside at the same moment. */
+const stashes: Check = (office, _, { input }, { scene, turn }) =>
+  office.isInCheckout(turn.cwd) && usesStashes(input, scene) ? refuse(NO_STASHES) : undefined
+
+const NO_STASHES =
+  "Nothing was stashed or taken back: all checkouts of this repository share one list of stashes, so this would mix your work with the user's and other agents'. Commit on your branch instead. To see how things were before, run `git switch --detach` with an earlier commit, and then go back to your branch. It lands as one commit, however many you make."
+
 /** What a command may not read, a program may not read for it. That takes the programs' text, so it comes late. */
 const programs: Check = (office, _, { input }, { scene }) =>
   office.programReadsPrivate(input, scene) ? refuse(REFUSED_MESSAGE) : undefined
@@ -277,6 +285,7 @@ const CHECKS: readonly Check[] = [
   reads,
   brought,
   destructive,
+  stashes,
   programs,
   sites,
   writes,
