@@ -4,6 +4,7 @@ import type { CheckoutAnswer } from '../../shared/channels/branches'
 import { workBranchPlan } from '../../shared/git/workBranch'
 import { lockIndex } from './checkouts/lock'
 import { A_MINUTE, git, gitAgrees, gitCommitting, tryGit, WITH_HOOKS } from './git'
+import { ownMessages, underRules } from './messageRules'
 import { ALL_BUT_APP_DATA, localRef, originRef, plainName } from './names'
 import { NEW_FILES, pastOwnFiles } from './ownFilesAside'
 import {
@@ -173,7 +174,10 @@ const commitBeforeSwitch = async (
   // Naming paths gives hooks an index that they can't write to, so it is done only when something has to stay out.
   const nothingToLeaveOut = await gitAgrees(folder, ['diff', '--cached', '--quiet', '--', DATA_FOLDER])
   const message = `Work in progress on ${current}, before switching to ${name}`
-  await gitCommitting(folder, ['commit', '-m', message, '--', ...(nothingToLeaveOut ? [] : ALL_BUT_APP_DATA)])
+  const paths = nothingToLeaveOut ? [] : ALL_BUT_APP_DATA
+  await underRules(ownMessages(message), (text, options) =>
+    gitCommitting(folder, ['commit', '-m', text, '--', ...paths], options),
+  )
 }
 
 /** Gives the stash's commit. Git succeeds without making one when all that changed is a submodule. */

@@ -7,6 +7,7 @@ import { conflictLines } from '../../shared/landing/texts'
 import { LandConflict } from './checkouts/errors'
 import { reuseDependencies } from './checkouts/dependencies/reuse'
 import { gitCommitting, gitEntries, tryGit } from './git'
+import { underRules } from './messageRules'
 import { plainName } from './names'
 import { onBranch } from './onBranch'
 import { pastOwnFiles } from './ownFilesAside'
@@ -41,14 +42,22 @@ export const mergeIntoBase = async (folder: string, merge: Merge): Promise<void>
 
 const mergeOrAbort = async (checkout: string, merge: Merge): Promise<void> => {
   const { work, commit, base, message, isCatchUp } = merge
+  const merging = (): Promise<string> =>
+    // Rules for messages let git's own pass.
+    underRules([message, `Merge branch '${work}' into ${base}`], async (text, options) => {
+      // It has merged already, and only its message was refused.
+      const isMerged = await isMerging(checkout)
+      const how = isCatchUp ? ['--ff', '--no-autostash'] : ['--no-ff']
+      const args = isMerged ? ['commit'] : ['merge', ...how, plainName(commit)]
+      return gitCommitting(checkout, [...args, ...(isCatchUp ? ['--no-verify'] : []), '-m', text], options)
+    })
   try {
     try {
-      const how = isCatchUp ? ['--ff', '--no-verify', '--no-autostash'] : ['--no-ff']
-      await gitCommitting(checkout, ['merge', ...how, '-m', message, plainName(commit)])
+      await merging()
     } catch (error) {
       // The app's own lists are joined, or the person would have to merge them by hand.
       if (!(await settleOwnConflicts(checkout))) throw error
-      await gitCommitting(checkout, ['commit', ...(isCatchUp ? ['--no-verify'] : []), '-m', message])
+      await merging()
     }
   } catch (error) {
     const isConflict = (await tryGit(checkout, ['ls-files', '--unmerged'])) !== ''

@@ -238,6 +238,8 @@ export type LandError = {
   readonly detail: string
   /** The paths in the way. */
   readonly files?: readonly string[]
+  /** The project's rule for commit messages refuses the card's title, so it waits for another one. */
+  readonly titleRefused?: true
   /** Failures in a row. */
   readonly tries: number
   readonly at: Timestamp

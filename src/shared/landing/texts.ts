@@ -8,8 +8,9 @@ import { IDLE_DAYS, type SweepReason } from './rules'
 /** Why a card waits in Review, when that is no conflict. The files are the person's, and in the way. */
 export const landErrorReason = (
   files: readonly string[] = [],
-  { staged = false, hasPr = false } = {},
+  { staged = false, hasPr = false, titleRefused = false } = {},
 ): string => {
+  if (titleRefused) return "Your project's rule for commit messages refuses this card's title."
   const opening = "Couldn't add this to your project"
   if (files.length && staged)
     return `${opening}: you have staged ${plural(files.length, 'file')} without committing ${files.length === 1 ? 'it' : 'them'}.`

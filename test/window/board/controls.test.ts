@@ -120,6 +120,21 @@ test('a card that stopped while nobody answered shows what was asked, and takes 
   ])
 })
 
+test("a card whose title the project's rule refuses gets another one where it says so", async () => {
+  const reason = "Your project's rule for commit messages refuses this card's title."
+  const landError = { reason, detail: 'type may not be empty', titleRefused: true, tries: 1, at: 1 } as const
+  const { board, sent } = await playBoard({
+    agents,
+    tasks: [task('soup', 'done')],
+    board: [card('soup', { column: 'review', taskId: 'soup', landError })],
+  })
+  await board.open('soup')
+  await board.sees(reason)
+  await board.typeInto("Title that your project's rule allows", 'docs: soup')
+  await board.press('Rename and merge')
+  expect(await sent()).toEqual([saved('soup', { title: 'docs: soup' })])
+})
+
 test(
   'the offer of branches changes only what it asks about, and stays when that fails',
   { timeout: 180_000 },

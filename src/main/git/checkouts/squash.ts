@@ -2,7 +2,8 @@
 import { existsSync } from 'node:fs'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
+import { A_MINUTE, git, gitCommitting, tryGit } from '../git'
+import { ownMessages, underRules } from '../messageRules'
 import { literal, localRef } from '../names'
 import { inTemporaryCheckout } from '../onBranch'
 import { commitOf, currentBranch, root } from '../repository'
@@ -10,11 +11,12 @@ import { isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
 import { lockIndexOn } from './lock'
 import { reuseDependencies } from './dependencies/reuse'
-import { branchPaths, differingPaths } from './work'
+import { branchPaths, differingPaths, ownSubject } from './work'
 
 /**
  * Merges in the project's folder when that is on the base, and otherwise in a checkout made for it. Gives the commit that
- * the work is on its base now; none when there was nothing to land.
+ * the work is on its base now; none when there was nothing to land. Where the project's rule refuses the message, that of
+ * the agent's own last commit stands in.
  */
 export const landLocally = async (
   folder: string,
@@ -23,7 +25,8 @@ export const landLocally = async (
 ): Promise<string | undefined> => {
   const { base } = record
   const top = await root(folder)
-  const land = (): Promise<boolean> => landInFolder(top, record, message)
+  const messages = [message, ...(await ownSubject(top, record))]
+  const land = (): Promise<boolean> => landInFolder(top, record, messages)
   let landed: string | undefined
   const landHere = async (): Promise<void> => {
     landed = await committingTo(top, base, land)
@@ -35,7 +38,7 @@ export const landLocally = async (
       isCheckedOut = true
       // The commit's hooks may need them.
       await reuseDependencies(folder, checkout, { clone: false })
-      if (await squash(checkout, record, message)) landed = await commitOf(checkout, 'HEAD')
+      if (await squash(checkout, record, messages)) landed = await commitOf(checkout, 'HEAD')
     })
     return landed
   } catch (error) {
@@ -88,7 +91,11 @@ const wayClear = async (top: string, base: string, said: string): Promise<string
 }
 
 /** Merges a branch as one commit, in a checkout of its base with nothing staged. Gives whether there was anything. */
-const squash = async (top: string, { branch, base }: WorktreeRecord, message: string): Promise<boolean> => {
+const squash = async (
+  top: string,
+  { branch, base }: WorktreeRecord,
+  messages: readonly string[],
+): Promise<boolean> => {
   try {
     // The flags hold whatever the person has set for merges.
     const flags = ['--squash', '--ff', '--no-overwrite-ignore', '--no-autostash']
@@ -100,7 +107,7 @@ const squash = async (top: string, { branch, base }: WorktreeRecord, message: st
     throw new LandConflict(`It doesn't merge cleanly into ${base}.\n${messageOf(error)}`)
   }
   const paths = await differingPaths(top, '--cached')
-  if (paths.length) await commitSquash(top, message, paths)
+  if (paths.length) await commitSquash(top, messages, paths)
   return paths.length > 0
 }
 
@@ -126,10 +133,9 @@ export const commitOwnEdits = async (
   const added = entries.filter(entry => isUntracked(entry) && asked.has(entry.path)).map(({ path }) => path)
   if (added.length) await git(top, ['add', ...FROM_INPUT], asInput(added))
   try {
-    await gitCommitting(top, ['commit', '-q', '-m', message, ...FROM_INPUT], {
-      ...asInput(saved),
-      ...WITH_HOOKS,
-    })
+    await underRules(ownMessages(message), (text, options) =>
+      gitCommitting(top, ['commit', '-q', '-m', text, ...FROM_INPUT], { ...asInput(saved), ...options }),
+    )
   } catch (error) {
     if (added.length) await tryGit(top, ['reset', '-q', ...FROM_INPUT], asInput(added))
     throw error
@@ -152,7 +158,11 @@ const NAMED_FILES = 3
 const FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 const asInput = (paths: readonly string[]) => ({ ...A_MINUTE, input: paths.map(literal).join('\0') })
 
-const landInFolder = async (top: string, record: WorktreeRecord, message: string): Promise<boolean> => {
+const landInFolder = async (
+  top: string,
+  record: WorktreeRecord,
+  messages: readonly string[],
+): Promise<boolean> => {
   const [changed, status, staged] = await Promise.all([
     branchPaths(top, record),
     folderStatus(top),
@@ -160,7 +170,7 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
   ])
   // The app was ended between this branch's merge and its commit.
   if (staged.length && !(await differingPaths(top, '--cached', localRef(record.branch))).length) {
-    await commitSquash(top, message, staged)
+    await commitSquash(top, messages, staged)
     return true
   }
   const dirty = new Set(dirtyFiles(status))
@@ -172,13 +182,19 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
   }
   if (staged.length)
     throw new LandBlocked('Commit or stash your staged changes first.', staged, { staged: true })
-  return squash(top, record, message)
+  return squash(top, record, messages)
 }
 
-const commitSquash = async (top: string, message: string, paths: readonly string[]): Promise<void> => {
+const commitSquash = async (
+  top: string,
+  messages: readonly string[],
+  paths: readonly string[],
+): Promise<void> => {
   try {
     // The person's settings could have git take a title such as "#4 Cold soup" for a comment.
-    await gitCommitting(top, ['commit', '-q', '-m', message, '--cleanup=whitespace'])
+    await underRules(messages, (message, options) =>
+      gitCommitting(top, ['commit', '-q', '-m', message, '--cleanup=whitespace'], options),
+    )
   } catch (error) {
     // What an agent or a terminal has staged meanwhile stays as an edit: the reset would take it out of the files.
     const others = (await differingPaths(top, '--cached')).filter(path => !paths.includes(path))

@@ -8,6 +8,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { stageAll } from '../changes'
 import { git, gitCommitting, gitEntries, tryGit, WITH_HOOKS } from '../git'
+import { underRules } from '../messageRules'
 import { literal, localRef } from '../names'
 import { following } from '../origin'
 import { currentBranch } from '../repository'
@@ -89,9 +90,23 @@ export const commitAll = async (
   if (changes.length === secrets.length) return false
   // Whoever goes on with a rebase after a conflict has git read "#4 Cold soup" as a comment, and find no message.
   const subject = message.startsWith('#') ? `Card ${message}` : message
-  const commit = ['commit', '-q', '-m', subject, ...(author ? ['--author', author] : [])]
-  await gitCommitting(top, hooks ? commit : [...UNASKED, ...commit])
+  const commit = ['commit', '-q', ...(author ? ['--author', author] : []), '-m']
+  if (hooks) {
+    const messages = [subject, ...(await ownSubject(top, checkout))]
+    await underRules(messages, (text, options) => gitCommitting(top, [...commit, text], options))
+  } else await gitCommitting(top, [...UNASKED, ...commit, subject])
   return true
+}
+
+/** What the newest commit of a branch's own is called, if it has any. */
+export const ownSubject = async (
+  folder: string,
+  { branch, base }: Pick<Checkout, 'branch'> & Partial<Based>,
+): Promise<readonly string[]> => {
+  if (!base) return []
+  const newest = ['log', '-1', '--no-merges', '--no-show-signature', '--format=%s']
+  const subject = await tryGit(folder, [...newest, `${localRef(base)}..${localRef(branch)}`, '--'])
+  return subject.trim() ? [subject.trim()] : []
 }
 
 /** Unlike "--no-verify", this keeps out every hook. Nor does such a commit ask for the passphrase of a signature. */

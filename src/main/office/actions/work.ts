@@ -31,6 +31,7 @@ export const CARD_ACTIONS: Handlers<CardAction> = {
     const isMoving = before !== undefined && column !== undefined && column !== before.column
     office.editFinished(isMoving ? rest : card)
     if (isMoving) office.userMoveCard(before.id, column)
+    if (before) office.landRenamed(before)
     office.pumpSprints()
   },
   card_move: (office, { id, column, beforeId }) => office.userMoveCard(id, column, beforeId),

@@ -10,6 +10,7 @@ import { landRetryWait } from '../../../shared/landing/rules'
 import { landErrorReason } from '../../../shared/landing/texts'
 import { LandBlocked } from '../../git/checkouts/errors'
 import { lockIndex, lockWorktree } from '../../git/checkouts/lock'
+import { MessageRefused } from '../../git/messageRules'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
 import { callPerson, tellLead, tellNeed } from './telling'
@@ -26,11 +27,12 @@ export const retriesMethods = {
     const files = error instanceof LandBlocked && error.files.length ? error.files : undefined
     const detail = messageOf(error)
     const staged = error instanceof LandBlocked && error.staged
-    const reason = landErrorReason(files, { staged, hasPr: Boolean(prUrl) })
+    const titleRefused = error instanceof MessageRefused || undefined
+    const reason = landErrorReason(files, { staged, hasPr: Boolean(prUrl), titleRefused })
     if (card.column !== 'review') this.moveCard(id, 'review')
     this.saveCard({
       id,
-      landError: { reason, detail, files, tries: (before?.tries ?? 0) + 1, at: Date.now() },
+      landError: { reason, detail, files, titleRefused, tries: (before?.tries ?? 0) + 1, at: Date.now() },
       // It has got past its conflict, and a parked card isn't tried again.
       ...(this.isConflictParked(card) && { needsInput: undefined }),
     })
@@ -43,6 +45,11 @@ export const retriesMethods = {
     if (isKnown) return
     tellNeed(this, card, `Couldn't merge “${title}”: ${detail}`)
     callPerson(this, card, `Couldn't merge: ${title}`, this.taskById(card.taskId)?.agentId)
+  },
+
+  /** A card whose title was refused has another one. */
+  landRenamed(this: Office, { id, title, landError }: BoardCard): void {
+    if (landError?.titleRefused && this.board.get(id)?.title !== title) void this.land(id)
   },
 
   /** The cards whose work should have landed and hasn't, in the order in which they were to. */
@@ -127,10 +134,12 @@ export const retriesMethods = {
       const text = `Saved your edits to ${plural(saved, 'file')} on ${base} as “${message}”. Merging it now.`
       if (saved) tellLead(this, 'info', text)
     } catch (error) {
+      const said = messageOf(error)
       // It counts as one more failure, so that whoever shows the last one offers its buttons again.
       const still = this.board.get(cardId)?.landError
-      if (still) this.saveCard({ id: cardId, landError: { ...still, at: Date.now() } })
-      return tellLead(this, 'error', `Couldn't save your edits for “${title}”: ${messageOf(error)}`)
+      const reason = `Couldn't save your edits: ${said.split('\n')[0]}`
+      if (still) this.saveCard({ id: cardId, landError: { ...still, reason, at: Date.now() } })
+      return tellLead(this, 'error', `Couldn't save your edits for “${title}”: ${said}`)
     }
     if (this.board.get(cardId)?.landError) await this.land(cardId)
   },

@@ -172,11 +172,12 @@ export const MergeErrorPanel = ({ card, act }: Omit<NeedProps, 'office'>) => {
   const open = useOpenFromTop()
   const error = mergeError(card)
   if (!error) return null
-  const { reason, detail, files = [] } = error
+  const { reason, detail, files = [], titleRefused } = error
   const names = files.join(', ')
   return (
     <NeedPanel reason={reason}>
       {view === 'developer' && detail && <pre className="printed">{detail}</pre>}
+      {titleRefused && <NewTitle card={card} act={act} />}
       <div className="card-buttons">
         <Button
           kind="primary"
@@ -200,6 +201,27 @@ export const MergeErrorPanel = ({ card, act }: Omit<NeedProps, 'office'>) => {
         )}
       </div>
     </NeedPanel>
+  )
+}
+
+/** It merges as soon as it has another title. */
+const NewTitle = ({ card: { id, title }, act }: Omit<NeedProps, 'office'>) => {
+  const [typed = title, setTyped] = useBriefDraft(`card:${id}:title`)
+  const named = typed.trim()
+  return (
+    <form
+      className="card-answer"
+      onSubmit={event => {
+        event.preventDefault()
+        act({ type: 'card_save', card: { id, title: named } })
+        setTyped(undefined)
+      }}
+    >
+      <TextField aria-label="Title that your project's rule allows" value={typed} onChange={setTyped} />
+      <Button type="submit" disabled={!named || named === title}>
+        Rename and merge
+      </Button>
+    </form>
   )
 }
 
