@@ -105,7 +105,15 @@ export const githubApi =
     const commented = hub.pulls.find(({ number }) => pathname === `/repos/shop/site/pulls/${number}/comments`)
     if (pathname === '/') send({}, { 'x-oauth-scopes': 'repo, read:org' })
     else if (pathname === '/graphql') void text(request).then(async json => send(await answer(hub, json)))
-    else if (commented) {
+    else if (pathname === '/repos/shop/site/merges') {
+      void text(request).then(json => {
+        const { base, head } = JSON.parse(json)
+        if (hub.rules[base]) return send({ message: 'Protected branch' }, {}, 403)
+        if (hub.conflicts(base, head)) return send({ message: 'Merge conflict' }, {}, 409)
+        hub.mergeBranch(base, head)
+        return send({}, {}, 201)
+      })
+    } else if (commented) {
       const page = Number(searchParams.get('page') ?? 1)
       const link = `<https://api.github.com${pathname}?page=${page + 1}>; rel="next"`
       send(commented.lineComments.slice(page - 1, page), page < commented.lineComments.length ? { link } : {})
@@ -197,10 +205,10 @@ const rootOf = (hub: Hub): Fields => {
             owner: accountOf(owner),
             parent: site,
           },
-    resource: ({ url }: { url: string }) => {
-      const pull = hub.pulls.find(each => each.url === url)
-      return pull && { __typename: 'PullRequest', ...shown(pull) }
-    },
+    node: ({ id }: { id: string }) => ({
+      __typename: 'PullRequest',
+      ...shown(named({ input: { pullRequestId: id } })),
+    }),
     createPullRequest: ({ input }: Input) => ({ pullRequest: shown(openPull(hub, input)) }),
     closePullRequest: (args: Input) => {
       hub.close(named(args).number)
@@ -237,16 +245,14 @@ const rootOf = (hub: Hub): Fields => {
       named(args).queuedOid = undefined
       return {}
     },
-    mergeBranch: ({ input: { base = '', head = '' } }: Input) => {
-      hub.mergeBranch(base, head)
-      return {}
-    },
     mergePullRequest: (args: Input & { readonly input: { readonly mergeMethod?: MergeMethod } }) => {
       const pull = named(args)
       const status = statusOf(hub, pull)
       if (hub.merges === 'refused' || status === 'BLOCKED')
         throw new Error('At least 1 approving review is required.')
       if (status === 'DIRTY' || status === 'BEHIND') throw new Error('Pull Request is not mergeable')
+      if (args.input.expectedHeadOid !== undefined && args.input.expectedHeadOid !== headOf(hub, pull))
+        throw new Error('Head branch was modified. Review and try the merge again.')
       hub.merge(pull.number, args.input.mergeMethod)
       if (hub.merges === 'with an error afterwards') throw new Error('Something went wrong.')
       return {}
@@ -318,24 +324,27 @@ const isReady = (hub: Hub, pull: PullRequest): boolean => {
   )
 }
 
+const hasQueue = (hub: Hub, { baseRefName }: PullRequest): boolean =>
+  hub.merges === 'in a queue' || Boolean(hub.rules[baseRefName]?.queue)
+
 const isQueued = (hub: Hub, pull: PullRequest): boolean => pull.queuedOid === headOf(hub, pull)
 
 /** GitHub queues what is to merge as soon as it may, and a push takes it out again. */
 export const queueReady = (hub: Hub, pull: PullRequest): void => {
   if (pull.state !== 'OPEN' || !pull.autoMerge || !isReady(hub, pull)) return
   pull.autoMerge = false
-  if (hub.rules[pull.baseRefName]?.queue) pull.queuedOid = headOf(hub, pull)
-  else if (hub.merges !== 'in a queue') hub.merge(pull.number)
+  if (hasQueue(hub, pull)) pull.queuedOid = headOf(hub, pull)
+  else hub.merge(pull.number)
 }
 
 const statusOf = (hub: Hub, pull: PullRequest): string => {
-  const { upToDate, queue } = hub.rules[pull.baseRefName] ?? {}
+  const { upToDate } = hub.rules[pull.baseRefName] ?? {}
   const [base, head] = [hub.tipOf(pull.baseRefName), headOf(hub, pull)]
   if (pull.state !== 'OPEN') return 'UNKNOWN'
   if (hub.conflicts(base, head)) return 'DIRTY'
   if (pull.isDraft) return 'DRAFT'
   if (upToDate && !hub.has(head, base)) return 'BEHIND'
-  if (queue || hub.merges === 'in a queue' || !isReady(hub, pull)) return 'BLOCKED'
+  if (hasQueue(hub, pull) || !isReady(hub, pull)) return 'BLOCKED'
   return checksOf(hub, pull).some(hasFailed) ? 'UNSTABLE' : 'CLEAN'
 }
 
@@ -343,6 +352,7 @@ const pullFields = (hub: Hub, pull: PullRequest): Fields => {
   const oid = headOf(hub, pull)
   const contexts = checksOf(hub, pull).map(check => ({
     __typename: check.context ? 'StatusContext' : 'CheckRun',
+    isRequired: hub.rules[pull.baseRefName]?.checks?.includes(String(check.name)) === true,
     ...check,
   }))
   const state = contexts.some(hasFailed)
@@ -364,7 +374,7 @@ const pullFields = (hub: Hub, pull: PullRequest): Fields => {
     latestOpinionatedReviews: opinionsOf(hub, pull),
     autoMergeRequest: pull.autoMerge ? { enabledAt: LONG_AGO } : null,
     isInMergeQueue: isQueued(hub, pull),
-    isMergeQueueEnabled: hub.merges === 'in a queue' || Boolean(hub.rules[pull.baseRefName]?.queue),
+    isMergeQueueEnabled: hasQueue(hub, pull),
     headRepositoryOwner: pull.fork ? accountOf(pull.fork) : OWNER,
     commits: [{ commit: { oid, statusCheckRollup: contexts.length ? { state, contexts } : null } }],
   }

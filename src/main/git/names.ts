@@ -1,5 +1,6 @@
 /** Names come from settings, boards and the window. Here they are made to mean only themselves on a command line. */
 import { DATA_FOLDER } from '../../shared/app/brand'
+import { baseName } from '../../shared/landing/onGitHub'
 
 /** A branch, base or ref as an argument. One that a program would read as an option is refused. */
 export const plainName = (name: string): string => {
@@ -12,6 +13,15 @@ export const localRef = (branch: string): string => `refs/heads/${plainName(bran
 
 /** Origin's copy of a branch. */
 export const originRef = (branch: string): string => `refs/remotes/origin/${plainName(branch)}`
+
+/** What a card's branch stands on: its base as it is here, or as a remote has it to which the work is offered. */
+export const baseRef = ({
+  base,
+  remote,
+}: {
+  readonly base: string
+  readonly remote?: string | undefined
+}): string => (remote ? `refs/remotes/${plainName(baseName({ base, remote }))}` : localRef(base))
 
 /** A path that is no pattern. The option that says so for all paths would reach hooks too. */
 export const literal = (path: string): string => {

@@ -16,7 +16,11 @@ export const registerGithub = (): void => {
   handle('pr:generate', (id, base) => generatePr(folderOf(id), base, offices.get(id)?.sideQuestion()))
   handle('pr:create', (id, pr) => pushing(id, folder => createPr(folder, pr)))
   handle('pr:ready', (id, number) => markPrReady(folderOf(id), number))
-  handle('pr:feedback', (id, ref) => prFeedback(folderOf(id), ref))
+  handle('pr:feedback', (id, ref) => {
+    // Whoever looks at a card's pull request sees how that stands, and so does the card.
+    void offices.get(id)?.lookAtPullRequests()
+    return prFeedback(folderOf(id), ref)
+  })
   handle('pr:merge', (id, method, number) =>
     lockWorktree(folderOf(id), folder => mergePr(folder, method, number, settingsOf(id).workBranch)),
   )

@@ -60,6 +60,7 @@ export type TimerName =
   | 'limit reset'
   | 'run retry'
   | 'landing'
+  | 'pull requests'
   | 'sweep'
   | 'first drive'
   | 'drive'

@@ -1,5 +1,6 @@
 /** What agents leave behind: changed files, commands, outputs, checkouts and token counts. */
 import type { Timestamp } from '../basics/timestamp'
+import type { PrStanding } from '../landing/onGitHub'
 import type { LandingRoute } from '../landing/rules'
 
 /** A finished turn that edited files, which the person can undo. */
@@ -56,6 +57,17 @@ export type WorktreeRecord = {
   readonly branch: string
   /** The branch it was cut from and lands on. */
   readonly base: string
+  /**
+   * The remote to which its work is offered as a pull request. Its branch stands on the base as that has it, without what
+   * the person hasn't pushed.
+   */
+  readonly remote?: string | undefined
+  /** How its pull request stood when GitHub was last asked. */
+  readonly pr?: PrStanding | undefined
+  /** A person has approved it as it is, over these reviewers who had asked for changes on GitHub. */
+  readonly approved?: { readonly over: readonly string[] } | undefined
+  /** GitHub has yet to hear that it isn't to merge by itself any more. */
+  readonly holds?: true | undefined
   /** The agent session to resume here, by agent. */
   readonly sessions: Readonly<Record<string, string>>
   /** How it was set up, in a line. */

@@ -5,6 +5,7 @@ import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard } from '../board/board'
 import type { TurnChanges, WorktreeRecord } from '../chat/work'
 import { isFinished, type Tasks } from '../tasks/taskStates'
+import { PR_WAITS } from './onGitHub'
 
 type CardOutcome = {
   readonly preview: boolean
@@ -29,7 +30,7 @@ export const cardOutcome = (
 ): CardOutcome => {
   if (!isFinished(card, tasks)) return { preview: false, approve: false }
   const shares = landsWithParent(card, worktrees)
-  const offer = { preview: true, approve: card.column === 'review' && !shares && !isLanding(card, worktrees) }
+  const offer = { preview: true, approve: !shares && canApprove(card, worktrees) }
   if (shares || hasMerged(card)) return offer
   if (checkoutOf(worktrees, card.id)) return { ...offer, undo: 'branch' }
   return turns.some(turn => turn.taskId === card.taskId && !turn.undone && !turn.landed)
@@ -42,6 +43,23 @@ export const isLanding = (
   { id, column, merging }: Pick<BoardCard, 'id' | 'column' | 'merging'>,
   worktrees: Checkouts,
 ): boolean => column === 'review' && (merging === true || checkoutOf(worktrees, id)?.landAsked !== undefined)
+
+/** Whether finished work can be approved here. While it only waits for somebody on GitHub to look at it, it still can. */
+export const canApprove = (
+  card: Pick<BoardCard, 'id' | 'column' | 'merging'>,
+  worktrees: Checkouts,
+): boolean =>
+  card.column === 'review' &&
+  (!isLanding(card, worktrees) || checkoutOf(worktrees, card.id)?.pr?.isUnseen === true)
+
+/** What a card's pull request waits for on GitHub, in words; nothing when that isn't what the card waits for. */
+export const waitsOnGitHub = (
+  { id, column }: Pick<BoardCard, 'id' | 'column'>,
+  worktrees: Checkouts,
+): string | undefined => {
+  const { landAsked, pr } = checkoutOf(worktrees, id) ?? {}
+  return column === 'review' && landAsked && pr?.waitsFor ? PR_WAITS[pr.waitsFor] : undefined
+}
 
 /** Whether a card's work lies in its parent's checkout, and lands with that. */
 export const landsWithParent = (

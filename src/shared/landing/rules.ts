@@ -10,9 +10,11 @@ export type LandingRoute = 'pr' | 'local'
 export const defaultIsolation = (isRepository: boolean): ProjectSettings['isolation'] =>
   isRepository ? 'worktree' : 'shared'
 
-/** `canPr` says that origin is on GitHub and its program is signed in. */
-export const landingRoute = (setting: ProjectSettings['landing'], canPr: boolean): LandingRoute =>
-  setting !== 'auto' ? setting : canPr ? 'pr' : 'local'
+/** `canPr` says that origin is on GitHub and its program is signed in; `isReviewed`, that somebody looks at the work here. */
+export const landingRoute = (
+  setting: ProjectSettings['landing'],
+  { canPr, isReviewed }: { readonly canPr: boolean; readonly isReviewed: boolean },
+): LandingRoute => (setting !== 'auto' ? setting : canPr && isReviewed ? 'pr' : 'local')
 
 /** What a card on its own branch waits for: its task's end, its reviewer's pass, or a person's approval. */
 export const landsWhen = (

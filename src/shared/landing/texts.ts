@@ -8,10 +8,21 @@ import { IDLE_DAYS, type SweepReason } from './rules'
 /** Why a card waits in Review, when that is no conflict. The files are the person's, and in the way. */
 export const landErrorReason = (
   files: readonly string[] = [],
-  { staged = false, hasPr = false, titleRefused = false } = {},
+  {
+    staged = false,
+    hasPr = false,
+    titleRefused = false,
+    because,
+  }: {
+    readonly staged?: boolean
+    readonly hasPr?: boolean
+    readonly titleRefused?: boolean | undefined
+    readonly because?: string | undefined
+  } = {},
 ): string => {
   if (titleRefused) return "Your project's rule for commit messages refuses this card's title."
   const opening = "Couldn't add this to your project"
+  if (because) return `${opening}: ${because}.`
   if (files.length && staged)
     return `${opening}: you have staged ${plural(files.length, 'file')} without committing ${files.length === 1 ? 'it' : 'them'}.`
   if (files.length === 1) return `${opening}: you have unsaved edits to a file it changes too.`
@@ -24,19 +35,29 @@ export const landErrorReason = (
 /** Git's name, in a card's checkout, for the commit of the base on which the card's own work began. */
 export const CARD_START = 'refs/worktree/start'
 
+/** The same for the commit up to which the card's pull request has its work. */
+export const CARD_SENT = 'refs/worktree/sent'
+
 /** What puts a card's own commits on its base, and leaves behind what the person has taken out of there. */
-export const rebaseCommand = (base: string): string => `git rebase --onto ${base} ${CARD_START}`
+export const rebaseCommand = (base: string, since = CARD_START): string =>
+  `git rebase --onto ${base} ${since}`
 
 /** A card's brief for when it goes back to its agent: what conflicts now takes the place of an earlier conflict. */
-export const withConflict = (description: string, base: string, said: string, tries: number): string =>
-  [description.replaceAll(CONFLICT_SECTION, '').trim(), conflictBrief(base, said, tries)]
+export const withConflict = (
+  description: string,
+  base: string,
+  said: string,
+  tries: number,
+  since?: string,
+): string =>
+  [description.replaceAll(CONFLICT_SECTION, '').trim(), conflictBrief(base, said, tries, since)]
     .filter(Boolean)
     .join('\n\n')
 
-const conflictBrief = (base: string, said: string, tries: number): string =>
+const conflictBrief = (base: string, said: string, tries: number, since: string | undefined): string =>
   [
     `## Merge conflict (try ${tries})`,
-    `This branch doesn't land cleanly on ${base}. Rebase it on ${base} (\`${rebaseCommand(base)}\`), resolve the conflicts keeping what both changes meant to do, rerun the checks, and finish again.`,
+    `This branch doesn't land cleanly on ${base}. Rebase it on ${base} (\`${rebaseCommand(base, since)}\`), resolve the conflicts keeping what both changes meant to do, rerun the checks, and finish again.`,
     fenced(conflictLines(said)),
   ].join('\n\n')
 
@@ -85,6 +106,10 @@ export const prBody = (
   ]
     .filter(Boolean)
     .join('\n\n')
+
+/** What a later round adds to that; empty when its agent said nothing. */
+export const roundNote = ({ result }: Pick<Task, 'result'> = {}): string =>
+  result?.trim() ? `## What changed since\n\n${result.trim()}` : ''
 
 /** A checkout that a sweep has closed. */
 export type Swept = {

@@ -6,6 +6,7 @@ const [folder = '', userData = ''] = process.argv.slice(2)
 setAppView('developer')
 const office = openOffice(folder, userData)
 office.held = true
+office.vouchFor('menu')
 await office.land('menu')
 office.dispose()
 process.exit(0)

@@ -1,6 +1,7 @@
 /** Cards that land through GitHub. */
 import { expect, test, vi } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
+import { waitsOnGitHub } from '../../../src/shared/landing/outcome'
 import { openShop, REVIEWER_FILES, shopOf, writeHook } from '../../kit/branches'
 import { standInGitHub } from '../../kit/github'
 import { TURNS } from '../../kit/team'
@@ -40,9 +41,8 @@ withGitHub(
 
     github.merges = 'in a queue'
     await shop.review('menu', 'VERDICT: PASS')
-    expect(shop.cardOf('menu').landError?.reason).toBe(
-      "Couldn't add this to your project: GitHub didn't merge it.",
-    )
+    expect(waitsOnGitHub(shop.cardOf('menu'), office.state.worktrees)).toBe("Waits in GitHub's merge queue")
+    expect(shop.cardOf('menu').landError).toBeUndefined()
     await vi.waitFor(() => expect(github.pulls[0]?.reviews).toHaveLength(2), TURNS)
     expect(github.pulls[0]?.reviews.map(({ body }) => body)).toEqual([
       'Rita: changes needed.\n\n- No price',
@@ -51,7 +51,8 @@ withGitHub(
     // The queue has got to it, and GitHub has deleted its branch.
     github.merge(1)
     github.git('branch', '-D', 'halvo/menu-menu')
-    await office.land('menu')
+    await office.lookAtPullRequests()
+    await shop.columnIs('menu', 'done')
     expect(shop.notesOf('lead').at(-1)).toBe('Merged “menu” into dev (its pull request).')
     expect(await shop.subjects()).toEqual(['menu (#1)', 'First commit'])
     expect(shop.cardOf('menu').landedAs).toBe(await shop.git('rev-parse', 'dev'))
@@ -114,16 +115,25 @@ withGitHub(
 )
 
 withGitHub(
-  "a teammate's commit on a card's branch isn't pushed over, and an undone card finds its pull request",
+  "what others add to a card's branch on GitHub stays in each round, and an undone card finds its pull request",
   async () => {
     const { shop, github } = await open()
     const branch = 'halvo/menu-menu'
-    await shop.finish('menu', { 'menu.md': 'Soup\n' })
-    const theirs = github.git('commit-tree', `${branch}^{tree}`, '-p', branch, '-m', 'Theirs')
-    github.git('branch', '-f', branch, theirs)
+    await shop.finish('menu', { 'menu.md': 'Soup\n', 'sign.md': 'Open\n' })
+    const suggested = github.commit(branch, { 'menu.md': 'Stew\n' })
+    github.commit('dev', { 'news.md': 'New\n' })
+    github.update(1)
+    // An editor fetches all the time.
     await shop.git('fetch', '-q')
-    await shop.review('menu', 'VERDICT: PASS')
-    expect([shop.cardOf('menu').landError?.tries, github.tipOf(branch)]).toEqual([1, theirs])
+    await shop.review('menu', '- No opening hours\nVERDICT: FAIL')
+    shop.office.delegateCard('menu', 'ada')
+    await shop.run('menu')
+    expect(await shop.inCheckout('menu', 'cat menu.md news.md')).toBe('Stew\nNew')
+    await shop.inCheckout('menu', 'echo Open till 9 > sign.md')
+    github.commit(branch, { 'menu.md': 'Fish stew\n' }, 'Format')
+    await shop.end('menu')
+    expect(github.has(github.tipOf(branch), suggested)).toBe(true)
+    expect(github.git('show', `${branch}:menu.md`, `${branch}:sign.md`)).toBe('Fish stew\nOpen till 9')
 
     await shop.office.revertCard('menu')
     shop.office.delegateCard('menu', 'ada')
@@ -141,9 +151,10 @@ withGitHub('work that conflicts with what was merged on GitHub goes back to its 
   await shop.review('menu', 'VERDICT: PASS')
   expect(shop.cardOf('menu').description).toContain('## Merge conflict (try 1)')
   await shop.run('menu')
+  const [, rebase = ''] = /`(git rebase .+?)`/.exec(shop.cardOf('menu').description) ?? []
   await shop.inCheckout(
     'menu',
-    'git rebase dev; echo Both > menu.md; git add .; GIT_EDITOR=true git rebase --continue',
+    `${rebase}; echo Both > menu.md; git add .; GIT_EDITOR=true git rebase --continue`,
   )
   await shop.end('menu')
   await shop.review('menu', 'VERDICT: PASS')

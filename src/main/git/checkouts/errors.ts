@@ -15,7 +15,18 @@ export class LandBlocked extends Error {
 }
 
 /** The card's agent has to put something right first. Whatever was begun has been taken back. */
-export class LandConflict extends Error {}
+export class LandConflict extends Error {
+  /** What its branch doesn't go on top of, in git's name for it, unless that is its base here; */
+  readonly onto: string | undefined
+  /** and git's name for the commit after which its own begin. */
+  readonly since: string | undefined
+
+  constructor(message: string, { onto, since }: { readonly onto?: string; readonly since?: string } = {}) {
+    super(message)
+    this.onto = onto
+    this.since = since
+  }
+}
 
 /** What it has to put right is its checkout: no line there clashes with another. */
 export class CheckoutUnready extends LandConflict {}

@@ -2,11 +2,11 @@
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { formerTips } from '../formerTips'
 import { git } from '../git'
-import { literal, localRef } from '../names'
+import { baseRef, literal, localRef } from '../names'
 import { commitOf, isAncestor, root } from '../repository'
 import { branchPaths } from './work'
 
-type Branch = Pick<WorktreeRecord, 'branch' | 'base' | 'path' | 'top'>
+type Branch = Pick<WorktreeRecord, 'branch' | 'base' | 'remote' | 'path' | 'top'>
 
 /** What finds a branch's work again once the branch has gone. */
 export type BranchWork = {
@@ -28,7 +28,7 @@ export const branchWork = async (folder: string, record: Branch): Promise<Branch
   const tip = await commitOf(folder, ref)
   if (!tip) return undefined
   const [file] = await branchPaths(folder, record)
-  const isInBase = file === undefined && (await isAncestor(folder, ref, localRef(record.base)))
+  const isInBase = file === undefined && (await isAncestor(folder, ref, baseRef(record)))
   const commits = isInBase ? await commitsMade(folder, ref) : 0
   return { tip, file, isInHistory: commits > 0, only: commits === 1 ? tip : undefined }
 }

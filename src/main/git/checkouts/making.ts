@@ -7,7 +7,7 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import { commandsEnded } from '../../runtimes/commandGroups'
 import { ensureWorkBranch } from '../branches'
 import { tryGit } from '../git'
-import { localRef, plainName } from '../names'
+import { baseRef, plainName } from '../names'
 import { currentBranch, hasBranch, pathFromRoot } from '../repository'
 import { addCheckout } from './adding'
 import {
@@ -32,6 +32,8 @@ type NewCheckout = {
   /** The project's set-up command. */
   readonly command: string
   readonly workBranch?: string | undefined
+  /** The remote whose copy of that the work is to be offered to. */
+  readonly remote?: string | undefined
   /** The one that has the card's work, where that is known. */
   readonly branch?: string | undefined
 }
@@ -39,7 +41,7 @@ type NewCheckout = {
 /** Makes a card's checkout, or finds the one it has. A branch of its name that outlived a checkout is taken up again. */
 export const createWorktree = async (
   folder: string,
-  { projectName, card, command, workBranch, branch }: NewCheckout,
+  { projectName, card, command, workBranch, branch, remote }: NewCheckout,
 ): Promise<WorktreeRecord> => {
   if (workBranch) await ensureWorkBranch(folder, workBranch)
   const base = workBranch || (await currentBranch(folder))
@@ -47,7 +49,7 @@ export const createWorktree = async (
   if (!(await hasBranch(folder, base))) throw new Error(`There is no commit on ${base} yet.`)
   const name = checkoutName(card)
   const wanted = join(checkoutsFolder(projectName), name)
-  return openCheckout(folder, wanted, { branch: branch ?? BRANCH_PREFIX + name, base }, command)
+  return openCheckout(folder, wanted, { branch: branch ?? BRANCH_PREFIX + name, base, remote }, command)
 }
 
 /** Gives a record a checkout again, on its branch: its folder was deleted, or the project has moved. */
@@ -75,7 +77,7 @@ const repair = (folder: string, top: string): Promise<string> => tryGit(folder, 
 const openCheckout = async (
   folder: string,
   wanted: string,
-  { branch, base }: Pick<WorktreeRecord, 'branch' | 'base'>,
+  { branch, base, remote }: Pick<WorktreeRecord, 'branch' | 'base' | 'remote'>,
   command: string,
 ): Promise<WorktreeRecord> => {
   const home = dirname(wanted)
@@ -87,7 +89,7 @@ const openCheckout = async (
     const place = placeIn(live.top, prefix)
     // The project has moved. What was removed halfway has no link any more, and would pass for deleted files.
     if (existsSync(join(live.top, '.git')) && !gitDirOf(live.top)) await repair(folder, live.top)
-    if (isIntact(place)) return { ...place, branch, base, sessions: {}, setup: '' }
+    if (isIntact(place)) return { ...place, branch, base, remote, sessions: {}, setup: '' }
     await removeWorktree(folder, { ...place, branch }, false)
   }
 
@@ -96,7 +98,7 @@ const openCheckout = async (
   const top = join(home, name)
   await rm(top, { recursive: true, force: true })
   const isNew = !(await hasBranch(folder, branch))
-  const what = isNew ? ['--no-track', '-b', branch, top, localRef(base)] : [top, plainName(branch)]
+  const what = isNew ? ['--no-track', '-b', branch, top, baseRef({ base, remote })] : [top, plainName(branch)]
   await addCheckout(folder, top, what)
   if (isNew) await markStart(top, 'HEAD')
   markOwner(top, folder)
@@ -106,7 +108,7 @@ const openCheckout = async (
   markReady(top, false)
   try {
     const setup = await setUpCheckout(folder, place, command)
-    return { ...place, branch, base, sessions: {}, setup }
+    return { ...place, branch, base, remote, sessions: {}, setup }
   } finally {
     // One whose set-up a quit or a kill has cut off is made anew.
     if (!commandsEnded()) markReady(top, true)

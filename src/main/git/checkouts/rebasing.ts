@@ -6,12 +6,14 @@ import { PRODUCT_NAME } from '../../../shared/app/brand'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { newId } from '../../../shared/basics/newId'
 import type { WorktreeRecord } from '../../../shared/chat/work'
+import { baseName } from '../../../shared/landing/onGitHub'
 import { git, gitCommitting, tryGit, TWO_MINUTES } from '../git'
-import { localRef } from '../names'
+import { baseRef, localRef } from '../names'
 import { NEW_FILES } from '../ownFilesAside'
-import { isAncestor, leftAt } from '../repository'
+import { commitOf, isAncestor, leftAt } from '../repository'
 import { LandConflict } from './errors'
 import { topOf } from './places'
+import { followSent } from './sent'
 import { droppedBase, markStart } from './start'
 import { updateSubmodules } from './submodules'
 import { commitAll, differingPaths } from './work'
@@ -23,7 +25,7 @@ export type Rebased = { readonly updated: readonly string[] } | { readonly confl
 export const rebaseOnBase = async (record: WorktreeRecord): Promise<void> => {
   const start = await neededStart(record)
   const failure = start && (await rebase(record, start))
-  if (failure) throw new LandConflict(failure.said)
+  if (failure) throw new LandConflict(failure.said, record.remote ? { onto: baseName(record) } : {})
 }
 
 /** Rebases work that is under way. What wasn't committed before isn't afterwards. */
@@ -51,22 +53,33 @@ const KEPT = 'Work in progress (kept through a rebase)'
  * conflict by merging, and a rebase would bring that back.
  */
 const neededStart = async (record: WorktreeRecord): Promise<string | undefined> => {
-  const [top, base] = [topOf(record), localRef(record.base)]
+  const [top, base] = [topOf(record), baseRef(record)]
   const dropped = await droppedBase(record)
   return dropped ?? ((await isAncestor(top, base, localRef(record.branch))) ? undefined : base)
 }
 
-const rebase = async (
-  record: WorktreeRecord,
-  start: string,
-): Promise<{ readonly said: string; readonly files: readonly string[] } | undefined> => {
+const rebase = async (record: WorktreeRecord, start: string): Promise<Failed | undefined> => {
   const top = topOf(record)
-  const base = localRef(record.base)
+  const base = baseRef(record)
+  const before = await commitOf(top, 'HEAD')
+  const failure = await moveCommits(top, base, start)
+  // The card's agent is about to do the same.
+  if (failure) await markStart(top, await leftAt(top, start, localRef(record.branch)))
+  else {
+    await markStart(top, base)
+    if (before) await followSent(top, before)
+  }
+  return failure
+}
+
+type Failed = { readonly said: string; readonly files: readonly string[] }
+
+/** Puts a checkout's commits since one of them on top of another; says why they don't go there. */
+export const moveCommits = async (top: string, onto: string, since: string): Promise<Failed | undefined> => {
   try {
     // The person's settings could have it move their other branches along.
-    const args = ['-c', 'rebase.updateRefs=false', 'rebase', '--onto', base, start]
+    const args = ['-c', 'rebase.updateRefs=false', 'rebase', '--onto', onto, since]
     await gitCommitting(top, args, TWO_MINUTES)
-    await markStart(top, base)
     await updateSubmodules(top)
     return undefined
   } catch (error) {
@@ -75,8 +88,6 @@ const rebase = async (
     const said = messageOf(error)
     // Git may have resolved one as it was resolved before, and stops all the same.
     if (!files.length && !/^CONFLICT /m.test(said) && !said.includes(NEW_FILES)) throw error
-    // The card's agent is about to do the same.
-    await markStart(top, await leftAt(top, start, localRef(record.branch)))
     return { said, files }
   }
 }

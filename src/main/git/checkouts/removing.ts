@@ -4,7 +4,6 @@ import { rm } from 'node:fs/promises'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { isWithin } from '../../files/isWithin'
 import { git, tryGit, TWO_MINUTES } from '../git'
-import { prState } from '../github/merging'
 import { plainName } from '../names'
 import { deleteRemoteBranch } from '../origin'
 import { type Checkout, copiedNotes, goneCheckouts, isHalfMade, topOf } from './places'
@@ -53,13 +52,16 @@ export const setAsideWorktree = async (
   return name
 }
 
-/** After its pull request has merged, removes all of a card's checkout. Gives the reason when origin's branch stays. */
-export const cleanupMerged = async (folder: string, checkout: Checkout): Promise<string | undefined> => {
-  const { headRefOid } = (await prState(folder, checkout.branch)) ?? {}
-  const problem = await deleteRemoteBranch(folder, checkout.branch, headRefOid).then(
-    () => undefined,
-    messageOf,
-  )
+/**
+ * After its pull request has merged, removes all of a card's checkout. `merged` is the last commit that the pull request had.
+ * Gives the reason when origin's branch stays.
+ */
+export const cleanupMerged = async (
+  folder: string,
+  checkout: Checkout,
+  merged: string | undefined,
+): Promise<string | undefined> => {
+  const problem = await deleteRemoteBranch(folder, checkout.branch, merged).then(() => undefined, messageOf)
   await removeWorktree(folder, checkout, true)
   return problem
 }

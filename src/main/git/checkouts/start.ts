@@ -6,7 +6,7 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import { CARD_START } from '../../../shared/landing/texts'
 import { formerTips, isTakenOver, takenOutOf } from '../formerTips'
 import { git } from '../git'
-import { localRef, plainName } from '../names'
+import { baseRef, localRef, plainName } from '../names'
 import { commitOf } from '../repository'
 import { topOf } from './places'
 
@@ -21,8 +21,11 @@ export const markStart = async (top: string, commit: string): Promise<void> => {
  */
 export const droppedBase = async (record: WorktreeRecord): Promise<string | undefined> => {
   const top = topOf(record)
-  const [base, branch] = [localRef(record.base), localRef(record.branch)]
-  const former = await takenOutOf(top, base, branch, [await commitOf(top, CARD_START)])
+  const [base, branch] = [baseRef(record), localRef(record.branch)]
+  // Where a remote's base counts, the person's own may have commits that they haven't pushed.
+  const ownBase = record.remote ? await formerTips(top, localRef(record.base)) : []
+  const known = [await commitOf(top, CARD_START), ...ownBase.map(({ commit }) => commit)]
+  const former = await takenOutOf(top, base, branch, known)
   if (!former.length) return undefined
   const made = (await formerTips(top, branch)).filter(tip => !isTakenOver(tip))
   const own = new Set(made.map(({ commit }) => commit))

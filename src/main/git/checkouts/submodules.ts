@@ -3,7 +3,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { isWithin } from '../../files/isWithin'
 import { git, tryGit, TWO_MINUTES } from '../git'
-import { literal, localRef } from '../names'
+import { literal } from '../names'
 import { commitOf } from '../repository'
 import { statusEntries } from '../status'
 
@@ -30,7 +30,7 @@ export const submoduleWithWork = async (
       return isFilled && (await git(top, ['ls-files', '--stage', '--', literal(path)])).startsWith('160000')
     }
     if (changed.includes(path) && (await statusEntries(folder)).length) return true
-    const ofBase = base && (await commitOf(top, `${localRef(base)}:${path}`))
+    const ofBase = base && (await commitOf(top, `${base}:${path}`))
     const elsewhere = ['--remotes', '--tags', ...(ofBase ? [ofBase] : [])]
     return Boolean(await git(folder, ['rev-list', '-1', '--ignore-missing', 'HEAD', '--not', ...elsewhere]))
   }

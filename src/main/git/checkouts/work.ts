@@ -7,10 +7,9 @@ import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { stageAll } from '../changes'
-import { git, gitCommitting, gitEntries, tryGit, WITH_HOOKS } from '../git'
+import { git, gitCommitting, gitEntries, tryGit } from '../git'
 import { underRules } from '../messageRules'
-import { literal, localRef } from '../names'
-import { following } from '../origin'
+import { baseRef, literal, localRef } from '../names'
 import { currentBranch } from '../repository'
 import { isUnmerged, isUntracked, statusEntries } from '../status'
 import { CheckoutUnready } from './errors'
@@ -18,14 +17,15 @@ import { type Checkout, gitDirOf, isHalfMade, isIntact, type Place, prefixOf, to
 import { isEnvFile } from './setup'
 import { submodulesOf, submoduleWithWork } from './submodules'
 
-type Based = Checkout & Pick<WorktreeRecord, 'base'>
+export type Based = Checkout & Pick<WorktreeRecord, 'base' | 'remote'>
 
 /**
  * The paths that aren't committed. When some work wouldn't reach the branch by a commit, it fails and
  * says why, and then nothing may be done to the checkout.
  */
 const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<readonly string[]> => {
-  const { branch, base } = checkout
+  const { branch, base, remote } = checkout
+  const ofBase = base && baseRef({ base, remote })
   const top = topOf(checkout)
   const gitDir = gitDirOf(top)
   // Git would take it for a part of whatever repository lies above.
@@ -36,7 +36,7 @@ const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<reado
   const [current, entries, pointers] = await Promise.all([
     currentBranch(top),
     statusEntries(top),
-    newPointers(top, base),
+    newPointers(top, ofBase),
   ])
   if (current !== branch) {
     const where = current ?? 'a detached HEAD'
@@ -54,7 +54,7 @@ const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<reado
     )
   }
   const paths = entries.map(({ path }) => path)
-  const submodule = await submoduleWithWork(top, base, paths)
+  const submodule = await submoduleWithWork(top, ofBase, paths)
   // No conflict: an agent doesn't push, so it could only get past this by giving that work up.
   if (submodule) {
     throw new Error(
@@ -112,16 +112,6 @@ export const ownSubject = async (
 /** Unlike "--no-verify", this keeps out every hook. Nor does such a commit ask for the passphrase of a signature. */
 const UNASKED = ['-c', `core.hooksPath=${devNull}`, '-c', 'commit.gpgSign=false']
 
-/** Pushes a card's branch over its own earlier pushes, and never over a commit that the branch never had. */
-export const pushBranch = async (checkout: Checkout): Promise<void> => {
-  const top = topOf(checkout)
-  const ref = localRef(checkout.branch)
-  // Before the first push, origin may hold an earlier branch of the same card.
-  const wasPushed = (await tryGit(top, ['config', `branch.${checkout.branch}.merge`])).trim() === ref
-  const force = ['--force-with-lease', ...(wasPushed ? ['--force-if-includes'] : [])]
-  await git(top, [...following(checkout.branch), 'push', ...force, '-u', 'origin', ref], WITH_HOOKS)
-}
-
 /** When something last changed in a checkout: by its newest commit, or a file that isn't committed. */
 export const lastActivity = async (folder: string, checkout: Checkout): Promise<Timestamp> => {
   const top = topOf(checkout)
@@ -142,19 +132,19 @@ export const lastActivity = async (folder: string, checkout: Checkout): Promise<
 }
 
 /** The paths that a branch has changed since it left its base, from the repository's top. */
-export const branchPaths = (folder: string, { branch, base }: Based): Promise<readonly string[]> =>
-  differingPaths(folder, `${localRef(base)}...${localRef(branch)}`)
+export const branchPaths = (folder: string, record: Based): Promise<readonly string[]> =>
+  differingPaths(folder, `${baseRef(record)}...${localRef(record.branch)}`)
 
 /** The same as the project names them. */
 export const branchFiles = async (folder: string, checkout: Based): Promise<readonly string[]> =>
   (await branchPaths(folder, checkout)).map(path => inProject(checkout, path))
 
 /** Whether all of a checkout's work is in the base, by a merge or a squash. Where git can't tell, it isn't. */
-export const landedIn = async (folder: string, checkout: Checkout, base: string): Promise<boolean> => {
+export const landedIn = async (folder: string, checkout: Based): Promise<boolean> => {
   try {
     const [own, different] = await Promise.all([
-      branchPaths(folder, { ...checkout, base }),
-      differingPaths(folder, localRef(base), localRef(checkout.branch)).then(paths => new Set(paths)),
+      branchPaths(folder, checkout),
+      differingPaths(folder, baseRef(checkout), localRef(checkout.branch)).then(paths => new Set(paths)),
     ])
     return !own.some(path => different.has(path)) && !(await hasUncommitted(checkout))
   } catch {
@@ -179,7 +169,7 @@ const UNDER_WAY = [
 
 /** Repositories that were added as a mere pointer to their commit, and are no submodules that one could fetch. */
 const newPointers = async (top: string, base: string | undefined): Promise<readonly string[]> => {
-  const since = base ? ['--merge-base', localRef(base)] : []
+  const since = base ? ['--merge-base', base] : []
   // Without its base a branch can't land, and whoever tries hears so.
   const added = await tryGit(top, ['diff', '--cached', '--raw', '-z', ...AS_IT_IS, ...since, '--'])
   const pointers = Array.from(

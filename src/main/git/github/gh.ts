@@ -1,4 +1,5 @@
 /** The one way in which the app runs GitHub's command-line program. */
+import { messageOf } from '../../../shared/basics/messageOf'
 import { runProgram } from '../../runtimes/runProgram'
 import { MOST_OUTPUT, UNATTENDED, type GitOptions } from '../git'
 
@@ -38,6 +39,16 @@ export const ghReady = (folder: string, timeoutMs = 15_000): Promise<boolean> =>
       () => true,
       () => false,
     )
+
+/** Why GitHub, or git on its behalf, did nothing, where that isn't about what it was asked. */
+export const troubleOf = (error: unknown): 'signIn' | 'away' | undefined => {
+  const said = messageOf(error)
+  if (/HTTP 401|Bad credentials|gh auth login/i.test(said)) return 'signIn'
+  return AWAY.test(said) ? 'away' : undefined
+}
+
+const AWAY =
+  /rate limit|HTTP 5\d\d|error connecting to|could not resolve host|no such host|network is unreachable|connection (?:timed out|refused|reset|closed)|operation timed out|i\/o timeout|handshake timeout|deadline exceeded/i
 
 const SIGN_IN_HOLDS_MS = 60_000
 

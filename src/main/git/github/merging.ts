@@ -5,34 +5,15 @@ import { ALL_BUT_APP_DATA, localRef, plainName } from '../names'
 import { deleteRemoteBranch, pullBase } from '../origin'
 import { baseBranch, commitOf, currentBranch, isAncestor, root } from '../repository'
 import { statusEntries } from '../status'
+import type { CardPr } from './cardPrs'
 import { confirmedPr } from './confirmedPr'
 import { gh, ghJson } from './gh'
-
-type PrState = {
-  readonly state: 'OPEN' | 'CLOSED' | 'MERGED'
-  readonly mergedAt?: string | null
-  /** The newest commit of its branch. */
-  readonly headRefOid?: string
-}
-
-/** How the pull request of a branch or an address stands, or that of the checked-out branch; nothing when gh can't say. */
-export const prState = async (folder: string, ref?: string): Promise<PrState | undefined> => {
-  try {
-    return await ghJson<PrState>(
-      folder,
-      ['pr', 'view', ...(ref ? [plainName(ref)] : [])],
-      'state,mergedAt,headRefOid',
-    )
-  } catch {
-    return undefined // Mostly there is none.
-  }
-}
 
 /** Whether a pull request holds all of a local branch. A card's revision uses the name of its earlier branch again. */
 export const isBranchNow = async (
   folder: string,
   branch: string,
-  { headRefOid }: Pick<PrState, 'headRefOid'>,
+  { headRefOid }: { readonly headRefOid?: string },
 ): Promise<boolean> => {
   const tip = await commitOf(folder, localRef(branch))
   if (!tip || !headRefOid || tip === headRefOid) return true
@@ -42,29 +23,47 @@ export const isBranchNow = async (
   return isAncestor(folder, tip, headRefOid).catch(() => false)
 }
 
-/** Whether GitHub has merged a branch as it is now, or without one the pull request of the checked-out branch. */
-export const prMerged = async (folder: string, ref?: string): Promise<boolean> => {
-  const pr = await prState(folder, ref)
-  if (pr?.state !== 'MERGED' && !pr?.mergedAt) return false
-  return !ref || isBranchNow(folder, ref, pr)
+/**
+ * Asks GitHub to merge a card's pull request as it stands. Only GitHub's next answer tells what came of that: it may wait
+ * in a queue, and gh can fail a step after the merge.
+ */
+export const mergeCardPr = async (
+  folder: string,
+  { number, head }: Pick<CardPr, 'number' | 'head'>,
+): Promise<void> => {
+  const top = await root(folder)
+  const merge = async ([method, ...others]: readonly Method[]): Promise<void> => {
+    try {
+      await gh(top, ['pr', 'merge', String(number), `--${method}`, '--match-head-commit', head], TWO_MINUTES)
+    } catch (error) {
+      if (!others.length || !/not allowed on this repository/i.test(String(error))) throw error
+      await merge(others)
+    }
+  }
+  await merge(METHODS)
 }
 
-/** Squashes a card's pull request. Its branches are the caller's to remove. */
-export const mergePrForBranch = async (folder: string, head: string): Promise<void> => {
+/** Has GitHub no longer merge it by itself, whoever has asked for that. */
+export const holdCardPr = async (
+  folder: string,
+  { id, number, mergesLater, isQueued }: Pick<CardPr, 'id' | 'number' | 'mergesLater' | 'isQueued'>,
+): Promise<void> => {
   const top = await root(folder)
-  const pr = await prState(top, plainName(head))
-  if (pr && pr.state !== 'OPEN' && !(await isBranchNow(top, head, pr))) {
-    const what = pr.state === 'MERGED' ? 'already merged, with earlier work' : 'closed'
-    throw new Error(`The pull request for ${head} is ${what}; this work has no open pull request.`)
-  }
-  await mergeConfirmed(top, 'squash', head)
+  const query = 'mutation($id: ID!) { dequeuePullRequest(input: {id: $id}) { clientMutationId } }'
+  if (isQueued) await gh(top, ['api', 'graphql', '-f', `query=${query}`, '-f', `id=${id}`])
+  if (mergesLater) await gh(top, ['pr', 'merge', String(number), '--disable-auto'])
+}
+
+export const closeCardPr = async (folder: string, { number }: Pick<CardPr, 'number'>): Promise<void> => {
+  await gh(await root(folder), ['pr', 'close', String(number)])
 }
 
 const METHODS = ['squash', 'merge', 'rebase'] as const
 
 type Method = (typeof METHODS)[number]
 
-type PrBranches = Pick<PrState, 'headRefOid'> & {
+type PrBranches = {
+  readonly headRefOid?: string
   readonly number: number
   readonly url: string
   readonly headRefName: string
@@ -114,5 +113,8 @@ const mergeConfirmed = async (top: string, method: Method, ref: string): Promise
     () => new Error("GitHub hasn't merged the pull request yet. It may be waiting in a merge queue."),
     (error: unknown) => error,
   )
-  if (!(await prMerged(top, ref))) throw failure
+  const { state } = await ghJson<{ readonly state: string }>(top, ['pr', 'view', ref], 'state').catch(() => ({
+    state: '',
+  }))
+  if (state !== 'MERGED') throw failure
 }

@@ -4,11 +4,15 @@ import { setEnvironment } from '../../../../test/kit/cleanup'
 import { standInGitHub } from '../../../../test/kit/github'
 import { temporaryProject } from '../../../../test/kit/project'
 import { localBranches } from '../repository'
+import { type CardPr, cardPrs } from './cardPrs'
 import { currentPr, listPrs, prFeedback, prSummary } from './feedback'
 import { ghReady } from './gh'
 import { githubIssues } from './issues'
-import { mergePr, mergePrForBranch, prMerged } from './merging'
+import { isBranchNow, mergeCardPr, mergePr } from './merging'
 import { branchInfo, createPr, createPrForBranch, markPrReady, reviewPrForBranch } from './pullRequests'
+
+const prOf = async (folder: string, branch = 'feature'): Promise<CardPr> =>
+  (await cardPrs(folder, [branch])).get(branch) ?? expect.unreachable(`${branch} has none`)
 
 /** A project on GitHub whose folder is on a branch with one commit. */
 const onFeature = async (branch = 'feature') => {
@@ -89,10 +93,10 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     expect(await localBranches(folder)).toContain('feature')
     expect(github.tipOf('feature')).not.toBe('')
     github.merges = 'refused'
-    await expect(mergePrForBranch(folder, 'feature')).rejects.toThrow('approving review')
+    await expect(mergeCardPr(folder, await prOf(folder))).rejects.toThrow('approving review')
     github.merges = 'with an error afterwards'
-    await mergePrForBranch(folder, 'feature')
-    expect(await prMerged(folder, 'feature')).toBe(true)
+    await mergePr(folder, 'squash', 1)
+    expect(github.pulls[0]?.state).toBe('MERGED')
   })
 
   test('a branch has merged with what others added on GitHub, but not with what it got since', async () => {
@@ -102,15 +106,14 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     github.git('update-ref', 'refs/heads/feature', added)
     github.merge(1)
     github.git('branch', '-D', 'feature')
-    expect(await prMerged(folder, 'feature')).toBe(true)
+    const isMerged = async (): Promise<boolean> =>
+      isBranchNow(folder, 'feature', { headRefOid: (await prOf(folder)).head })
+    expect([(await prOf(folder)).state, await isMerged()]).toEqual(['MERGED', true])
     expect(await currentPr(folder)).toMatchObject({ number: 1, state: 'MERGED' })
 
     await commit('later.txt')
-    expect(await prMerged(folder, 'feature')).toBe(false)
+    expect(await isMerged()).toBe(false)
     expect(await currentPr(folder)).toBeNull()
-    await expect(mergePrForBranch(folder, 'feature')).rejects.toThrow(
-      'The pull request for feature is already merged, with earlier work; this work has no open pull request.',
-    )
     await open()
     expect(await currentPr(folder)).toMatchObject({ number: 2, state: 'OPEN' })
   })

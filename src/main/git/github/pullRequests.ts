@@ -9,6 +9,7 @@ import { gitPush } from '../remote'
 import { baseBranch, currentBranch, localBranches, originUrl, root } from '../repository'
 import { confirmBranch, confirmedPr } from './confirmedPr'
 import { gh, ghReady } from './gh'
+import { homeOf } from './home'
 
 export type BranchPr = PrText & { readonly base: string; readonly head: string }
 
@@ -50,8 +51,11 @@ export const createPr = async (folder: string, pr: NewPr): Promise<string> => {
 
 /** Opens one for a branch that has been pushed, or finds the one that is open; the last line is its address. */
 export const createPrForBranch = async (folder: string, pr: BranchPr): Promise<string> => {
+  const top = await root(folder)
+  const { fork } = await homeOf(top)
+  const head = plainName(pr.head)
   try {
-    return await open(await root(folder), pr, ['--head', plainName(pr.head)])
+    return await open(top, pr, ['--head', fork ? `${fork}:${head}` : head])
   } catch (error) {
     const address = /already exists:\s*(https?:\S+)/.exec(String(error))?.[1]
     if (!address) throw error
@@ -68,7 +72,18 @@ export const markPrReady = async (folder: string, number: number): Promise<void>
 
 /** A verdict is a comment and never an approval: the account that gives it opened the pull request. */
 export const reviewPrForBranch = async (folder: string, head: string, body: string): Promise<void> => {
-  const args = ['pr', 'review', plainName(head), '--comment', '--body-file', '-']
+  const top = await root(folder)
+  const { fork } = await homeOf(top)
+  const args = ['pr', 'review', fork ? `${fork}:${head}` : plainName(head), '--comment', '--body-file', '-']
+  await gh(top, args, { input: asBody(body) })
+}
+
+export const commentOnPr = async (
+  folder: string,
+  { number }: { readonly number: number },
+  body: string,
+): Promise<void> => {
+  const args = ['pr', 'comment', String(number), '--body-file', '-']
   await gh(await root(folder), args, { input: asBody(body) })
 }
 
@@ -77,7 +92,8 @@ const open = async (
   pr: PrText & { readonly base: string },
   more: readonly string[],
 ): Promise<string> => {
-  await pushIfMissing(top, pr.base)
+  // A fork needs no base of its own.
+  if (!(await homeOf(top)).fork) await pushIfMissing(top, pr.base)
   const args = [
     'pr',
     'create',

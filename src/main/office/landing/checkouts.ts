@@ -8,7 +8,6 @@ import { ensureWorkBranch } from '../../git/branches'
 import { lockCheckout, lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { createWorktree, restoreWorktree } from '../../git/checkouts/making'
 import { checkoutName, checkoutsFolder, isIntact } from '../../git/checkouts/places'
-import { prState } from '../../git/github/merging'
 import { hasBranch, isRepo, needGit } from '../../git/repository'
 import type { Office } from '../office'
 
@@ -33,7 +32,8 @@ export const checkoutsMethods = {
     const card = this.cardForTask(taskId)
     if (!card || this.runner()) return undefined
     const { id } = (!this.state.worktrees.has(card.id) && this.board.get(card.parentId)) || card
-    if (this.settings.isolation !== 'worktree' && !this.state.worktrees.has(id)) return undefined
+    if (this.state.worktrees.has(id)) await this.takeInForTask(id, taskId)
+    else if (this.settings.isolation !== 'worktree') return undefined
     // Two children may start together, and a checkout's name follows a title that can change meanwhile.
     return lockWorktree(`${this.folder}#${id}`, async () => {
       await this.awaitCheckout(id)
@@ -56,15 +56,14 @@ export const checkoutsMethods = {
     const { id, prUrl } = card
     const { folder, projectName } = this
     const { worktreeSetup: command, workBranch } = this.settings
-    await this.catchUpWork()
-    const [record, pr] = await Promise.all([
-      lockWorktree(join(checkoutsFolder(projectName), checkoutName(card)), () =>
-        createWorktree(folder, { projectName, card, command, workBranch, branch }),
-      ),
-      prUrl ? prState(folder, prUrl) : undefined,
-    ])
+    const remote = await this.remoteFor(card)
+    await this.catchUpWork(remote)
+    const record = await lockWorktree(join(checkoutsFolder(projectName), checkoutName(card)), () =>
+      createWorktree(folder, { projectName, card, command, workBranch, branch, remote }),
+    )
     this.keepCheckout(id, record)
     this.endAskOfWork(id)
+    const pr = prUrl ? await this.latestPr(record).catch(() => undefined) : undefined
     // New work needs a pull request of its own.
     const isOver = pr !== undefined && pr.state !== 'OPEN'
     if (this.board.get(id)) this.saveCard({ id, branch: record.branch, ...(isOver && { prUrl: undefined }) })

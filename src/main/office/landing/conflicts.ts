@@ -4,8 +4,10 @@ import { afterConflict } from '../../../shared/landing/rules'
 import { conflictLines, withConflict } from '../../../shared/landing/texts'
 import { CheckoutUnready, LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
+import { troubleOf } from '../../git/github/gh'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
+import { PersonNeeded } from './personNeeded'
 import { callPerson, endCall, tellLead, tellNeed } from './telling'
 
 export const conflictsMethods = {
@@ -15,8 +17,13 @@ export const conflictsMethods = {
     const status = isConflict ? undefined : await landingOps.folderStatus(this.folder)
     const card = this.board.get(cardId)
     if (!card || !this.isToLand(cardId)) return
-    this.callOffLanding(cardId)
-    if (!isConflict) return this.landFailed(cardId, error, status)
+    // It goes on by itself.
+    const isOffered = this.state.worktrees.get(cardId)?.remote !== undefined
+    if (isOffered && troubleOf(error) === 'away')
+      return void this.keepStanding(cardId, { waitsFor: 'answer' })
+    this.endLanding(cardId)
+    const isSignedOut = isOffered && troubleOf(error) === 'signIn'
+    if (!isConflict) return this.landFailed(cardId, isSignedOut ? new PersonNeeded('signIn') : error, status)
 
     if (card.landError) this.saveCard({ id: cardId, landError: undefined })
     if (card.merging) {
@@ -38,7 +45,7 @@ export const conflictsMethods = {
     const card = this.board.get(id)
     if (!card) return
     const { title, description, assignee } = card
-    const base = this.baseOf(card)
+    const { onto: base = this.baseOf(card), since } = conflict
     const tries = (card.landTries ?? 0) + 1
     const said = conflict.message
     const isUnready = conflict instanceof CheckoutUnready
@@ -54,7 +61,7 @@ export const conflictsMethods = {
         `“${title}” still doesn't merge into ${base} after ${tries} tries. It needs you.`,
       )
     }
-    this.saveCard({ id, description: withConflict(description, base, said, tries) })
+    this.saveCard({ id, description: withConflict(description, base, said, tries, since) })
     this.moveCard(id, 'todo')
     tellLead(
       this,
@@ -110,7 +117,10 @@ export const conflictsMethods = {
         continue
       }
       // If it still conflicts, the person has been told.
-      const isClear = await lockCheckout(record, () => this.catchUpBranch(card)).catch(() => undefined)
+      const isClear = await lockCheckout(record, () => this.catchUpBranch(card)).then(
+        () => true,
+        () => false,
+      )
       if (!isClear || !isParked(this.board.get(id))) continue
       this.saveCard({ id, needsInput: undefined })
       endCall(this, card)

@@ -6,6 +6,7 @@ import { conflictsMethods } from './conflicts'
 import { elsewhereMethods } from './elsewhere'
 import { landedWorkMethods } from './landedWork'
 import { landingMethods } from './landing'
+import { onGitHubMethods } from './onGitHub'
 import { otherVersionsMethods } from './otherVersions'
 import { pullRequestsMethods } from './pullRequests'
 import { pushPlacesMethods } from './pushPlaces'
@@ -39,6 +40,11 @@ class LandingFields {
   /** Why the last landing's push failed, in the words that the person has read, and the commit that stayed here. */
   pushProblem: { readonly said: string; readonly tip: string | undefined } | undefined
 
+  /** The look at the cards' pull requests that is under way. */
+  prLook: Promise<void> | undefined
+  /** The person has heard that a merge on GitHub couldn't be brought to their own branch. */
+  isBehindGitHub = false
+
   /** The cards whose branch is being opened for its review. */
   readonly reviewStarts = new Map<string, symbol>()
   /** Draws the number by which a job gets a spot check. */
@@ -65,6 +71,7 @@ export const landingRoom = {
     peopleMethods,
     teammatesMethods,
     pullRequestsMethods,
+    onGitHubMethods,
     pushPlacesMethods,
     landingMethods,
     landedWorkMethods,

@@ -1,10 +1,8 @@
 /** Finished work can be looked at once its checkout has gone: what led there leads to where the work is now. */
 import { relative, resolve } from 'node:path'
 import { isWithin, pathWithin } from '../../files/isWithin'
-import type { BranchWork } from '../../git/checkouts/landed'
 import { topOf } from '../../git/checkouts/places'
 import type { Office } from '../office'
-import { landingOps } from './landingOps'
 
 export const landedWorkMethods = {
   /** The work of a card, and of those that shared its checkout, is in its base now, mostly as one commit. */
@@ -30,12 +28,6 @@ export const landedWorkMethods = {
         : turn,
     )
     this.emit({ type: 'work', turns: this.state.turns })
-  },
-
-  /** The same for work that GitHub merged without the app: its commit is here only now. */
-  async findLanded(this: Office, id = '', base: string, work: BranchWork): Promise<void> {
-    const commit = await landingOps.landingCommit(this.folder, base, work).catch(() => undefined)
-    if (commit && this.board.get(id)?.column === 'done') this.saveCard({ id, landedAs: commit })
   },
 
   /** What agents wrote in a checkout that has landed is in the project's folder from now on. */

@@ -40,11 +40,20 @@ export const landingMethods = {
     // After what nobody foresaw, a pump would only run into it again.
     if (this.disposed || landed === undefined) return
     if (again && !landed && this.board.get(cardId)?.landError) return this.land(cardId)
+    if (landed) await this.afterLanding([card])
+    else this.pumpSprints()
+  },
+
+  /** What can go on now that some cards' work is in its base. */
+  async afterLanding(this: Office, landed: readonly BoardCard[]): Promise<void> {
     this.pumpSprints()
-    if (!landed) return
-    await this.rebaseRunning(card)
-    await this.relandParked(card)
+    for (const card of landed) {
+      await this.rebaseRunning(card)
+      await this.relandParked(card)
+    }
     this.retryLandings(true)
+    // Their base has moved on.
+    this.soon(() => this.lookAtPullRequests())
   },
 
   /** Writes down that a card is to land; gives whether it can now. */
@@ -65,8 +74,22 @@ export const landingMethods = {
     return !this.isInUse(id)
   },
 
-  /** Takes that back. A landing under way stops unless it has merged. */
+  /** Takes that back, with whatever approval it had. A landing under way stops unless it has merged. */
   callOffLanding(this: Office, cardId: string): void {
+    this.endLanding(cardId)
+    const record = this.state.worktrees.get(cardId)
+    const holds = this.board.get(cardId)?.prUrl ? true : undefined
+    if (!record || record.merged || !(record.approved ?? holds)) return
+    this.state.worktrees.set(cardId, { ...record, approved: undefined, holds })
+    this.soon(() => {
+      this.flushBoard()
+      this.changeCheckout(cardId, {})
+      return this.holdOnGitHub(cardId)
+    })
+  },
+
+  /** A landing has failed, or isn't wanted any more. */
+  endLanding(this: Office, cardId: string): void {
     const record = this.state.worktrees.get(cardId)
     if (record?.landAsked) {
       this.state.worktrees.set(cardId, { ...record, landAsked: undefined })
@@ -109,24 +132,20 @@ export const landingMethods = {
       throw new Error(`Its checkout and the branch ${known.branch} are both gone.`)
     }
     const record = (await this.intactCheckout(cardId)) ?? known
-    const route = card.prUrl ? 'pr' : 'local'
-    await Promise.all([stopPreviewIn(record.path), this.restoreBase(record)])
+    const route = await this.landingRouteNow(card)
+    await stopPreviewIn(record.path)
+    if (route === 'local') await this.restoreBase(record)
     await landingOps.commitAll(record, card.title)
+    if (route === 'pr')
+      return (await this.mergeOnGitHub(card, () => wanted() !== undefined)) ? route : undefined
+    const here = this.standHere(cardId, record)
     // By hand, or just before the app ended. A rebase would have the work conflict with itself.
-    const isMerged =
-      route === 'pr'
-        ? await landingOps.prMerged(folder, record.branch)
-        : await landingOps.landedIn(folder, record, record.base)
-    if (isMerged) return route
-
-    // Others merge and push there too. What conflicts with their work has to conflict here, where it gets resolved.
-    if (route === 'pr') await landingOps.pullBase(folder, record.base)
-    else await landingOps.joinNewest(folder, record.base).catch(() => undefined) // The push says what is wrong.
-    await landingOps.rebaseOnBase(record)
-    if (route === 'pr') await this.pushCard(record)
+    if (await landingOps.landedIn(folder, here)) return route
+    // Others push there too. What conflicts with their work has to conflict here, where it gets resolved.
+    await landingOps.joinNewest(folder, here.base).catch(() => undefined) // The push says what is wrong.
+    await landingOps.rebaseOnBase(here)
     if (!wanted()) return undefined
-    if (route === 'pr') await landingOps.mergePrForBranch(folder, record.branch)
-    else this.changeCheckout(cardId, { landedAs: await landingOps.landLocally(folder, record, card.title) })
+    this.changeCheckout(cardId, { landedAs: await landingOps.landLocally(folder, here, card.title) })
     return route
   },
 
@@ -145,7 +164,8 @@ export const landingMethods = {
     const title = this.board.get(cardId)?.title ?? branch
     const work = await landingOps.branchWork(folder, record).catch(() => undefined)
     if (merged === 'pr') {
-      const problem = await landingOps.cleanupMerged(folder, record)
+      const pr = await this.latestPr(record).catch(() => undefined)
+      const problem = await landingOps.cleanupMerged(folder, record, pr?.head)
       if (problem)
         tellLead(this, 'info', `Merged “${title}”, but couldn't delete ${branch} on GitHub: ${problem}`)
       await this.followMerge(base)
@@ -212,11 +232,18 @@ export const landingMethods = {
     this.dropCheckout(cardId)
   },
 
+  /** Somebody takes a card's work as it is, also over those who are known to have asked for changes on GitHub. */
+  vouchFor(this: Office, cardId: string): void {
+    const { pr } = this.state.worktrees.get(cardId) ?? {}
+    this.changeCheckout(cardId, { approved: { over: pr?.changesBy ?? [] } })
+  },
+
   /** The person approves a card by moving it to Done. It waits in Review until it has landed. */
   approveLand(this: Office, cardId: string): void {
     const card = this.board.get(cardId)
     if (!card || !this.state.worktrees.has(cardId)) return
     if (card.column !== 'review') this.moveCard(cardId, 'review')
+    this.vouchFor(cardId)
     this.saveCard({ id: cardId, merging: true })
     void this.land(cardId)
   },
@@ -259,7 +286,9 @@ export const landingMethods = {
     })
     this.soon(() => {
       this.retryLandings()
-      return this.cleanupMergedCards().finally(() => this.retryLandings(true))
+      return this.cleanupMergedCards()
+        .finally(() => this.retryLandings(true))
+        .then(() => this.lookAtPullRequests())
     })
   },
 }

@@ -1,14 +1,24 @@
 import { branchWork, landingCommit } from '../../git/checkouts/landed'
+import {
+  hasNews,
+  isMergedWhole,
+  isSent,
+  leaveMerged,
+  pushBranch,
+  takeInOthers,
+} from '../../git/checkouts/offering'
 import { listWorktrees } from '../../git/checkouts/places'
 import { rebaseOnBase } from '../../git/checkouts/rebasing'
 import { cleanupMerged, removeWorktree, setAsideWorktree } from '../../git/checkouts/removing'
 import { commitOwnEdits, folderStatus, landLocally } from '../../git/checkouts/squash'
-import { commitAll, hasUncommitted, landedIn, lastActivity, pushBranch } from '../../git/checkouts/work'
+import { commitAll, hasUncommitted, landedIn, lastActivity } from '../../git/checkouts/work'
+import { cardPrs } from '../../git/github/cardPrs'
 import { ghReady, isGitHub } from '../../git/github/gh'
-import { mergePrForBranch, prMerged } from '../../git/github/merging'
-import { createPrForBranch, reviewPrForBranch } from '../../git/github/pullRequests'
+import { knownBase, publishedBase } from '../../git/github/home'
+import { closeCardPr, holdCardPr, mergeCardPr } from '../../git/github/merging'
+import { commentOnPr, createPrForBranch, reviewPrForBranch } from '../../git/github/pullRequests'
 import { isOnOrigin, joinNewest, pushJoined } from '../../git/joinOrigin'
-import { pullBase } from '../../git/origin'
+import { deleteRemoteBranch, pullBase } from '../../git/origin'
 import { originUrl } from '../../git/repository'
 
 /** The steps of git and GitHub by which finished work lands or goes, in one table so that others can take their place. */
@@ -33,11 +43,22 @@ export const landingOps = {
   githubRemote: async (folder: string): Promise<boolean> => isGitHub(await originUrl(folder)),
   hasOrigin: async (folder: string): Promise<boolean> => Boolean(await originUrl(folder)),
   ghReady,
+  publishedBase,
+  knownBase,
+  cardPrs,
+  hasNews,
+  takeInOthers,
+  isSent,
   pushBranch,
+  leaveMerged,
+  isMergedWhole,
   createPrForBranch,
+  commentOnPr,
   reviewPrForBranch,
-  mergePrForBranch,
-  prMerged,
+  mergeCardPr,
+  holdCardPr,
+  closeCardPr,
+  deleteRemoteBranch,
 
   cleanupMerged,
   removeWorktree,

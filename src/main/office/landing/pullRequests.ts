@@ -2,22 +2,14 @@
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
-import { prBody } from '../../../shared/landing/texts'
 import { LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
-import { ghReadyLately } from '../../git/github/gh'
+import { ghReadyLately, troubleOf } from '../../git/github/gh'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
 import { tellLead } from './telling'
 
 export const pullRequestsMethods = {
-  async landingRouteNow(this: Office): Promise<LandingRoute> {
-    const { landing } = this.settings
-    if (landing === 'auto') this.landsOnGitHub = await this.reachesGitHub()
-    return landingRoute(landing, this.landsOnGitHub)
-  },
-
   /** Finds out by which route cards will land, for all that is said of it before one does. */
   async foreseeLanding(this: Office): Promise<void> {
     const { landing, isolation } = this.settings
@@ -42,14 +34,13 @@ export const pullRequestsMethods = {
     const card = this.board.get(cardId)
     if (!card || this.disposed) return true
     try {
-      const record = await this.catchUpBranch(card)
-      if (!record) return true
-      if (card.prUrl) await this.pushCard(record)
-      else if ((await this.landingRouteNow()) === 'pr') {
-        await this.openPullRequest(card, record, prBody(card, this.taskById(card.taskId)))
-      }
+      await this.catchUpBranch(card)
     } catch (error) {
       if (!(error instanceof LandConflict)) {
+        // It is opened as soon as GitHub answers, and at the latest when the card lands.
+        const isTold = this.state.worktrees.get(cardId)?.pr?.waitsFor === 'answer'
+        if (troubleOf(error)) this.keepStanding(cardId, { waitsFor: 'answer' })
+        if (isTold) return true
         tellLead(this, 'error', `Couldn't open “${card.title}” for review: ${messageOf(error)}`)
         return true
       }
@@ -64,16 +55,22 @@ export const pullRequestsMethods = {
     return true
   },
 
-  /** Has all of a card's work on its branch, and that on top of its base. The caller holds the checkout's lock. */
-  async catchUpBranch(this: Office, { id, title }: BoardCard): Promise<WorktreeRecord | undefined> {
+  /**
+   * Has all of a card's work on its branch, and that on top of its base: here, or in a pull request. The caller holds the
+   * checkout's lock.
+   */
+  async catchUpBranch(this: Office, card: BoardCard): Promise<void> {
+    const { id, title } = card
     const record = await this.intactCheckout(id)
     // A child is at work there. The landing does both again.
-    if (!record || this.isWorkedIn(id)) return record
+    if (!record || this.isWorkedIn(id)) return
     this.rebaseDue.delete(id)
-    await this.restoreBase(record)
+    const route = await this.landingRouteNow(card)
+    if (route === 'local') await this.restoreBase(record)
     await landingOps.commitAll(record, title)
-    await landingOps.rebaseOnBase(record)
-    return record
+    if (route === 'pr') await this.offerCard(card, true)
+    else await landingOps.rebaseOnBase(this.standHere(id, record))
+    this.watchPullRequests()
   },
 
   /** Gives what GitHub's program printed, which ends in the address. */
@@ -91,14 +88,17 @@ export const pullRequestsMethods = {
       body,
     })
     if (this.board.get(id)) this.saveCard({ id, prUrl: said.split('\n').at(-1)?.trim() })
+    this.changeCheckout(id, { pr: undefined })
     return said
   },
 
-  /** Brings a merge on GitHub to the base here, from which the next cards are cut. The caller holds the folder's lock. */
+  /** Brings a merge on GitHub to the base here, for the person. The caller holds the folder's lock. */
   async followMerge(this: Office, base: string): Promise<void> {
-    if (await landingOps.pullBase(this.folder, base)) return
-    const text = `Couldn't bring ${base} on this computer up to date with GitHub. Until you pull it, new cards start without what has merged there.`
-    tellLead(this, 'error', text)
+    const wasBehind = this.isBehindGitHub
+    this.isBehindGitHub = !(await landingOps.pullBase(this.folder, base))
+    if (!this.isBehindGitHub || wasBehind) return
+    const text = `Couldn't bring ${base} on this computer up to date with GitHub. New cards start from what GitHub has; pull it when you want that here too.`
+    tellLead(this, 'info', text)
   },
 
   /** Writes a reviewer's verdict on the card's pull request. */

@@ -4,7 +4,6 @@ import { MINUTE } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
-import { agentReviews, reviewerOf } from '../../../shared/board/people'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { landRetryWait } from '../../../shared/landing/rules'
 import { landErrorReason } from '../../../shared/landing/texts'
@@ -13,6 +12,7 @@ import { lockIndex, lockWorktree } from '../../git/checkouts/lock'
 import { MessageRefused } from '../../git/messageRules'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
+import { PersonNeeded } from './personNeeded'
 import { callPerson, tellLead, tellNeed } from './telling'
 
 /** The first wait and the longest, and how often the project's folder is looked at meanwhile. */
@@ -28,7 +28,8 @@ export const retriesMethods = {
     const detail = messageOf(error)
     const staged = error instanceof LandBlocked && error.staged
     const titleRefused = error instanceof MessageRefused || undefined
-    const reason = landErrorReason(files, { staged, hasPr: Boolean(prUrl), titleRefused })
+    const because = error instanceof PersonNeeded ? error.reason : undefined
+    const reason = landErrorReason(files, { staged, hasPr: Boolean(prUrl), titleRefused, because })
     if (card.column !== 'review') this.moveCard(id, 'review')
     this.saveCard({
       id,
@@ -41,9 +42,10 @@ export const retriesMethods = {
     this.watchFolderForLandings()
     const isKnown = files
       ? before?.detail === detail
-      : before && steadyWords(before.detail) === steadyWords(detail)
+      : before?.reason === reason && steadyWords(before.detail) === steadyWords(detail)
     if (isKnown) return
-    tellNeed(this, card, `Couldn't merge “${title}”: ${detail}`)
+    const why = because ? `${because}. ${detail}` : detail
+    tellNeed(this, card, `Couldn't merge “${title}”: ${why}`)
     callPerson(this, card, `Couldn't merge: ${title}`, this.taskById(card.taskId)?.agentId)
   },
 
@@ -54,10 +56,11 @@ export const retriesMethods = {
 
   /** The cards whose work should have landed and hasn't, in the order in which they were to. */
   stuckLandings(this: Office): readonly BoardCard[] {
-    const isStuck = (card: BoardCard, { landAsked, merged }: WorktreeRecord): boolean => {
+    const isStuck = (card: BoardCard, { landAsked, merged, pr }: WorktreeRecord): boolean => {
       if (this.landing.has(card.id)) return false
       if (merged) return true
-      if (card.column !== 'review') return false
+      // What waits for GitHub goes on once a look there shows that it can.
+      if (card.column !== 'review' || (landAsked && pr?.waitsFor)) return false
       const isDue = !card.needsInput && (card.landError ?? card.merging ?? this.landsUnreviewed(card))
       return Boolean(landAsked ?? isDue) && !this.isInUse(card.id)
     }
@@ -73,11 +76,9 @@ export const retriesMethods = {
 
   /** Whether a card is finished work that nobody reviews, and that nothing else would land. */
   landsUnreviewed(this: Office, card: BoardCard): boolean {
-    const { settings } = this
-    if (settings.reviewMode !== 'off' || this.reviewsFocused() || card.review || card.firstJobs) return false
+    if (this.reviewsFocused() || card.review || card.firstJobs) return false
     if (this.state.worktrees.get(card.id)?.unreviewed) return false
-    const isReviewed = this.personReviews(card) || agentReviews(reviewerOf(card, settings))
-    return !isReviewed && this.taskById(card.taskId)?.status === 'done'
+    return !this.isReviewed(card) && this.taskById(card.taskId)?.status === 'done'
   },
 
   /** Lands each stuck card whose wait is over; with `now`, all of them. */

@@ -4,13 +4,14 @@ import { PRODUCT_NAME } from '../../../shared/app/brand'
 import { DAY } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import type { BoardCard } from '../../../shared/board/board'
+import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
 import { setAsideName } from '../../../shared/landing/outcome'
 import { sweepVerdict } from '../../../shared/landing/rules'
 import { mergedNote, sweepNote, type Swept } from '../../../shared/landing/texts'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { lockCheckout, lockWorktree } from '../../git/checkouts/lock'
 import { type Checkout, idEnding, topOf } from '../../git/checkouts/places'
+import type { CardPr } from '../../git/github/cardPrs'
 import { currentBranch, hasBranch, isRepo } from '../../git/repository'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
@@ -59,35 +60,48 @@ export const sweepMethods = {
     return isRecorded === (base !== undefined)
   },
 
-  /** Closes the cards whose pull request was merged on GitHub without the app. */
-  async cleanupMergedPrs(this: Office): Promise<void> {
+  /** Closes the cards whose pull request was merged on GitHub without the app: of all, or of those that are given by branch. */
+  async cleanupMergedPrs(this: Office, known?: ReadonlyMap<string, CardPr>): Promise<void> {
     const { folder } = this
     const mayHaveMerged = ({ cardId }: Found): boolean => {
       const card = this.board.get(cardId)
-      return card !== undefined && card.column !== 'doing' && (Boolean(card.prUrl) || card.column === 'done')
+      // One that is to land does so by itself, and what was sent back is to go on.
+      if (!card || card.column === 'doing' || this.isToLand(card.id)) return false
+      if (isUnstartedColumn(card.column) && card.review?.verdict === 'fail') return false
+      return Boolean(card.prUrl) || card.column === 'done'
     }
-    const candidates = (await this.findCheckouts()).filter(mayHaveMerged)
-    if (!candidates.length || !(await this.reachesGitHub())) return
+    const isAsked = ({ checkout }: Found): boolean => !known || known.get(checkout.branch)?.state === 'MERGED'
+    const candidates = (await this.findCheckouts()).filter(found => isAsked(found) && mayHaveMerged(found))
+    if (!candidates.length || !(known ?? (await this.reachesGitHub()))) return
+    const branches = candidates.map(({ checkout }) => checkout.branch)
+    const prs = known ?? (await landingOps.cardPrs(folder, branches))
     const bases = new Set<string>()
-    const landed: (() => Promise<void>)[] = []
+    const merged: BoardCard[] = []
     for (const found of candidates) {
+      const pr = prs.get(found.checkout.branch)
+      if (pr?.state !== 'MERGED') continue
       await lockCheckout(found.checkout, async () => {
         const isDue = (): boolean => mayHaveMerged(found) && this.isLeftAlone(found)
-        if (!isDue() || !(await landingOps.prMerged(folder, found.checkout.branch)) || !isDue()) return
         const base = found.base ?? this.settings.workBranch
-        const work = base
-          ? await landingOps.branchWork(folder, { ...found.checkout, base }).catch(() => undefined)
-          : undefined
-        if (!(await this.closeMergedPr(found, base)) || !base) return
-        bases.add(base)
-        if (work) landed.push(() => this.findLanded(found.cardId, base, work))
+        const hasAll =
+          isDue() && (await landingOps.isMergedWhole(folder, { ...found.checkout, base }, pr.head))
+        if (!hasAll || !isDue()) return
+        const card = this.board.get(found.cardId)
+        if (!(await this.closeMergedPr(found, base, pr))) return
+        if (base) bases.add(base)
+        if (card) merged.push(card)
       })
     }
     for (const base of bases) await lockWorktree(folder, () => this.followMerge(base))
-    for (const find of landed) await find()
+    if (merged.length) await this.afterLanding(merged)
   },
 
-  async closeMergedPr(this: Office, found: Found, base: string | undefined): Promise<boolean> {
+  async closeMergedPr(
+    this: Office,
+    found: Found,
+    base: string | undefined,
+    { head, mergeCommit }: CardPr,
+  ): Promise<boolean> {
     const { checkout, cardId = '' } = found
     const title = this.titleOf(cardId)
     try {
@@ -100,12 +114,12 @@ export const sweepMethods = {
         tellLead(this, 'info', text)
       }
       // A branch that stays on origin does no harm.
-      await landingOps.cleanupMerged(this.folder, checkout)
+      await landingOps.cleanupMerged(this.folder, checkout, head)
     } catch (error) {
       tellLead(this, 'error', `Couldn't clean up “${title}” after its PR merged: ${messageOf(error)}`)
       return false
     }
-    if (this.isCardsCheckout(found)) this.cardMerged(cardId, mergedNote(base))
+    if (this.isCardsCheckout(found)) this.cardMerged(cardId, mergedNote(base), mergeCommit)
     return true
   },
 
@@ -144,7 +158,7 @@ export const sweepMethods = {
 
     const base = found.base ?? this.settings.workBranch ?? (await currentBranch(folder))
     const landed =
-      column === 'done' && base !== undefined && (await landingOps.landedIn(folder, checkout, base))
+      column === 'done' && base !== undefined && (await landingOps.landedIn(folder, { ...checkout, base }))
     const lastActivity = await landingOps.lastActivity(folder, checkout).catch(() => now) // Then it stays.
     const judged = sweepVerdict({ column, runs: !mayGo(), lastActivity, landed }, now)
     if (judged.verdict === 'keep') return undefined

@@ -5,7 +5,6 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
 import { cardOutcome, hasMerged } from '../../../shared/landing/outcome'
-import { prBody } from '../../../shared/landing/texts'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
@@ -37,7 +36,10 @@ export const undoingMethods = {
       if (how === 'discard') await this.discardWork(card, record)
       else if (how === 'pr') await lockCheckout(record, () => this.offerWork(card))
       else if (this.isRunning(card)) throw new Error(AT_WORK)
-      else await this.land(cardId)
+      else {
+        this.vouchFor(cardId)
+        await this.land(cardId)
+      }
     } catch (error) {
       const said = messageOf(error)
       this.changeCheckout(cardId, { refusal: `${COULD_NOT[how]} this card: ${said}` })
@@ -60,21 +62,27 @@ export const undoingMethods = {
     if (this.isWorkedIn(card.id)) throw new Error(AT_WORK)
     if (!(await landingOps.hasOrigin(this.folder))) throw new Error(NO_ORIGIN)
     await landingOps.commitAll(record, card.title)
-    const body = prBody(card, { checks: this.taskById(card.taskId)?.checks })
-    const said = await this.openPullRequest(card, record, body)
-    tellLead(this, 'info', `Opened a pull request for “${card.title}”: ${said}`)
+    const { isLanded } = await this.offerCard(card, true)
+    if (isLanded) throw new Error(`All of it is in ${record.base} already.`)
+    this.watchPullRequests()
+    tellLead(this, 'info', `Opened a pull request for “${card.title}”: ${this.board.get(card.id)?.prUrl}`)
   },
 
-  async discardWork(this: Office, { id, title }: BoardCard, record: WorktreeRecord): Promise<void> {
+  async discardWork(this: Office, card: BoardCard, record: WorktreeRecord): Promise<void> {
+    const { id, title } = card
     const end = { status: 'failed', result: 'Stopped: its work was thrown away.' } as const
-    for (const card of this.cardsIn(id)) {
-      const task = this.taskById(card.taskId)
-      if (!task || !isUnderWay(task) || card.waiting?.kind === 'after') continue
-      this.endEarly(card, task, end)
+    for (const each of this.cardsIn(id)) {
+      const task = this.taskById(each.taskId)
+      if (!task || !isUnderWay(task) || each.waiting?.kind === 'after') continue
+      this.endEarly(each, task, end)
       // Its turn would end it too, but only after the checks that it may be in.
-      if (this.isRunning(card)) this.updateTask(task, end)
+      if (this.isRunning(each)) this.updateTask(task, end)
     }
-    await this.endCheckout(id, record, () => landingOps.removeWorktree(this.folder, record, true))
+    await this.endCheckout(id, record, async () => {
+      await this.closeOffer(card, record)
+      await landingOps.removeWorktree(this.folder, record, true)
+    })
+    if (this.board.get(id)) this.saveCard({ id, prUrl: undefined })
     tellLead(this, 'info', `Threw away the work on “${title}”.`)
   },
 
@@ -119,7 +127,10 @@ export const undoingMethods = {
     if (undo === 'checkpoints') return this.undoCard(id)
     if (undo !== 'branch' || !record) return
     try {
-      await this.endCheckout(id, record, () => this.setCheckoutAside(record, Date.now()))
+      await this.endCheckout(id, record, async () => {
+        await this.holdOnGitHub(id)
+        await this.setCheckoutAside(record, Date.now())
+      })
     } catch (error) {
       return this.refuseUndo(card, messageOf(error))
     }

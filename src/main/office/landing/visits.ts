@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
+import { baseName } from '../../../shared/landing/onGitHub'
 import { rebaseCommand } from '../../../shared/landing/texts'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { lockCheckout } from '../../git/checkouts/lock'
@@ -120,12 +121,13 @@ const NAMED_FILES = 6
 
 const rebaseNews = (
   rebased: Rebased,
-  { base }: WorktreeRecord,
+  record: WorktreeRecord,
   title: string,
   landed: string,
 ): string | undefined => {
   if ('conflict' in rebased) {
     const files = rebased.conflict.join(', ') || 'some files'
+    const base = baseName(record)
     return `“${landed}” just landed on ${base}, and putting your branch on top of it conflicts in ${files}. Pause your current step: run \`${rebaseCommand(base)}\` in your checkout (commit your work on its branch first), resolve the conflicts keeping what both cards meant to do — yours: “${title}”; theirs: “${landed}” — rerun the checks, then carry on with your card.`
   }
   const { updated } = rebased

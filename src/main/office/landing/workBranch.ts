@@ -13,6 +13,7 @@ import { appView } from '../../basics/appView'
 import { checkoutBranch, ensureWorkBranch, switchWithChanges } from '../../git/branches'
 import { catchUp } from '../../git/catchUp'
 import { lockWorktree } from '../../git/checkouts/lock'
+import { catchUpOnGitHub } from '../../git/github/catchUp'
 import { isClosedToGit } from '../../git/git'
 import { repoState } from '../../git/repoState'
 import { currentBranch } from '../../git/repository'
@@ -77,11 +78,13 @@ export const workBranchMethods = {
   },
 
   /** Has the work branch take in the newest code before a card starts on it. Where it can't, the lead's chat says so once. */
-  async catchUpWork(this: Office): Promise<void> {
+  async catchUpWork(this: Office, remote?: string): Promise<void> {
     const { workBranch: work } = this.settings
     if (!work || isClosedToGit(this.folder)) return
     const told = setTimeout(() => this.tellStarting(ASKS_ORIGIN), TELL_AFTER_MS)
-    const left = await catchUp(this.folder, work).catch((error: unknown) => {
+    // What lands by pull requests alone gets nothing in another way, either.
+    const catchingUp = remote ? catchUpOnGitHub(this.folder, work) : catchUp(this.folder, work)
+    const left = await catchingUp.catch((error: unknown) => {
       // The card still starts on the branch as it is.
       console.error(`Couldn't bring ${work} up to date in ${this.folder}`, error)
       return undefined

@@ -38,7 +38,10 @@ export const settingsMethods = {
   getSettings(this: Office): ResolvedProjectSettings {
     return {
       ...this.settings,
-      landingResolved: landingRoute(this.settings.landing, this.landsOnGitHub),
+      landingResolved: landingRoute(this.settings.landing, {
+        canPr: this.landsOnGitHub,
+        isReviewed: this.isReviewed({}),
+      }),
       peopleResolved: this.people(),
       myUserId: this.sync?.userId,
     }

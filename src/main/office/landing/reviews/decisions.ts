@@ -78,16 +78,18 @@ export const decisionsMethods = {
 
   approveWork(this: Office, card: BoardCard, { agentId, fromId }: Task, by: string): void {
     const { id, title, review } = card
+    const record = this.state.worktrees.get(id)
     // A second press.
-    if (this.isToLand(id)) return
+    if (this.isToLand(id) && !record?.pr?.isUnseen) return
     endCall(this, card)
     this.note(fromId ?? this.leadId, `${whoIs(by)} approved “${title}”.`)
     if (this.reviewsFocused()) {
       if (review?.by !== 'me') this.countTrust(agentId, 1)
       this.soon(() => this.afterJobDone(card))
     }
-    if (this.state.worktrees.has(id)) void this.land(id)
-    else this.closeWith(card, 'Done · approved')
+    if (!record) return this.closeWith(card, 'Done · approved')
+    this.vouchFor(id)
+    void this.land(id)
   },
 
   closeWork(this: Office, card: BoardCard, { fromId }: Task): void {

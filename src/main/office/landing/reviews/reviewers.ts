@@ -26,6 +26,12 @@ export const reviewersMethods = {
     return isPerson(reviewerOf(card, this.settings))
   },
 
+  /** Whether a person or an agent reviews a card, by the settings and by what the card itself says. */
+  isReviewed(this: Office, card: Partial<Pick<BoardCard, 'reviewer'>>): boolean {
+    const reviewer = reviewerOf(card, this.settings)
+    return this.settings.reviewMode !== 'off' || isPerson(reviewer) || agentReviews(reviewer)
+  },
+
   /** The agent that reviews a card. Nobody reviews their own work. */
   reviewerFor(this: Office, card: BoardCard): LiveAgent | undefined {
     const may = (agent: LiveAgent): boolean => !this.isLead(agent) && agent.config.id !== card.assignee

@@ -2,7 +2,6 @@
 import { REVIEWER_ID } from '../../../../shared/agents/reviewer'
 import type { BoardCard } from '../../../../shared/board/board'
 import { doneNoteFor, NOT_CHECKED_NOTE, NOT_MERGED_NOTE } from '../../../../shared/board/doneNotes'
-import { agentReviews, reviewerOf } from '../../../../shared/board/people'
 import { type JobDoc, reviewPrompt } from '../../../../shared/landing/reviewPrompt'
 import type { Task } from '../../../../shared/tasks/tasks'
 import { addReviewer } from '../../../agents/newAgents'
@@ -42,8 +41,7 @@ export const reviewsMethods = {
     // The owner has asked to approve every piece of work, whether or not it is checked first.
     if (triage === 'skip' && reviewMode === 'agent+human') return this.showOwner(card, false)
     const byPerson = this.personReviews(card)
-    const isWanted = byPerson || reviewMode !== 'off' || agentReviews(reviewerOf(card, this.settings))
-    if (triage === 'skip' || (!triage && !isWanted)) {
+    if (triage === 'skip' || (!triage && !this.isReviewed(card))) {
       this.doneUnreviewed(card)
       if (triage) this.soon(() => this.afterJobDone(card))
       return

@@ -61,7 +61,9 @@ export const teammatesMethods = {
     const known = new Map(before.map(card => [card.id, card]))
     for (const card of brought) {
       const old = known.get(card.id)
-      if (old && card.updatedAt > old.updatedAt && this.isApproved(old, card)) void this.land(card.id)
+      if (!old || card.updatedAt <= old.updatedAt || !this.isApproved(old, card)) continue
+      this.vouchFor(card.id)
+      void this.land(card.id)
     }
   },
 
@@ -82,7 +84,10 @@ export const teammatesMethods = {
       this.closeForDone(card)
       if (!merging) this.moveCard(id, 'done')
     }
-    if (merging && !before.merging) return void this.land(id)
+    if (merging && !before.merging) {
+      this.vouchFor(id)
+      return void this.land(id)
+    }
     if (before.column === 'review' && column !== 'review') this.callOffLanding(id)
     const branch = this.state.worktrees.get(id)?.branch
     // They changed the card before they had heard of its branch.

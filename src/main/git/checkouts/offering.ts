@@ -1,0 +1,140 @@
+/**
+ * A card's branch and its copy on GitHub, where others may add to it: a teammate, a bot, a suggestion that somebody has
+ * committed. What they did comes here before anything else is done to the branch.
+ */
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { baseName } from '../../../shared/landing/onGitHub'
+import { CARD_SENT } from '../../../shared/landing/texts'
+import { messageOf } from '../../../shared/basics/messageOf'
+import { A_MINUTE, git, tryGit, WITH_HOOKS } from '../git'
+import { baseRef, localRef, originRef } from '../names'
+import { isBranchNow } from '../github/merging'
+import { following } from '../origin'
+import { commitOf, isAncestor, leftAt } from '../repository'
+import { LandConflict } from './errors'
+import { type Checkout, isIntact, topOf } from './places'
+import { moveCommits, rebaseOnBase } from './rebasing'
+import { markSeen, markSent, sentOf } from './sent'
+import { markStart } from './start'
+import { type Based, differingPaths, landedIn } from './work'
+
+/**
+ * Takes in what the branch's copy has gained. What is new here, all of it committed, goes on top of that. Gives the files
+ * that others have changed.
+ */
+export const takeInOthers = async (record: WorktreeRecord): Promise<readonly string[]> => {
+  const top = topOf(record)
+  const theirs = await newsOnCopy(record)
+  if (!theirs) return []
+  const { sent } = await sentOf(top)
+  const before = await commitOf(top, localRef(record.branch))
+  if (!before) return []
+  if (!(await isAncestor(top, theirs, before))) {
+    const isOnBranch = sent !== undefined && (await isAncestor(top, sent, before))
+    // An agent has rebased it, or its checkout was made anew.
+    const since = isOnBranch ? sent : await leftAt(top, baseRef(record), before)
+    const failure = await moveCommits(top, theirs, since)
+    if (failure) {
+      await git(top, ['update-ref', CARD_SENT, since])
+      throw new LandConflict(failure.said, { onto: `origin/${record.branch}`, since: CARD_SENT })
+    }
+  }
+  await markSent(top, theirs)
+  return differingPaths(top, before, 'HEAD')
+}
+
+export const hasNews = async (checkout: Checkout): Promise<boolean> =>
+  (await newsOnCopy(checkout)) !== undefined
+
+/** The copy's newest commit, unless the branch knows of it. */
+const newsOnCopy = async (checkout: Checkout): Promise<string | undefined> => {
+  const { seen } = await sentOf(topOf(checkout))
+  if (!seen && !(await wasPushed(checkout))) return undefined
+  const theirs = await fetchCopy(checkout)
+  return theirs === seen ? undefined : theirs
+}
+
+/**
+ * Puts what is new since a pull request merged on top of its base, which has the rest. `head` is the last commit that the
+ * pull request had.
+ */
+export const leaveMerged = async (record: WorktreeRecord, head: string): Promise<void> => {
+  const top = topOf(record)
+  const { sent } = await sentOf(top)
+  const [base, branch] = [baseRef(record), localRef(record.branch)]
+  const isOwn = async (commit: string | undefined): Promise<boolean> =>
+    commit !== undefined &&
+    (await isAncestor(top, commit, branch).catch(() => false)) &&
+    !(await isAncestor(top, commit, base))
+  const since = (await isOwn(head)) ? head : (await isOwn(sent)) ? sent : undefined
+  const failure = since && (await moveCommits(top, base, since))
+  if (failure) {
+    await git(top, ['update-ref', CARD_SENT, since])
+    throw new LandConflict(failure.said, { onto: baseName(record), since: CARD_SENT })
+  }
+  if (since) await markStart(top, base)
+  else await rebaseOnBase(record)
+  const copy = await fetchCopy(record)
+  if (copy) await markSeen(top, copy)
+}
+
+/**
+ * Whether a merged pull request has brought all that is committed on a card's branch to its base. `head` is the last commit
+ * that it had. The branch may have been rebased since it was sent there.
+ */
+export const isMergedWhole = async (
+  folder: string,
+  checkout: Checkout & Partial<Based>,
+  head: string,
+): Promise<boolean> => {
+  if (await isBranchNow(folder, checkout.branch, { headRefOid: head })) return true
+  const { seen } = isIntact(checkout) ? await sentOf(topOf(checkout)) : {}
+  const isInHead = seen !== undefined && (await isAncestor(folder, seen, head).catch(() => false))
+  if (isInHead && (await isSent(checkout))) return true
+  const { base, remote } = checkout
+  if (!base) return false
+  const copy = remote && `+${localRef(base)}:${baseRef({ base, remote })}`
+  if (copy) await tryGit(folder, ['fetch', '--quiet', '--no-tags', remote, copy], A_MINUTE)
+  return landedIn(folder, { ...checkout, base })
+}
+
+/** Whether its copy has all that is committed on a card's branch. */
+export const isSent = async (checkout: Checkout): Promise<boolean> => {
+  const top = topOf(checkout)
+  const { sent } = await sentOf(top)
+  return sent !== undefined && sent === (await commitOf(top, localRef(checkout.branch)))
+}
+
+/** Pushes a card's branch over its own earlier pushes, and never over a commit that the branch never had. */
+export const pushBranch = async (checkout: Checkout): Promise<void> => {
+  const top = topOf(checkout)
+  const ref = localRef(checkout.branch)
+  const { seen } = await sentOf(top)
+  // Before the first push, origin may hold an earlier branch of the same card.
+  const force = seen
+    ? [`--force-with-lease=${ref}:${seen}`]
+    : ['--force-with-lease', ...((await wasPushed(checkout)) ? ['--force-if-includes'] : [])]
+  await git(top, [...following(checkout.branch), 'push', ...force, '-u', 'origin', ref], WITH_HOOKS)
+  await markSent(top, await commitOf(top, ref))
+}
+
+const wasPushed = async ({ branch, ...place }: Checkout): Promise<boolean> =>
+  (await tryGit(topOf(place), ['config', `branch.${branch}.merge`])).trim() === localRef(branch)
+
+/** The newest commit of the branch's copy. Once that has gone, nothing is left of it here either. */
+const fetchCopy = async (checkout: Checkout): Promise<string | undefined> => {
+  const top = topOf(checkout)
+  const copy = originRef(checkout.branch)
+  try {
+    await git(
+      top,
+      ['fetch', '--quiet', '--no-tags', 'origin', `+${localRef(checkout.branch)}:${copy}`],
+      A_MINUTE,
+    )
+  } catch (error) {
+    if (!/couldn't find remote ref/i.test(messageOf(error))) throw error
+    await tryGit(top, ['update-ref', '-d', copy])
+    await markSent(top)
+  }
+  return commitOf(top, copy)
+}

@@ -1,0 +1,41 @@
+/** How a card's pull request stands on GitHub, as far as anybody here is told. */
+import { andList } from '../basics/words'
+
+/**
+ * What a pull request waits for before it merges: a reviewer, its checks, its turn in the queue, its author to call it
+ * ready, another of the repository's rules, or GitHub itself, which doesn't answer.
+ */
+export type PrWait = 'approval' | 'checks' | 'queue' | 'draft' | 'rules' | 'answer'
+
+export type PrStanding = {
+  readonly isClosed?: true | undefined
+  readonly waitsFor?: PrWait | undefined
+  /** GitHub would merge it, and nobody has looked at it yet, here or there. */
+  readonly isUnseen?: true | undefined
+  /** Who has asked for changes since the work was last sent there. */
+  readonly changesBy?: readonly string[] | undefined
+  /** The reviews that speak of an earlier round. */
+  readonly spent?: readonly string[] | undefined
+}
+
+/** In the words that stand on the card. */
+export const PR_WAITS: Readonly<Record<PrWait, string>> = {
+  approval: 'Waits for its approval on GitHub',
+  checks: 'Waits for its checks on GitHub',
+  queue: "Waits in GitHub's merge queue",
+  draft: 'Waits on GitHub as a draft',
+  rules: 'Waits for GitHub to let it merge',
+  answer: 'Waits for GitHub to answer',
+}
+
+export const changesAsked = (by: readonly string[]): string =>
+  `${andList(by.map(name => name || 'Somebody'))} asked for changes on GitHub`
+
+/** Git's short name for what a card's branch stands on. */
+export const baseName = ({
+  base,
+  remote,
+}: {
+  readonly base: string
+  readonly remote?: string | undefined
+}): string => (remote ? `${remote}/${base}` : base)
