@@ -69,7 +69,7 @@ export const listSpecs = async (
 
 export const LIST_SPECS = 'npx playwright test --list'
 
-const PLAYWRIGHT = { name: 'playwright', packages: ['@playwright/test', 'playwright'] }
+export const PLAYWRIGHT = { name: 'playwright', packages: ['@playwright/test', 'playwright'] }
 
 const runPlaywright = async (folder: string, args: readonly string[], signal: AbortSignal | undefined) => {
   const file = newReportFile('playwright')

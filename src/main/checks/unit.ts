@@ -13,7 +13,7 @@ export const TEST_SCRIPT = 'npm test'
 export const testScript = async (folder: string, signal?: AbortSignal): Promise<StepResult> =>
   unreported('unit', TEST_SCRIPT, await runShell(folder, TEST_SCRIPT, undefined, signal), [TEST_SCRIPT])
 
-const VITEST = { name: 'vitest', packages: ['vitest'] }
+export const VITEST = { name: 'vitest', packages: ['vitest'] }
 
 /** Has Vitest run the tests among some files, and those that import the sources among them. */
 export const unit = async (

@@ -51,6 +51,9 @@ export const readManifest = async (folder: string): Promise<Readonly<Record<stri
   }
 }
 
+export const isInstalled = async (folder: string, program: PackageProgram): Promise<boolean> =>
+  (await findScript(folder, program)) !== undefined
+
 const findScript = async (
   folder: string,
   { name, packages }: PackageProgram,

@@ -18,6 +18,9 @@ export const SAFE_TOOLS: readonly string[] = [
 /** What writes files. */
 export const WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
 
+/** The app's own tool that runs a project's checks. */
+export const RUN_CHECKS = 'mcp__workspace__run_checks'
+
 /** What keeps an agent going and says nothing to people. */
 export const HIDDEN_TOOL = new RegExp(`^(?:mcp__office__|(?:ToolSearch|${TODO_TOOLS.join('|')})$)`)
 

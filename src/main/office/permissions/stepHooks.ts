@@ -10,8 +10,10 @@ import { isRecord, isText } from '../../../shared/basics/shapes'
 import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { APP_DATA_HINT } from '../../../shared/chat/turnNotes'
 import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
-import { WRITE_TOOLS } from '../../../shared/permissions/tools'
+import { RUN_CHECKS, WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
+import { checkCommands } from '../../checks/commandLines'
+import { CHECK_STEPS } from '../../checks/stepResult'
 import { isWithin } from '../../files/isWithin'
 import { readsAppData } from '../../steps/places/appDataReads'
 import { hasCommand } from '../../steps/commandLine/commandText'
@@ -25,6 +27,7 @@ import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
 import type { StepScene } from '../../steps/scene'
 import { writtenFile } from '../../steps/stepRisk'
 import { usesStashes } from '../../steps/stashes'
+import { allowedByRules, ruleAgainst } from '../../steps/toolRules'
 import { spendOnAddress } from '../../steps/webRequest'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -95,7 +98,8 @@ export const stepChecks = (
     const { tool_name: tool, tool_input, tool_use_id: callId, permission_mode: mode } = call
     const input = isRecord(tool_input) ? tool_input : {}
     folders.set(callId, call.cwd)
-    const step = { tool, input, callId, startsIn: call.cwd, mode, signal: untilStopped(signal) }
+    const given = { tool, input, callId, startsIn: call.cwd, mode, signal: untilStopped(signal) }
+    const step = await withCommands(agent, given)
     const verdict = await judged(office, agent, step, turn)
     if (!verdict) return {}
     const { byPerson: _byPerson, ...output } = verdict
@@ -105,12 +109,28 @@ export const stepChecks = (
   const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId, blockedPath: outside }) => {
     const step = { tool, input, callId, startsIn: folders.get(callId), outside, signal: untilStopped(signal) }
     if (tool === ASK_USER_TOOL) return answerQuestions(office, agent, step)
-    return (await isAllowed(office, agent, step))
+    return (await isAllowed(office, agent, await withCommands(agent, step)))
       ? { behavior: 'allow', updatedInput: input }
       : deny(deniedWhy(turn))
   }
 
   return { hooks: { PreToolUse: [{ hooks: [judge], timeout: HOOK_SECONDS }] }, canUseTool }
+}
+
+/**
+ * A step as the checks judge it. The app's own tool for the project's checks runs commands, so it counts as these; what
+ * the agent says they are doesn't.
+ */
+export const withCommands = async <Given extends Pick<Step, 'tool' | 'input'>>(
+  { turn, config }: LiveAgent,
+  step: Given,
+): Promise<Given> => {
+  if (step.tool !== RUN_CHECKS) return step
+  const { only } = step.input
+  const steps = CHECK_STEPS.filter(each => Array.isArray(only) && only.includes(each))
+  const lines = await checkCommands(turn?.cwd ?? config.cwd, steps)
+  const { command: _, ...input } = step.input
+  return { ...step, input: lines.length ? { ...input, command: lines.join('\n') } : input }
 }
 
 /** The verdict of the first check that has one. A step that can't be judged doesn't run. */
@@ -271,6 +291,22 @@ const risks: Check = async (office, agent, { tool, input, mode }, { scene }) => 
   return mustAsk || (isLoose && changesThings(tool, input, scene)) ? { permissionDecision: 'ask' } : undefined
 }
 
+/** Claude Code knows no commands behind that tool, so its rules and modes are applied to them here. */
+const projectChecks: Check = (office, agent, { tool, input }, { scene, turn }) => {
+  if (tool !== RUN_CHECKS || !hasCommand(input)) return undefined
+  const rule = ruleAgainst(office.neverAllowed(), 'Bash', input, scene)
+  if (rule) return refuse(`The rule “${rule}” never allows this step.`)
+  const mode = office.liveMode(agent)
+  const goesUnasked =
+    office.handsOff(agent) ||
+    mode === 'auto' ||
+    mode === 'bypassPermissions' ||
+    ['Bash', tool].some(name => allowedByRules(office.alwaysAllowed(), name, input, scene)) ||
+    // Whoever reviews a card has no other way to test it, and often works while nobody watches.
+    (turn.cardId !== undefined && !office.stepAsk(agent, tool, input, scene))
+  return { permissionDecision: goesUnasked ? 'allow' : 'ask' }
+}
+
 /** There are better ways to the app's data than a shell. */
 const appData: Check = (office, _, { input }, { scene }) => {
   const folders = [office.dataDir, dirname(office.stateFile)]
@@ -290,6 +326,7 @@ const CHECKS: readonly Check[] = [
   sites,
   writes,
   risks,
+  projectChecks,
   appData,
 ]
 

@@ -8,6 +8,7 @@ import type { CardInput } from '../../../shared/board/board'
 import { DESTRUCTIVE_OPTIONS } from '../../../shared/board/board'
 import { plainPlace } from '../../../shared/permissions/askWords'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
+import { RUN_CHECKS } from '../../../shared/permissions/tools'
 import { appView, askBeforeSteps } from '../../basics/appView'
 import { after } from '../../basics/timers'
 import { changesWhatRuns } from '../../steps/programs/changesWhatRuns'
@@ -71,7 +72,8 @@ export const stepJudgementMethods = {
     if (this.liveMode(agent) === 'bypassPermissions') return false
     if (this.changesWhatRuns(agent, toolName, input, scene) || startsAgent(input, scene)) return true
     // Whoever reviews a card looks at it and changes nothing.
-    if (agent.turn?.cardId !== undefined && hasCommand(input) && !readOnlyCommand(input, scene)) return true
+    const isOtherCommand = hasCommand(input) && toolName !== RUN_CHECKS && !readOnlyCommand(input, scene)
+    if (agent.turn?.cardId !== undefined && isOtherCommand) return true
     return appView() === 'simple' && this.stepAsk(agent, toolName, input, scene) !== undefined
   },
 

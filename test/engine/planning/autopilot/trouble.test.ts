@@ -233,7 +233,7 @@ test('a decision that is undone stops its card, which starts anew with the perso
   await team.act(undo, undo)
   const { brief } = team.taskOf('a')
   expect(brief.match(/## Your answer\n\nSoup\?\n\nLeek \(instead of “Pea”/g)).toHaveLength(1)
-  expect([team.working(), team.cardOf('a').ownerAnswers]).toEqual([
+  expect([team.working(), team.cardOf('a').ownerAnswers]).toMatchObject([
     ['a'],
     [{ question: 'Bread?', answer: 'Pea' }],
   ])

@@ -3,8 +3,9 @@
  * the app does what Claude Code does by itself: it goes by the rules and by the agent's mode.
  */
 import { randomUUID } from 'node:crypto'
-import { SAFE_TOOLS, serverTool } from '../../../../shared/permissions/tools'
+import { RUN_CHECKS, SAFE_TOOLS, serverTool } from '../../../../shared/permissions/tools'
 import { type PermissionOption, textOf } from '../../../runtimes/acp/protocol'
+import { hasCommand } from '../../../steps/commandLine/commandText'
 import { isInside, resolvePath } from '../../../steps/commandLine/paths'
 import { readOnlyCommand } from '../../../steps/readOnlyCommand'
 import type { StepScene } from '../../../steps/scene'
@@ -12,7 +13,7 @@ import { mostSerious } from '../../../steps/stepRisk'
 import { allowedByRules, ruleAgainst } from '../../../steps/toolRules'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { deniedWhy, judged, NOT_FOR_DRIVERS } from '../../permissions/stepHooks'
+import { deniedWhy, judged, NOT_FOR_DRIVERS, withCommands } from '../../permissions/stepHooks'
 import { type Action, actionOfCall, actionOfHook, refusedCall, type ToolUse } from './actions'
 import { callOf } from './acpUpdates'
 import type { OpenPrompt } from './liveAcp'
@@ -104,17 +105,18 @@ export const acpPermissionMethods = {
 
 const OVER = "The turn is over, so this step didn't run."
 
-const decide = async (
-  office: Office,
-  agent: LiveAgent,
-  action: Action,
-  asking: Asking,
-): Promise<Decision> => {
+const decide = async (office: Office, agent: LiveAgent, told: Action, asking: Asking): Promise<Decision> => {
+  const action = { ...told, steps: await Promise.all(told.steps.map(step => withCommands(agent, step))) }
   const { turn } = asking
   const { callId, steps, shown, startsIn, server, changes = [], deletes = 0 } = action
   const ban = banOn(office, agent, action, turn)
   if (ban) return { allow: false, why: ban }
-  if (server === 'workspace' || server === 'codenav' || (server === 'office' && office.isLead(agent)))
+  const checks = steps.find(({ tool, input }) => tool === RUN_CHECKS && hasCommand(input))
+  if (
+    (server === 'workspace' && !checks) ||
+    server === 'codenav' ||
+    (server === 'office' && office.isLead(agent))
+  )
     return ALLOW
 
   const mayAsk = office.liveMode(agent) !== 'dontAsk'
@@ -146,7 +148,8 @@ const decide = async (
   // Until they say yes, the files are the person's: they may edit them meanwhile.
   for (const path of changes) office.forgetUnchanged(turn, path)
   const options = { signal, callId, startsIn, finding }
-  const { allow, always } = await office.askPermissionFull(agent, shown.tool, shown.input, options)
+  const { tool, input } = checks ?? shown
+  const { allow, always } = await office.askPermissionFull(agent, tool, input, options)
   if (!allow) return { allow: false, why: deniedWhy(turn), byPerson: true }
   turn.allowedCalls.add(callId)
   return { allow, always }
