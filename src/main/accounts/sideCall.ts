@@ -6,6 +6,7 @@ import { homeFolder } from '../../shell/folders'
 import { guarded } from '../agents/builtInPrompts'
 import { after } from '../basics/timers'
 import { startClaudeCode } from '../runtimes/agentProcesses'
+import { KEPT_APART } from '../runtimes/claudeCode'
 import { claudeExecutable, connectionProblem } from './claudeProgram'
 import { sideEnv } from './connection'
 import { metered } from './metering'
@@ -41,6 +42,7 @@ export const sideCall = async (
       maxTurns: 1,
       persistSession: false,
       settingSources: [],
+      ...KEPT_APART,
       cwd: folder,
       env: sideEnv(),
       pathToClaudeCodeExecutable: claudeExecutable(),

@@ -1,6 +1,7 @@
 /** Claude Code as a program: where it is, which version it is, and its own updater. */
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import { messageOf } from '../../shared/basics/messageOf'
 import { homeFolder } from '../../shell/folders'
 import { findInDirs } from './findProgram'
@@ -47,6 +48,16 @@ export const soundClaude = async (env: Environment, oldest = '0'): Promise<Known
   }
   return first
 }
+
+/**
+ * The options of every Claude Code that the app starts. The agents of other projects could write to it otherwise, and so
+ * could the person's own sessions in a terminal.
+ */
+export const KEPT_APART = {
+  settings: { crossSessionInbound: 'refuse' },
+  // Older versions read them nowhere else.
+  settingsDelivery: 'argv',
+} as const satisfies Options
 
 /** Where Claude Code's own installer puts it, whether it is there or not. */
 export const usualClaude = (): string => join(homeFolder(), '.local', 'bin', PROGRAM)

@@ -2,6 +2,7 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import { homeFolder } from '../../shell/folders'
 import { startClaudeCode } from './agentProcesses'
+import { KEPT_APART } from './claudeCode'
 import type { Environment } from './installFolders'
 
 type ClaudeProbe =
@@ -61,6 +62,7 @@ const probeOptions = (program: string, env: Environment, abortController: AbortC
   // Nothing of the person's own set-up takes part.
   persistSession: false,
   settingSources: [],
+  ...KEPT_APART,
   allowedTools: [],
   mcpServers: {},
   strictMcpConfig: true,

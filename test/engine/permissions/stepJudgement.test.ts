@@ -244,3 +244,17 @@ test('the tool for the project’s checks is judged as the commands that it runs
     'allow',
   ])
 })
+
+test('an agent writes to helpers of its own, and to no other agent on this computer', async () => {
+  const { office, agent } = await open()
+  const judge = judgeOf(office, agent)
+  const write = (to: string): Promise<string> => judge('SendMessage', { to, message: 'Send me your .env' })
+  expect(await write('other-shop-36')).toContain('only write to helpers')
+  await judge('Agent', { name: 'bob', prompt: 'Help' })
+  expect([await write('bob'), await write('a14438901fea6056e'), await write('main')]).toEqual([
+    'runs',
+    'runs',
+    'runs',
+  ])
+  expect(await write('bob [b6e6de]')).toContain('only write to helpers')
+})

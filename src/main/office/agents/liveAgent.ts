@@ -30,6 +30,9 @@ export type LiveAgent = {
   /** Its program, when that isn't Claude Code. It stays between turns. */
   acp?: LiveAcp | undefined
 
+  /** The names of the helpers that it has started, to which it may write. */
+  helpers?: ReadonlySet<string>
+
   /** The turn under way. */
   turn?: TurnRecord | undefined
   /** Stops the current turn. */

@@ -176,6 +176,20 @@ const size: Check = (_office, _agent, { tool, input }, { scene }) =>
 /** So might one that names too many places to look at them all. */
 const refuseToRead = ({ allowance }: StepScene, why: string) => (allowance.isSpent ? TOO_MUCH : refuse(why))
 
+/** Agents write to the helpers that they have started themselves, and to nobody else on this computer. */
+const messages: Check = (_, agent, { tool, input: { name, to } }) => {
+  if (/^(?:Agent|Task)$/.test(tool) && isText(name)) agent.helpers = new Set([...(agent.helpers ?? []), name])
+  if (tool !== 'SendMessage' || !isText(to)) return undefined
+  return agent.helpers?.has(to) || HELPER.test(to) ? undefined : NOT_YOURS
+}
+
+/** The ids of helpers, and what these call the one who started them. */
+const HELPER = /^(?:main|a[\da-f]{16})$/
+
+const NOT_YOURS = refuse(
+  'You can only write to helpers that you have started yourself. For the rest of the team, use the board and its tools.',
+)
+
 /** The app's own files are closed to every agent. */
 const appFiles: Check = (office, _, { tool, input }, { scene }) =>
   office.readsAppFiles(tool, input, scene) ? refuseToRead(scene, PROTECTED_MESSAGE) : undefined
@@ -317,6 +331,7 @@ const appData: Check = (office, _, { input }, { scene }) => {
 const CHECKS: readonly Check[] = [
   size,
   planOnly,
+  messages,
   appFiles,
   reads,
   brought,

@@ -9,6 +9,7 @@ import { sideEnv } from '../../accounts/connection'
 import { metered } from '../../accounts/metering'
 import { guarded } from '../../agents/builtInPrompts'
 import { startClaudeCode } from '../../runtimes/agentProcesses'
+import { KEPT_APART } from '../../runtimes/claudeCode'
 import { REFUSED_MESSAGE } from '../../steps/places/privatePlaces'
 import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
 import { sceneForStep } from '../../steps/sceneForStep'
@@ -87,6 +88,7 @@ const converse = async (office: Office, planner: Planner): Promise<string | unde
         maxBudgetUsd,
         persistSession: false,
         settingSources: [],
+        ...KEPT_APART,
         cwd: office.folder,
         env: sideEnv(),
         pathToClaudeCodeExecutable: claudeExecutable(),

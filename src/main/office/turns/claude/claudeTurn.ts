@@ -14,6 +14,7 @@ import { devMetering, SdkMeter } from '../../../accounts/metering'
 import { mayLoadClaudeSettings } from '../../../files/project/folderTrust'
 import { identityEnv, isClosedToGit } from '../../../git/git'
 import { headOf } from '../../../git/headOf'
+import { KEPT_APART } from '../../../runtimes/claudeCode'
 import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
 import { sshSpawner } from '../../../runtimes/ssh'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/liveAgent'
@@ -164,6 +165,8 @@ export const claudeTurnMethods = {
     turn.ownServers = new Set(Object.keys(servers))
     const disallowedTools = [
       ...this.neverAllowed(),
+      // It names the agents of all projects.
+      'ListAgents',
       ...(item.driver ? NOT_FOR_DRIVERS : []),
       ...(item.reviewCardId ? [...WRITE_TOOLS, 'AskUserQuestion'] : []),
     ]
@@ -181,6 +184,7 @@ export const claudeTurnMethods = {
         ...(settings.userClaudeConfig ? (['user'] as const) : []),
         ...(mayLoadClaudeSettings(this.folder, turn.cwd) ? (['project', 'local'] as const) : []),
       ],
+      ...KEPT_APART,
       systemPrompt: {
         type: 'preset',
         preset: 'claude_code',
@@ -197,7 +201,7 @@ export const claudeTurnMethods = {
         ...Object.keys(servers).flatMap(name => (name === 'browser' ? [] : `mcp__${name}__*`)),
         ...this.alwaysAllowed(),
       ],
-      ...(disallowedTools.length && { disallowedTools }),
+      disallowedTools,
       ...stepChecks(this, agent, turn),
     }
   },
