@@ -104,6 +104,7 @@ const launch = async <Begun>(
   begin: ChromiumStart<Begun>['begin'],
 ): Promise<Chromium<Begun>> => {
   const child = spawn(program, args, {
+    env: readingUtf8(process.env),
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // The engine decides how the app ends, not a Ctrl+C that reaches all programs of a terminal.
     detached: process.platform !== 'win32',
@@ -131,6 +132,17 @@ const launch = async <Begun>(
   } finally {
     tooLate.abort()
   }
+}
+
+/**
+ * Over ssh or in a container there may be no locale. On Linux the browser then can't read a path with an umlaut, and its
+ * pages hang as soon as they store something under it.
+ */
+const readingUtf8 = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv => {
+  const { LC_ALL, LC_CTYPE, LANG } = env
+  if (process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return env
+  // The first would go before the second.
+  return { ...env, LC_ALL: undefined, LC_CTYPE: 'C.UTF-8' }
 }
 
 /**

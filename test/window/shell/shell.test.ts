@@ -1,13 +1,14 @@
 /** What befalls an app's window in a day is ordinary: it stays in its place, comes back and leaves nothing behind. */
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmod, readFile, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { fileUrl } from '../../../src/shared/app/fileUrl'
 import { startApp } from '../../kit/app'
 import type { App } from '../../kit/app'
-import { startEngine } from '../../kit/engine'
+import { atEnd } from '../../kit/cleanup'
+import { endEngine, startEngine, windowPage } from '../../kit/engine'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import type { TemporaryProject } from '../../kit/project'
 
@@ -186,6 +187,19 @@ test('an engine leaves nothing behind, killed or asked to end', async () => {
   app.engine.kill()
   expect(await once(app.engine, 'exit')).toEqual([0, null])
   expect(processes()).toEqual([])
+})
+
+test('without a locale too, the page keeps things in a folder whose name has an umlaut', async () => {
+  const userData = join(await temporaryFolder(), 'Daten für Übung')
+  await mkdir(userData)
+  const locale = { LANG: undefined, LC_ALL: undefined, LC_CTYPE: undefined }
+  const engine = startEngine([`--user-data-dir=${userData}`], locale)
+  atEnd(() => endEngine(engine))
+  const page = await windowPage(userData, engine)
+  const opens = page.evaluate(
+    () => new Promise(resolve => (indexedDB.open('kept').onsuccess = () => resolve(true))),
+  )
+  expect(await opens).toBe(true)
 })
 
 const killEngine = async (): Promise<void> => {
