@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { FileDoc } from '../../shared/documents/files'
 import type { Note, SharedDoc } from '../../shared/documents/notes'
@@ -38,6 +38,9 @@ type DocumentsViewProps = {
   readonly onOpenCard: (cardId: string) => void
 }
 
+/** What was open last in each project. */
+const lastOpen = new Map<string, Selection>()
+
 const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps) => {
   const isAdvanced = useView() === 'developer'
   const [layout, setLayout] = useDocsLayout(isAdvanced)
@@ -46,22 +49,29 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
   const files = useFiles(projectId)
   const drop = useFileDrop(files.upload)
 
-  const [selection, select] = useState(() => ownDoc(focus?.id))
+  const docs = useMemo(
+    () => office.notes.filter(isAgentDoc).toSorted((a, b) => b.updatedAt - a.updatedAt),
+    [office.notes],
+  )
+  // Beside the list there is always room for one.
+  const [selection, select] = useState(
+    () =>
+      ownDoc(focus?.id) ?? (layout === 'pane' ? (lastOpen.get(projectId) ?? ownDoc(docs[0]?.id)) : undefined),
+  )
   const [followed, setFollowed] = useState(focus)
   if (followed !== focus) {
     setFollowed(focus)
-    select(ownDoc(focus?.id))
+    if (focus?.id || layout === 'list') select(ownDoc(focus?.id))
   }
+  useEffect(() => {
+    if (selection) lastOpen.set(projectId, selection)
+  }, [projectId, selection])
   /** The document last read on its own, to go on from in the list. */
   const [left, setLeft] = useState<string>()
   const goBack = (): void => {
     setLeft(selection?.id)
     select(undefined)
   }
-  const docs = useMemo(
-    () => office.notes.filter(isAgentDoc).toSorted((a, b) => b.updatedAt - a.updatedAt),
-    [office.notes],
-  )
   const open = findOpen(selection, office.notes, shared.docs, files.files)
 
   if (!isAdvanced && !open)

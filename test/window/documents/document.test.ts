@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
+import type { Note } from '../../../src/shared/documents/notes'
 import { card } from '../../kit/card'
 import { hold, tool } from '../../kit/model'
 import type { Script } from '../../kit/modelScript'
@@ -15,6 +16,7 @@ import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { sharedTeamApp } from '../../kit/sharedApp'
 import { finish, WALK_MS } from '../../kit/teamApp'
+import { openWindow } from '../../kit/window'
 
 const openTeam = sharedTeamApp()
 
@@ -357,3 +359,30 @@ test.runIf(hasPrograms('soffice', 'pdftotext'))(
     }
   },
 )
+
+test('the document that was open last stands beside the list again', async () => {
+  const doc = (id: string, updatedAt: number): Note => ({
+    id,
+    title: id,
+    body: `All of ${id}.`,
+    kind: 'document',
+    ownerId: 'lead',
+    cardIds: [],
+    createdAt: 1,
+    updatedAt,
+  })
+  const { page } = await openWindow(
+    { notes: [doc('Menu', 1), doc('Prices', 2)] },
+    { answers: { 'docs:shared': () => [] } },
+  )
+  const go = (place: string) => page.locator(`.sidebar ::-p-text(${place})`).click()
+  const { sees } = screenOf(page)
+  await go('Documents')
+  await sees('All of Prices.')
+  await page.locator('.docs-list ::-p-text(Menu)').click()
+  await sees('All of Menu.')
+  await go('Scratchpads')
+  await sees('No scratchpads yet.')
+  await go('Documents')
+  await sees('All of Menu.')
+})
