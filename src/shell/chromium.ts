@@ -29,9 +29,11 @@ export const WITHOUT = [
   'WebUIOmniboxAimPopup',
 ]
 
+const HEADLESS = '--headless=new'
+
 /** Of a browser that nobody sees or hears: nothing moves, and it draws without a process of its own for that. */
 export const UNSEEN = [
-  '--headless=new',
+  HEADLESS,
   '--mute-audio',
   '--hide-scrollbars',
   '--force-prefers-reduced-motion',
@@ -119,7 +121,7 @@ const launch = async <Begun>(
     const begun = await Promise.race([
       begin(browser),
       ended.then(([code, signal]): never => {
-        throw new Error(`The browser ended with ${signal ?? `code ${code}`}.`)
+        throw new Error(`The browser ended with ${signal ?? `code ${code}`}.${displayHint(args)}`)
       }),
       wait(START_MS, undefined, { signal: tooLate.signal }).then((): never => {
         throw new Error("The browser doesn't answer.")
@@ -132,6 +134,13 @@ const launch = async <Begun>(
   } finally {
     tooLate.abort()
   }
+}
+
+/** A window needs a display, and the browser says nothing of one that isn't there. */
+const displayHint = (args: readonly string[]): string => {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
+  if (process.platform !== 'linux' || args.includes(HEADLESS) || WAYLAND_DISPLAY || !DISPLAY) return ''
+  return ` Is there a display “${DISPLAY}”, as DISPLAY says? With HIDDEN_WINDOW=1 the app needs none.`
 }
 
 /**

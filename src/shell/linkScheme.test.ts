@@ -20,7 +20,12 @@ it.runIf(process.platform === 'linux')('registers once, and again only after a c
   await registerLinkScheme()
   expect(await readFile(calls, 'utf8')).toBe('default halvo.desktop x-scheme-handler/halvo\n')
 
-  await writeFile(entry, written.replace('start.js', 'moved.js'))
+  const another = written.replace('start.js', 'moved.js')
+  await writeFile(entry, another)
+  setEnvironment({ WINDOW_DEV_URL: 'http://127.0.0.1:9' })
+  await registerLinkScheme()
+  expect(await readFile(entry, 'utf8')).toBe(another)
+  setEnvironment({ WINDOW_DEV_URL: undefined })
   await registerLinkScheme()
   expect(await readFile(entry, 'utf8')).toBe(written)
 })

@@ -8,13 +8,15 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { PRODUCT_ID, PRODUCT_NAME } from '../shared/app/brand'
-import { appFolder } from './folders'
+import { appFolder, givenUserDataFolder } from './folders'
 import { WINDOW_CLASS } from './openWindow'
 
 const run = promisify(execFile)
 
 /** Changes nothing where the app is registered as it stands. Without it the app works, only its links don't. */
 export const registerLinkScheme = async (): Promise<void> => {
+  // The system's links and menu stay with the app that the person uses, not with one that they try or develop beside it.
+  if (givenUserDataFolder() !== undefined || process.env.WINDOW_DEV_URL) return
   const start = [process.execPath, join(appFolder(), 'scripts', 'start.js')]
   try {
     if (process.platform === 'linux') await writeDesktopEntry(start)
