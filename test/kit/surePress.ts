@@ -9,17 +9,20 @@ const { prototype } = ElementHandle
 const press = prototype.click
 
 async function surePress(this: ElementHandle, ...options: Parameters<typeof press>): Promise<void> {
-  for (;;) {
-    const watch = await this.evaluateHandle(refuseBeside)
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const watch = await this.evaluateHandle(refuseBeside, options[0]?.offset)
     await press.apply(this, options)
     // A press that leads to another page takes the watch with it.
     const missed = await watch.evaluate(end => end()).catch(() => false)
     if (!missed) return
   }
+  throw new Error('What was to be pressed moves all the time.')
 }
 
+const MOST_TRIES = 50
+
 /** Runs in the page: keeps it from hearing of a press beside the element. The function given ends that. */
-const refuseBeside = (element: Element): (() => boolean) => {
+const refuseBeside = (element: Element, offset = { x: 0, y: 0 }): (() => boolean) => {
   const told = [
     'pointerdown',
     'mousedown',
@@ -35,7 +38,10 @@ const refuseBeside = (element: Element): (() => boolean) => {
     if (event.type === 'pointerdown' && event instanceof MouseEvent) {
       const { left, right, top, bottom } = element.getBoundingClientRect()
       const { clientX: x, clientY: y } = event
-      missed = x < left || x > right || y < top || y > bottom
+      // A short word may end before the offset.
+      const [toX, toY] = [Math.max(right, left + offset.x), Math.max(bottom, top + offset.y)]
+      // The page hears of whole pixels.
+      missed = x < left - 1 || x > toX + 1 || y < top - 1 || y > toY + 1
     }
     if (!missed) return
     event.preventDefault()
