@@ -391,3 +391,16 @@ test(
     expect([await sent(), await page.$('.dialog-backdrop[aria-label=b]')]).toEqual([[], expect.anything()])
   },
 )
+
+test('what a card’s work changed stands right before the decision on it', async () => {
+  const menu = card('menu', { column: 'review', taskId: 't', assignee: 'ada' })
+  const { page, board } = await playBoard({
+    board: [menu],
+    tasks: [task('t', 'done', { result: 'The menu has soup.' })],
+    worktrees: { menu: { path: '/menu', branch: 'halvo/menu', base: 'dev', sessions: {}, setup: '' } },
+  })
+  await board.open('menu')
+  const buttons = await page.$$eval('.card-detail-body button', all => all.map(each => each.textContent))
+  expect(buttons.filter(text => text === 'Review changes')).toHaveLength(1)
+  expect(buttons[buttons.indexOf('Review changes') + 1]).toBe('Approve')
+})

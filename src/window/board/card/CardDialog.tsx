@@ -24,7 +24,16 @@ import { CardInChat } from './CardInChat'
 import { Lineage, OriginalNote, WorkNotes } from './CardOrigins'
 import { Relations, Scratchpads } from './CardRelations'
 import type { CardHost, CardScene } from './cardScene'
-import { AgentWork, Branch, Checks, PullRequest, ReviewResult, UndoCard } from './CardWork'
+import {
+  AgentWork,
+  awaitsReview,
+  Branch,
+  Checks,
+  PullRequest,
+  ReviewChanges,
+  ReviewResult,
+  UndoCard,
+} from './CardWork'
 import { Sheet } from './Sheet'
 import { useCardEdits } from './useCardEdits'
 import './card.css'
@@ -139,6 +148,14 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       <OriginalNote card={card} />
       <Lineage {...{ card, board, onOpenCard }} />
       <TaskResult task={task} />
+      {awaitsReview(card) && (
+        <>
+          <ReviewResult {...scene} />
+          <div className="card-inline">
+            <ReviewChanges {...scene} />
+          </div>
+        </>
+      )}
       <div className="card-decide">
         <CardCostLine {...{ card, task }} />
         <CardTaskActions {...{ card, task, tasks, act, awaitsMe, agents, onOpenAgent }} />
@@ -152,7 +169,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       )}
       <BlockedBanner {...scene} />
       <CostFields {...scene} />
-      <ReviewResult {...scene} />
+      {!awaitsReview(card) && <ReviewResult {...scene} />}
       <Relations {...scene} />
       <Scratchpads {...scene} />
       <Branch {...scene} />

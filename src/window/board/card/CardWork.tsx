@@ -1,6 +1,7 @@
 /** The work on a card: its review, its branch, its checks, its pull request, and who does it. */
 import { useState } from 'react'
 import { capitalized, plural } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
 import { isUnstartedColumn } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import { hasTeammates } from '../../../shared/board/people'
@@ -46,20 +47,30 @@ export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene
   )
 }
 
-export const Branch = ({ card, task, projectId, office, settings, act }: CardScene) => {
-  const [isReviewing, setReviewing] = useState(false)
+/** The way to what was changed; nothing for work in the project's own folder. */
+export const ReviewChanges = ({ card, projectId, office }: CardScene) => {
+  const [isOpen, setOpen] = useState(false)
+  const source = changesOf(card, office.worktrees)
+  if (!source) return null
+  return (
+    <>
+      <Button kind={awaitsReview(card) ? 'secondary' : 'link'} onClick={() => setOpen(true)}>
+        Review changes
+      </Button>
+      {isOpen && <DiffViewer {...{ projectId, source }} onClose={() => setOpen(false)} />}
+    </>
+  )
+}
+
+/** What to look at then stands beside the decision, at the card's top. */
+export const awaitsReview = ({ column }: BoardCard): boolean => column === 'review'
+
+export const Branch = (scene: CardScene) => {
+  const { card, task, projectId, office, settings, act } = scene
   const { state: repo } = useRepoState(card.id in office.worktrees ? projectId : undefined)
   const { id, title, prUrl, doneNote, landedAs } = card
   const worktree = office.worktrees[id]
-  const source = changesOf(card, office.worktrees)
-  const review = source && (
-    <>
-      <Button kind="link" onClick={() => setReviewing(true)}>
-        Review changes
-      </Button>
-      {isReviewing && <DiffViewer {...{ projectId, source }} onClose={() => setReviewing(false)} />}
-    </>
-  )
+  const review = !awaitsReview(card) && <ReviewChanges {...scene} />
   if (!worktree && landedAs) {
     return (
       <section>
