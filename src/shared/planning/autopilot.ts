@@ -203,6 +203,8 @@ export type CheckpointResult = {
   readonly capUsd?: number
   /** Once undone: how many files were put back. */
   readonly undone?: { readonly files: number; readonly note?: string }
+  /** Why none of it can be undone. */
+  readonly kept?: string
 }
 
 /** A done card, as a checkpoint shows it. */

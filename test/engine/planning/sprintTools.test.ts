@@ -99,7 +99,8 @@ test('a kickoff makes nothing until it is approved, and then only with those who
   const members = ['Mia', 'Noah'].map(name => ({ name, role: 'Cook', instructions: 'Cook.', why: 'Food' }))
   const cards = ['mia', 'Noah'].map(assignee => ({
     title: assignee,
-    brief: 'Do it.',
+    problem: 'It is missing.',
+    solution: 'Do it.',
     doneWhen: 'Done',
     files: [`${assignee}.md`],
     assignee,
@@ -114,10 +115,8 @@ test('a kickoff makes nothing until it is approved, and then only with those who
     approve: true,
     selected: [0],
   })
-  expect(office.board.list.map(({ assignee, description, files }) => [assignee, description, files])).toEqual(
-    [
-      ['mia', 'Do it.', ['mia.md']],
-      [undefined, 'Do it.', ['Noah.md']],
-    ],
-  )
+  expect(office.board.list.map(({ assignee, solution, files }) => [assignee, solution, files])).toEqual([
+    ['mia', 'Do it.', ['mia.md']],
+    [undefined, 'Do it.', ['Noah.md']],
+  ])
 })

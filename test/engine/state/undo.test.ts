@@ -54,6 +54,29 @@ test('undo puts back what a turn changed, once, and tells its agent', async () =
   expect(textOf(again, 'a.ts')).toBe('later')
 })
 
+test('what another agent wrote in the same file since stays, and where it can’t, nothing is undone', async () => {
+  const project = await opened()
+  const { office } = project
+  const file = join(office.folder, 'a.ts')
+  const lines = ['one', 'two', 'three', 'four', 'five']
+  const write = (...changed: readonly string[]): void => writeFileSync(file, `${changed.join('\n')}\n`)
+  write(...lines)
+  const turn = (id: string, ...changed: readonly string[]): void => {
+    const record = turnOf(id)
+    office.rememberOriginal(record, file)
+    write(...changed)
+    office.recordTurn(office.mustGet('lead'), record)
+  }
+  turn('first', 'ONE', ...lines.slice(1))
+  turn('second', 'ONE', 'two', 'three', 'four', 'FIVE')
+  office.undoTurn('first')
+  expect(textOf(project, 'a.ts')).toBe('one\ntwo\nthree\nfour\nFIVE\n')
+
+  turn('third', 'one', 'two', 'three', 'four', 'FIVE!')
+  expect(office.undoTurn('second')).toEqual([])
+  expect(textOf(project, 'a.ts')).toBe('one\ntwo\nthree\nfour\nFIVE!\n')
+})
+
 test('a turn that still runs keeps its copies when another one ends', async () => {
   const project = await opened()
   const { office } = project

@@ -230,18 +230,21 @@ test('documents belong to their card or chat, and reach other projects only wher
   expect(await ben.call('doc_read', { id })).toBe(`✗ No doc ${id}.`)
 })
 
-test('an agent reads anew what others changed before it replaces the text', async () => {
+test('what others wrote since an agent read a text stands beside what it writes', async () => {
   const { office } = team
   await ada.call('doc_create', { title: 'Plan', body: 'Soup' })
   const id = office.notes[0]?.id
-  expect(await ada.call('doc_update', { id, body: 'Stew' })).toBe(`Updated doc ${id}.`)
-  office.saveNote({ id, body: 'Stew, hot' })
-  const update = { id, title: 'Plan', body: 'Stew and bread' }
-  expect(await ada.call('doc_update', update)).toMatch(/^✗ Doc \w+ was changed since you last read it/)
-  expect(await ada.call('notes_write', update)).toMatch(/^✗ Note \w+ was changed since you last read it/)
-  expect(await ada.call('doc_update', { id, title: 'Menu' })).toBe(`Updated doc ${id}.`)
-  await ada.call('notes_read', { id })
-  expect(await ada.call('doc_update', { ...update, body: 'Stew, hot, and bread' })).toBe(`Updated doc ${id}.`)
+  const menu = (...lines: readonly string[]): string => lines.join('\n\n')
+  expect(await ada.call('doc_update', { id, body: menu('Bread', 'Stew', 'Fish') })).toBe(`Updated doc ${id}.`)
+  office.saveNote({ id, body: menu('Bread', 'Stew', 'Fish from the lake') })
+  const update = { id, body: menu('Brown bread', 'Stew', 'Fish') }
+  expect(await ada.call('doc_update', update)).toMatch(/^Updated doc \w+\. Others had/)
+  expect(office.notes[0]?.body).toBe(menu('Brown bread', 'Stew', 'Fish from the lake'))
+  office.saveNote({ id, body: menu('Brown bread', 'Stew', 'Fish from the sea') })
+  const write = { id, title: 'Menu', body: menu('White bread', 'Stew', 'Fish from the lake') }
+  expect(await ada.call('notes_write', write)).toMatch(/^Saved note \w+\. Others had/)
+  const body = menu('White bread', 'Stew', 'Fish from the sea')
+  expect(office.notes[0]).toMatchObject({ title: 'Menu', body })
 
   // What it wrote before a restart was changed since.
   const old = office.saveNote({ title: 'Prices', body: '$4' }, 'ada')

@@ -29,8 +29,10 @@ const KICKOFF = tool('mcp__office__propose_kickoff', {
   goal: 'Ship the checkout',
   cards: ['Mika', 'Rowan', 'Noor'].map((assignee, at) => ({
     title: ['Checkout page', 'Order route', 'Checkout tests'][at],
-    brief: 'Do it.',
+    problem: 'It is missing.',
+    solution: 'Do it.',
     doneWhen: 'It works.',
+    files: [`${assignee}.md`],
     assignee,
     estimateUsd: 1,
     estimateMinutes: 25,

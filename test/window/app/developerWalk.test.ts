@@ -17,6 +17,13 @@ import { finish, officeIn, WALK_MS } from '../../kit/teamApp'
 const LONG = { timeout: 90_000 }
 const say = (words: string, file: string) => tool('Bash', { command: `echo ${words} > ${file}` })
 
+const sections = (solution: string, file: string) => ({
+  problem: 'There is none.',
+  solution,
+  doneWhen: 'It is there.',
+  files: [file],
+})
+
 const KICKOFF = tool('mcp__office__propose_kickoff', {
   summary: 'There is no menu yet.',
   members: [
@@ -25,8 +32,8 @@ const KICKOFF = tool('mcp__office__propose_kickoff', {
   ],
   goal: 'Open',
   cards: [
-    { title: 'Menu', brief: 'Write the menu.', doneWhen: 'It is there.', assignee: 'Mika' },
-    { title: 'Prices', brief: 'Set the prices.', doneWhen: 'They are there.', assignee: 'Rowan' },
+    { title: 'Menu', ...sections('Write the menu.', 'menu.md'), assignee: 'Mika' },
+    { title: 'Prices', ...sections('Set the prices.', 'prices.md'), assignee: 'Rowan' },
   ],
 })
 

@@ -2,6 +2,7 @@
  * Copies of files as they were before an agent's turn changed them, so that the turn can be undone. Each turn has
  * a folder of its own, and in it each file a slot: the copy, or a marker that there was no file.
  */
+import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import {
   chmodSync,
@@ -66,6 +67,22 @@ export const restore = (folder: string, turnId: string, files: TurnChanges['file
       }
     })
     .map(({ path }) => path)
+
+/** What a turn kept of a file, as text: empty for one that didn't exist, and nothing where that isn't known. */
+export const originalText = (
+  folder: string,
+  turnId: string,
+  { path, existed }: TurnChanges['files'][number],
+): string | undefined => {
+  if (!isKept(folder, turnId, { path, existed })) return undefined
+  return existed ? textIn(slotOf(folder, turnId, path)) : ''
+}
+
+/** Nothing for what is no text. */
+const textIn = (path: string): string | undefined => {
+  const content = readFileSync(path)
+  return isUtf8(content) && !content.includes(0) ? content.toString() : undefined
+}
 
 /** Whether there still is what a turn kept of a file. */
 export const isKept = (

@@ -33,7 +33,7 @@ const STEPS = `1. Take a quick look through the folder: the README, the docs, ho
 2. Call \`propose_kickoff\` once, with:
    - \`summary\`: what you learned, in two or three sentences.
    - \`members\`: the smallest team that can reach the goal. That is one to three specialists to start, since the team grows later as the work needs it. Give each instructions tailored to this project, and a one-line \`why\`.
-   - A first sprint toward the goal: three to six cards, each with a self-contained brief, a done-when that a reviewer can check, the specialist it is for (by the name you gave them) and honest estimates.`
+   - A first sprint toward the goal: three to six cards, each with its problem, its solution, the files it touches and a done-when that a reviewer can check, the specialist it is for (by the name you gave them) and honest estimates.`
 
 const AGENTS_MD_STEP =
   '3. There is no AGENTS.md yet. Write a short one at the project root: what this is, how to build, run and test it, the conventions, and where things are. Every agent reads it, whatever program runs it.'

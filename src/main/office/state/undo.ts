@@ -1,17 +1,21 @@
 /** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { unique } from '../../../shared/basics/lists'
+import { andList } from '../../../shared/basics/words'
+import { withoutChange } from '../../../shared/documents/withoutChange'
 import {
   contentMark,
   dropIfUnchanged,
   isKept,
   originalMark,
+  originalText,
   prune,
   restore,
   saveOriginal,
 } from '../../files/project/checkpoints'
+import { replaceFile } from '../../files/replaceFile'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -107,8 +111,9 @@ export const undoMethods = {
     if (!turn || turn.undone) return []
     const { agentId, files } = turn
     const isOnTeam = this.agents.has(agentId)
-    const refusal = this.whyNotUndo(turn)
-    const restored = refusal ? [] : restore(this.checkpointDir, turnId, files)
+    const apart = this.apartFromLater(turn)
+    const refusal = this.whyNotUndo(turn) ?? this.builtOn(apart.mixed)
+    const restored = refusal ? [] : this.restoreTurn(turn, apart.texts)
     const named = (paths: readonly string[]): string =>
       paths.map(path => relative(this.folder, path)).join(', ')
     // On a full disk, or while another program holds them.
@@ -137,6 +142,63 @@ export const undoMethods = {
     return restored
   },
 
+  /**
+   * What becomes of the files that other agents' turns have edited after this one: their text without this turn's change,
+   * or the turn that can't be told apart from it.
+   */
+  apartFromLater(this: Office, turn: TurnChanges): Apart {
+    const { turns } = this.state
+    const later = turns.slice(turns.indexOf(turn) + 1).filter(({ undone }) => !undone)
+    const texts = new Map<string, string>()
+    const mixed: TurnChanges[] = []
+    for (const file of turn.files) {
+      const next = later.find(({ files }) => files.some(({ path }) => path === file.path))
+      const edit = next?.files.find(({ path }) => path === file.path)
+      if (!next || !edit) continue
+      const before = originalText(this.checkpointDir, turn.id, file)
+      const after = originalText(this.checkpointDir, next.id, edit)
+      const now = existsSync(file.path) ? readFileSync(file.path, 'utf8') : undefined
+      const text =
+        before === undefined || after === undefined || now === undefined
+          ? undefined
+          : withoutChange(before, after, now)
+      if (text === undefined) mixed.push(next)
+      else texts.set(file.path, text)
+    }
+    return { texts, mixed }
+  },
+
+  builtOn(this: Office, mixed: readonly TurnChanges[]): string | undefined {
+    if (!mixed.length) return undefined
+    const titles = unique(
+      mixed.map(({ taskId, agentId }) => {
+        const title = this.cardForTask(taskId)?.title ?? this.taskById(taskId)?.title
+        return title === undefined ? `what ${this.nameOf(agentId)} did` : `“${title}”`
+      }),
+    )
+    return `Nothing was undone: ${andList(titles)} changed the same lines after it, and would lose that. Undo that first.`
+  },
+
+  restoreTurn(this: Office, { id, files }: TurnChanges, texts: Apart['texts']): readonly string[] {
+    const whole = restore(
+      this.checkpointDir,
+      id,
+      files.filter(({ path }) => !texts.has(path)),
+    )
+    const rewritten = files.flatMap(({ path }) => {
+      const text = texts.get(path)
+      if (text === undefined) return []
+      try {
+        replaceFile(path, text)
+        return path
+      } catch (error) {
+        console.error(`Couldn't take a change out of ${path}`, error)
+        return []
+      }
+    })
+    return [...whole, ...rewritten]
+  },
+
   /** Why there is no place to put a turn's files back to. */
   whyNotUndo(this: Office, turn: TurnChanges): string | undefined {
     if (!existsSync(this.folder)) return "Nothing was undone: the project's folder isn't there."
@@ -144,6 +206,12 @@ export const undoMethods = {
       ? "Nothing was undone: that turn's work was on a branch that has merged or isn't there any more."
       : undefined
   },
+}
+
+type Apart = {
+  /** By path. */
+  readonly texts: ReadonlyMap<string, string>
+  readonly mixed: readonly TurnChanges[]
 }
 
 const changesOf = ({ info }: LiveAgent, { id, taskId, files, ranCommands }: EditingTurn): TurnChanges => ({

@@ -6,7 +6,7 @@ import { listing, refusal } from '../../tools/toolReply'
 import { lastEdit } from '../../tools/workspaceQueries'
 import type { Office } from '../office'
 import { maybeText, texts } from './inputs'
-import { changedSinceSeen, noteSeen } from './notesSeen'
+import { JOINED, noteSeen, withOthers } from './notesSeen'
 import { defineTool } from './tool'
 
 const share = z
@@ -69,16 +69,20 @@ const docUpdate = defineTool({
     }
     const before = office.teamNote(id)
     if (!before) return refusal(`No doc ${id}.`)
-    if (body !== undefined && changedSinceSeen(agent, before)) {
+    const joined = body === undefined ? undefined : withOthers(agent, before, body)
+    if (body !== undefined && joined === undefined) {
       return refusal(
         `Doc ${id} was changed since you last read it. Read it again, and keep what others wrote.`,
       )
     }
     if (isKeptPrivate(office, share)) return refusal(KEPT_PRIVATE)
-    const saved = office.saveNote({ id, title, body, ...(share && { visibility: share }) }, agent.info.id)
+    const saved = office.saveNote(
+      { id, title, body: joined, ...(share && { visibility: share }) },
+      agent.info.id,
+    )
     if (body !== undefined) noteSeen(agent, saved)
     office.recordOutput(agent.info.id, 'doc_update', office.docFile(id), id)
-    return { text: `Updated doc ${id}.` }
+    return { text: `Updated doc ${id}.${joined === body ? '' : JOINED}` }
   },
 })
 

@@ -5,7 +5,7 @@ import type { NotePatch } from '../../../shared/documents/notes'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
 import { noteView, searchNotes } from '../../tools/workspaceQueries'
 import { texts } from './inputs'
-import { changedSinceSeen, noteSeen } from './notesSeen'
+import { JOINED, noteSeen, withOthers } from './notesSeen'
 import { defineTool } from './tool'
 
 const notesList = defineTool({
@@ -63,12 +63,16 @@ const notesWrite = defineTool({
       if (note?.individual) return refusal(`No note ${id}.`)
       const holder = office.board.list.find(({ workNotes }) => workNotes?.some(each => each.id === id))
       if (holder) return onCard(holder, id)
-      if (note && changedSinceSeen(agent, note)) {
+      const joined = note && withOthers(agent, note, body)
+      if (note && joined === undefined) {
         return refusal(
           `Note ${id} was changed since you last read it. Read it again, and keep what others wrote.`,
         )
       }
-      if (note) return saved({ id, title, body, cardIds: cardIds && office.cardIds(cardIds) })
+      if (note) {
+        const reply = saved({ id, title, body: joined, cardIds: cardIds && office.cardIds(cardIds) })
+        return joined === body ? reply : { text: reply.text + JOINED }
+      }
     }
     const named = cardIds?.map(cardId => office.cardByAnyId(cardId)).find(Boolean)
     const card = named ?? office.turnWork(agent)?.card

@@ -3,6 +3,7 @@
  * since would be gone without anyone's wish.
  */
 import type { Note } from '../../../shared/documents/notes'
+import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import type { LiveAgent } from '../agents/liveAgent'
 
 type Text = Pick<Note, 'id' | 'body' | 'updatedBy'>
@@ -13,6 +14,20 @@ export const noteSeen = (agent: LiveAgent, { id, body }: Text): void => {
   const texts = seen.get(agent) ?? new Map<string, string>()
   seen.set(agent, texts.set(id, body.trim()))
 }
+
+/**
+ * An agent's new text together with what others have written since it last saw the old one; nothing where it isn't known
+ * what it saw.
+ */
+export const withOthers = (agent: LiveAgent, note: Text, body: string): string | undefined => {
+  if (!changedSinceSeen(agent, note)) return body
+  const known = seen.get(agent)?.get(note.id)
+  return known === undefined ? undefined : mergeTexts(known, body, note.body)
+}
+
+/** What an agent is told of that. */
+export const JOINED =
+  ' Others had changed it since you last read it, so their changes stand in it beside yours.'
 
 /**
  * Whether others have changed the text since. What an agent saw before a restart isn't known any more; then the text is

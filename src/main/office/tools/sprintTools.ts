@@ -113,9 +113,11 @@ const proposeKickoff = (newAgent: NewAgentFields): Tool =>
         .array(
           z.object({
             title: z.string(),
-            brief: z.string(),
-            doneWhen: z.string(),
-            files: BRIEF_FIELDS.files.optional(),
+            problem: BRIEF_FIELDS.problem,
+            solution: BRIEF_FIELDS.solution,
+            doneWhen: BRIEF_FIELDS.doneWhen,
+            files: BRIEF_FIELDS.files,
+            brief: maybeText('Anything else the agent needs: links, constraints'),
             assignee: z.string().describe('The name of one of the members above'),
             estimateUsd: amount,
             estimateMinutes: amount,

@@ -182,8 +182,8 @@ const UndoButton = ({ checkpoint, onUndo }: UndoButtonProps) => {
   }
   return (
     <Button
-      tip="Revert what this checkpoint shows; the run stays stopped"
-      disabled={!checkpoint || Boolean(checkpoint.undone)}
+      tip={checkpoint?.kept ?? 'Revert what this checkpoint shows; the run stays stopped'}
+      disabled={!checkpoint || Boolean(checkpoint.undone ?? checkpoint.kept)}
       onClick={() => void undo()}
     >
       Undo

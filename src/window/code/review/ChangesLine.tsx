@@ -62,7 +62,12 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const undo = async (): Promise<void> => {
     const question = `Put ${count} back the way they were before this turn?`
     const commands = turn.ranCommands && 'This turn also ran commands; anything they changed stays.'
-    const text = ['Any later edits to them are lost too.', commands].filter(Boolean).join('\n\n')
+    const text = [
+      "What others' turns have written in them since stays; your own later edits are lost.",
+      commands,
+    ]
+      .filter(Boolean)
+      .join('\n\n')
     if (await askFirst({ question, text, deed: 'Undo', danger: true })) act?.({ type: 'turn_undo', turnId })
   }
   return (

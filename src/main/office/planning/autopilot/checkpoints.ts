@@ -16,7 +16,9 @@ import { RAN_WITH } from '../../tasks/cardRuns'
 export const checkpointsMethods = {
   stopAtCheckpoint(this: Office, due: DueCheckpoint): void {
     const { autopilot: run } = this.state
-    const checkpoint = checkpointResults(run, due, this.board, ({ taskId }) => this.taskById(taskId))
+    const results = checkpointResults(run, due, this.board, ({ taskId }) => this.taskById(taskId))
+    const { work } = undoable(this, this.board.withIds(due.cardIds))
+    const checkpoint = { ...results, ...(!work.length && { kept: ALL_LANDED }) }
     const checked = [...(run.checked ?? []), ...due.cardIds]
     this.saveRun({ status: 'checkpoint', checkpoint, checked, summary: undefined })
     this.tellTechnical(
@@ -80,14 +82,19 @@ export const checkpointsMethods = {
       .filter(Boolean)
       .join(' ')
     this.flushBoard()
+    if (!reopened.length) {
+      this.saveRun({ checkpoint: { ...checkpoint, kept: note || ALL_LANDED } })
+      return this.tellTechnical(note || ALL_LANDED, 'error')
+    }
     this.saveRun({
       checkpoint: { ...checkpoint, undone: { files: files.size, ...(note && { note }) } },
       checked: checked.filter(id => !reopened.includes(id)),
     })
-    const isKept = kept.length + edited.length > 0
-    this.tellTechnical(isKept && !reopened.length ? note : undoneText(checkpoint, files.size, note))
+    this.tellTechnical(undoneText(checkpoint, files.size, note))
   },
 }
+
+const ALL_LANDED = 'All of this has landed already, so it can only be changed by new work.'
 
 /** A card with its sub-cards' turns and its own, and the cards that were done in its task. */
 type Work = {

@@ -1,0 +1,48 @@
+/** Taking one change back out of a text that others have changed since. */
+import { align, MAX_ALIGNED } from '../basics/align'
+
+/** Some lines of the old text, from `from` up to `to`, that gave way to others. */
+type Hunk = { readonly from: number; readonly to: number; readonly lines: readonly string[] }
+
+/**
+ * What is there `now` without what made `before` into `after`. Nothing where that can't be told apart: others have changed
+ * the same lines, or lines right beside them.
+ */
+export const withoutChange = (before: string, after: string, now: string): string | undefined => {
+  if (now === after) return before
+  const base = linesOf(after)
+  const back = hunksOf(base, linesOf(before))
+  const later = hunksOf(base, linesOf(now))
+  if (!back || !later) return undefined
+  if (back.some(own => later.some(other => own.from <= other.to && other.from <= own.to))) return undefined
+  const lines = [...base]
+  const changes = [...back, ...later].toSorted((a, b) => b.from - a.from)
+  for (const { from, to, lines: instead } of changes) lines.splice(from, to - from, ...instead)
+  return lines.join('')
+}
+
+const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
+
+/** What makes one list of lines into another; nothing for texts that are too long to compare. */
+const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] | undefined => {
+  let head = 0
+  while (head < old.length && head < now.length && old[head] === now[head]) head++
+  let tail = 0
+  const rest = Math.min(old.length, now.length) - head
+  while (tail < rest && old.at(-1 - tail) === now.at(-1 - tail)) tail++
+  const [gone, added] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)]
+  if (Math.max(gone.length, added.length) > MAX_ALIGNED) return undefined
+  const hunks: { from: number; to: number; lines: string[] }[] = []
+  let place = head
+  for (const { kind, thing } of align(gone, added, line => line, 'del')) {
+    if (kind === 'same') place++
+    else {
+      const last = hunks.at(-1)
+      const hunk = last?.to === place ? last : { from: place, to: place, lines: [] }
+      if (hunk !== last) hunks.push(hunk)
+      if (kind === 'add') hunk.lines.push(thing)
+      else hunk.to = ++place
+    }
+  }
+  return hunks
+}
