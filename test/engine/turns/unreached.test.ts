@@ -1,4 +1,5 @@
 /** Work whose model's service doesn't answer. */
+import { rename } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { setEnvironment } from '../../kit/cleanup'
@@ -77,6 +78,22 @@ test.each([
     expect([team.status(), team.working()]).toEqual(['running', ['a', 'b']])
   },
 )
+
+test('work whose project is on a drive that goes waits for it, and then goes on by itself', async () => {
+  const team = await openHeldTeam()
+  const { folder } = team.office
+  await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'ben' } }])
+  await rename(folder, `${folder}-away`)
+  await team.end('a', 'Error: EIO', false)
+  await team.end('b')
+  expect([team.working(), team.status()]).toEqual([[], 'running'])
+  expect(team.notesOf('lead').filter(text => text.includes(folder))).toEqual([
+    `The folder ${folder} isn't there. The work goes on by itself once it is.`,
+  ])
+  await rename(`${folder}-away`, folder)
+  await vi.waitFor(() => expect(team.working()).toEqual(['a', 'c']), { timeout: 10_000 })
+  expect(team.begun.map(({ cardId }) => cardId)).toEqual(['a', 'b', 'a', 'c'])
+})
 
 test('a run tries the service itself where all that is queued waits for the person', async () => {
   const start = Date.now()

@@ -155,6 +155,7 @@ export const openingMethods = {
   readChangedFiles(this: Office, changed: ReadonlySet<Watched>): void {
     const { folder, disposed } = this
     if (disposed || !existsSync(folder)) return
+    this.goOnInFolder()
     // A save that waits takes in such changes itself.
     if (!saving(boardPath(folder))) this.takeInBoard()
     if (!saving(sprintsFile(folder)) && sprintsChanged(folder)) {

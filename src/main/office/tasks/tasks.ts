@@ -111,7 +111,7 @@ export const tasksMethods = {
    */
   async prepareAndEnqueue(
     this: Office,
-    { id }: Task,
+    { id }: Pick<Task, 'id'>,
     { here = false, prompt }: { readonly here?: boolean; readonly prompt?: string } = {},
   ): Promise<void> {
     const start = Symbol(id)
@@ -124,6 +124,7 @@ export const tasksMethods = {
     }
     try {
       await this.settled
+      if (this.waitsForFolder(id, () => this.prepareAndEnqueue({ id }, { here, prompt }))) return
       if (this.isShared()) {
         await this.settleRuns()
         if (!wanted()) return

@@ -14,6 +14,7 @@ import { claudeTurnMethods } from './claude/claudeTurn'
 import { runEndMethods } from './claude/runEnd'
 import { streamMethods } from './claude/stream'
 import { conversationsMethods } from './conversations'
+import { lostFolderMethods } from './lostFolder'
 import { queueMethods } from './queue'
 import { queueControlMethods } from './queueControl'
 import { routingMethods } from './routing'
@@ -30,6 +31,8 @@ class TurnsFields {
   wasBusy = false
   /** The plans that can't be used, by their runtime, and when to try each again. */
   readonly unusablePlans = new Map<string, Timestamp>()
+  /** What waits for the project's folder to be there. */
+  readonly afterFolder = new Map<string, () => unknown>()
   /** The services that don't answer, by their runtime. */
   readonly unreached = new Map<string, Unreached>()
   /** Tasks that have left every plan there is, and until when they wait. */
@@ -57,6 +60,7 @@ export const turnsRoom = {
     conversationsMethods,
     runEndMethods,
     streamMethods,
+    lostFolderMethods,
     queueMethods,
     queueControlMethods,
     routingMethods,

@@ -1,4 +1,5 @@
 /** Each agent's queue of turns, and the loop that runs them one at a time. */
+import { existsSync } from 'node:fs'
 import { clock } from '../../../shared/basics/clock'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { ownMoment } from '../../runtimes/pacing'
@@ -130,6 +131,7 @@ export const queueMethods = {
     // It needs no model any more, so neither a budget nor a plan holds it back.
     const ended = agent.queue.findIndex(item => item.ended)
     if (ended >= 0) return agent.queue.splice(ended, 1)[0]
+    if (!existsSync(this.folder)) return this.turnWithoutFolder(agent)
     return this.stopForBudget(agent) ? undefined : this.readyItem(agent)
   },
 

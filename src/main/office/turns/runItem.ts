@@ -58,7 +58,7 @@ export const runItemMethods = {
       this.tellTurnProblem(agent, error)
     }
     agent.lastPlan = runtime
-    if (result.ok) this.noteAccountWorks(runtime, agent.info.runStart ?? 0)
+    if (result.ok && !item.ended) this.noteAccountWorks(runtime, agent.info.runStart ?? 0)
     this.endTurn(agent, item)
     return { item, result, unanswered: next !== undefined || (signal.aborted && !result.ok) }
   },

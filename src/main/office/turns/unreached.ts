@@ -2,6 +2,7 @@
  * A model's service that doesn't answer, mostly because there is no network. That is no fault of the work: it waits in
  * its agent's queue, one turn after another tries for all, and the first answer has everything go on.
  */
+import { existsSync } from 'node:fs'
 import { planName } from '../../../shared/accounts/plans'
 import { MINUTE } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
@@ -26,7 +27,8 @@ const TRYING_MS = 5 * MINUTE
 export const unreachedMethods = {
   /** Whether a turn that didn't get through runs again by itself. Who writes in a chat is there to see that it failed. */
   triesAgain(this: Office, { unreached }: LiveAgent, { taskId, reviewCardId, source }: QueueItem): boolean {
-    return Boolean(unreached && (taskId ?? reviewCardId ?? source === 'update'))
+    const isCutOff = unreached !== undefined || !existsSync(this.folder)
+    return isCutOff && Boolean(taskId ?? reviewCardId ?? source === 'update')
   },
 
   /** Puts a turn that didn't get through back in front of its agent's queue. */
@@ -34,17 +36,21 @@ export const unreachedMethods = {
     const { taskId, reviewCardId, source } = item
     const { id: agentId } = agent.info
     const runtime = this.runtimeOf(agent)
-    const { tries = 0, told } = this.unreached.get(runtime) ?? {}
-    const until = Date.now() + (PAUSES_MS[tries] ?? Math.max(...PAUSES_MS))
-    this.unreached.set(runtime, { until, tries: tries + 1, told: new Set([...(told ?? []), agentId]) })
+    const task = this.taskById(taskId)
+    // Where it was the project's folder that went, only the task tells.
+    const { wasHeard = Boolean(task?.turnsUsed) } = agent.unreached ?? {}
     // A review begins anew: nothing came of it.
-    const goesOn = agent.unreached?.wasHeard && !reviewCardId
+    const goesOn = wasHeard && !reviewCardId
     agent.queue.unshift(
       goesOn ? { prompt: UNREACHED_PROMPT, source, taskId } : { ...item, waitingMessageId: undefined },
     )
-    const task = this.taskById(taskId)
     if (task) this.updateTask(task, { status: 'queued' })
     this.refreshQueue(agent)
+    if (!agent.unreached) return
+
+    const { tries = 0, told } = this.unreached.get(runtime) ?? {}
+    const until = Date.now() + (PAUSES_MS[tries] ?? Math.max(...PAUSES_MS))
+    this.unreached.set(runtime, { until, tries: tries + 1, told: new Set([...(told ?? []), agentId]) })
     if (!told?.has(agentId)) {
       const text = `${planName(runtime)} doesn't answer. The work goes on by itself as soon as it does.`
       this.addMessage(agentId, { kind: 'note', tone: 'error', text, endsTurn: true })
