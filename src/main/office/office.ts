@@ -59,6 +59,7 @@ export type TimerName =
   | 'plan back'
   | 'limit reset'
   | 'run retry'
+  | 'disk'
   | 'landing'
   | 'pull requests'
   | 'sweep'

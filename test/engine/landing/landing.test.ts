@@ -383,9 +383,10 @@ test('what a conflict led to is on disk before the wish to land is gone from the
   const asked: (readonly [boolean, number | undefined])[] = []
   const { saveLive } = office
   office.saveLive = () => {
-    saveLive.call(office)
+    const isSaved = saveLive.call(office)
     const { landTries } = readBoard(shop.folder).find(({ id }) => id === 'fish') ?? {}
     asked.push([office.state.worktrees.get('fish')?.landAsked !== undefined, landTries])
+    return isSaved
   }
   await shop.end('fish')
   expect(asked).toContainEqual([true, undefined])

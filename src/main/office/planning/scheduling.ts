@@ -3,6 +3,7 @@
  * keep others from their files. docs/scheduling.md has the whole picture.
  */
 import { availableParallelism } from 'node:os'
+import { MINUTE } from '../../../shared/basics/durations'
 import { unique } from '../../../shared/basics/lists'
 import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
 import { isPerson } from '../../../shared/board/people'
@@ -190,6 +191,8 @@ export const schedulingMethods = {
 
   /** Starts a card for a pump. One that failed too often is blocked instead, and its place is free again. */
   startScheduled(this: Office, card: BoardCard, now = false): void {
+    // With a start that can't be saved, as on a full disk, it would start once more at each opening.
+    if (!this.saveLive()) return this.setTimer('disk', MINUTE, () => this.pumpSprints())
     if (!this.startCard(card, { now }) && this.board.get(card.id)?.blocked) this.pumpSoon()
   },
 

@@ -45,9 +45,9 @@ export const savingMethods = {
     return !files.some(file => saving(file))
   },
 
-  /** Saves at once what has to survive a crash. A full disk must not end the turn that runs into it. */
-  saveLive(this: Office): void {
-    if (this.disposed) return
+  /** Saves at once what has to survive a crash, and gives whether it did. A full disk must not end the turn that runs into it. */
+  saveLive(this: Office): boolean {
+    if (this.disposed) return false
     try {
       saveNow(liveFile(this.stateFile), this.liveState())
       this.saveFailed = false
@@ -58,6 +58,7 @@ export const savingMethods = {
       this.saveFailed = true
       this.persist()
     }
+    return !this.saveFailed
   },
 
   /** What the live file holds at this moment. */

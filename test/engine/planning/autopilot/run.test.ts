@@ -1,8 +1,9 @@
 /** Which of a run's cards start when, and how the run knows that it waits or is over. */
 import { DAY } from '../../../../src/shared/basics/durations'
-import { readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { flushSaves } from '../../../../src/main/files/store'
 import { setAppView } from '../../../../src/main/basics/appView'
 import type { View } from '../../../../src/shared/app/view'
 import type { BoardCard } from '../../../../src/shared/board/board'
@@ -52,6 +53,22 @@ test('a card’s task is on the board’s file before anything else could save i
   await team.plan([{ a: {} }])
   team.office.act({ type: 'autopilot_run' })
   expect(readFileSync(join(team.office.dataDir, 'board.json'), 'utf8')).toContain(team.taskOf('a').id)
+})
+
+test('a run starts nothing on a full disk, and goes on with room', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const place = dirname(team.office.stateFile)
+  await team.plan([{ a: {} }])
+  flushSaves()
+  renameSync(place, `${place}-full`)
+  writeFileSync(place, '')
+  await team.act({ type: 'autopilot_run' })
+  expect([team.working(), team.status()]).toEqual([[], 'running'])
+  rmSync(place)
+  renameSync(`${place}-full`, place)
+  team.office.pumpSprints()
+  await team.settle()
+  expect(team.working()).toEqual(['a'])
 })
 
 test('a run says once that it waits, opens the next phase meanwhile, and goes again with the answer', async () => {
