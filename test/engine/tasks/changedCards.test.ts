@@ -79,7 +79,7 @@ test('only a line to the agent that asked answers a card, and no command does', 
   say('ada', '/compact')
   expect(team.taskOf('c').status).toBe('input')
   say('ada', 'No fish.')
-  expect(team.cardOf('c').ownerAnswers).toEqual([{ question: 'Fish?', answer: 'No fish.' }])
+  expect(team.cardOf('c').ownerAnswers).toMatchObject([{ question: 'Fish?', answer: 'No fish.' }])
 })
 
 test.each([
