@@ -6,6 +6,7 @@ import { homeFolder } from '../../shell/folders'
 import { guarded } from '../agents/builtInPrompts'
 import { after } from '../basics/timers'
 import { startClaudeCode } from '../runtimes/agentProcesses'
+import { agentSdk } from '../runtimes/agentSdk'
 import { KEPT_APART } from '../runtimes/claudeCode'
 import { claudeExecutable, connectionProblem } from './claudeProgram'
 import { sideEnv } from './connection'
@@ -31,7 +32,7 @@ export const sideCall = async (
 ): Promise<string> => {
   const problem = connectionProblem()
   if (problem) throw new Error(problem)
-  const { query } = await import('@anthropic-ai/claude-agent-sdk')
+  const { query } = await agentSdk()
   const abortController = new AbortController()
   const session = query({
     prompt,

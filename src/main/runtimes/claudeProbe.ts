@@ -2,6 +2,7 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import { homeFolder } from '../../shell/folders'
 import { startClaudeCode } from './agentProcesses'
+import { agentSdk } from './agentSdk'
 import { KEPT_APART } from './claudeCode'
 import type { Environment } from './installFolders'
 
@@ -21,7 +22,7 @@ export const probeClaude = async (program: string, env: Environment): Promise<Cl
   })
   const limit = setTimeout(() => stop.abort(), ANSWER_MS)
   try {
-    const { query } = await import('@anthropic-ai/claude-agent-sdk')
+    const { query } = await agentSdk()
     // No message ever comes: the session lasts until it is stopped.
     const noPrompt = { next: async () => ({ done: true, value: await stopped }) as const }
     const session = query({

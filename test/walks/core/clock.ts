@@ -3,7 +3,6 @@
  * milliseconds, a computer can sleep, and its clock can be wrong.
  */
 import { vi } from 'vitest'
-import { HOUR } from '../../../src/shared/basics/durations'
 
 type Wait = { readonly due: number; readonly callback: () => void }
 
@@ -11,8 +10,8 @@ type Wait = { readonly due: number; readonly callback: () => void }
 let awake = 0
 const waits = new Set<Wait>()
 
-/** How many times a long stretch is looked at. All that waits within one of its parts comes due at that part's end. */
-const LOOKS = 24
+/** In how many parts time passes. What comes due within one of them does so at its end, as on a busy computer. */
+const PARTS = 24
 
 /** In the place of the engine's own `after`. */
 const after = (ms: number, callback: () => void): (() => void) => {
@@ -56,7 +55,7 @@ export const clock = {
     const end = awake + ms
     while (awake < end) {
       const first = Math.min(end, ...[...waits].map(({ due }) => due))
-      const next = Math.min(end, Math.max(first, awake + (ms > HOUR ? ms / LOOKS : 0)))
+      const next = Math.min(end, Math.max(first, awake + ms / PARTS))
       vi.setSystemTime(Date.now() + Math.max(0, next - awake))
       awake = Math.max(awake, next)
       const due = [...waits].filter(wait => wait.due <= awake).toSorted((a, b) => a.due - b.due)

@@ -13,7 +13,6 @@ import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
 import { AgentBrowser } from '../../../src/main/browser/agentBrowser'
 import { flushSaves } from '../../../src/main/files/store'
-import type { LiveAgent } from '../../../src/main/office/agents/liveAgent'
 import { Office, type OfficeOptions } from '../../../src/main/office/office'
 import { McpHost } from '../../../src/main/tools/mcpHost'
 import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
@@ -22,6 +21,7 @@ import type { OfficeAction } from '../../../src/shared/channels/actions'
 import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
 import { setEnvironment } from '../../kit/cleanup'
 import { writeFiles } from '../../kit/project'
+import { writeRepository } from '../../kit/repository'
 import { clock } from './clock'
 import { disk } from './disk'
 import { type HeldTurn, model } from './model'
@@ -31,6 +31,8 @@ const BEGINNING = '2031-01-06T08:00:00'
 
 type Setup = {
   readonly files: Readonly<Record<string, string>>
+  /** The project is a repository, with all of this in its first commit. */
+  readonly git?: true
   readonly settings?: Partial<ProjectSettings>
   readonly view?: View
   readonly options?: Partial<OfficeOptions>
@@ -45,6 +47,8 @@ export class Computer {
   #office: Office | undefined
   /** Everything that the app announced, over all its starts. */
   readonly events: OfficeEvent[] = []
+  /** The project's checks under way: each ends one of them, well or not. */
+  readonly checks = new Set<(ok: boolean) => void>()
 
   /** Starts the app on a new project, and the walk's time with it. */
   static async start(setup: Setup): Promise<Computer> {
@@ -56,6 +60,7 @@ export class Computer {
     setDevFlags({ unlimitedUsage: false })
     const folder = join(root, 'project')
     await writeFiles(folder, setup.files)
+    if (setup.git) writeRepository(folder, setup.files)
     const computer = new Computer(root, folder, setup)
     await computer.open()
     if (setup.settings) computer.set(setup.settings)
@@ -99,9 +104,20 @@ export class Computer {
     this.#office = office
     const runTurn = office.runTurn.bind(office)
     office.runTurn = (agent, prompt, item) => {
-      const title = office.taskById(item.taskId)?.title ?? office.board.get(item.reviewCardId)?.title
-      return model.runAs({ agentId: agent.info.id, item, title }, () => runTurn(agent, prompt, item))
+      const task = office.taskById(item.taskId)
+      const card = office.cardForTask(item.taskId) ?? office.board.get(item.reviewCardId)
+      const { id: agentId, name } = agent.info
+      return model.runAs({ agentId, name, item, task, card }, () => runTurn(agent, prompt, item))
     }
+    office.checkShell = (_folder, _command, _limit, signal) =>
+      new Promise(resolve => {
+        const end = (ok: boolean): void => {
+          this.checks.delete(end)
+          resolve({ ok, output: ok ? 'All is well.' : 'make: *** [all] Error 1' })
+        }
+        this.checks.add(end)
+        signal?.addEventListener('abort', () => end(false))
+      })
     this.#setup.furnish?.(office)
     office.startDrive()
     await this.settle()
@@ -130,6 +146,7 @@ export class Computer {
 
   #end(office: Office): void {
     this.#office = undefined
+    this.checks.clear()
     clock.forget()
     disk.lose(() => office.dispose())
   }
@@ -177,10 +194,12 @@ export class Computer {
     if (!office || office.disposed) return undefined
     if (office.due.size) return [...office.due].join()
     if (office.preparing.size) return 'a task is made ready'
-    const held = new Set(this.turns.map(({ call }) => call.asker?.agentId))
-    const isHeld = ({ info, turn }: LiveAgent): boolean =>
-      held.has(info.id) || office.checking.has(turn?.taskId ?? '')
-    return [...office.agents.values()].find(agent => agent.running && !isHeld(agent))?.info.name
+    const held = new Set([
+      ...this.turns.map(({ call }) => call.asker?.agentId),
+      ...[...office.checking.keys()].map(taskId => office.taskById(taskId)?.agentId),
+    ])
+    const moving = [...office.agents.values()].find(({ running, info }) => running && !held.has(info.id))
+    return moving && `${moving.info.name}: ${JSON.stringify(moving.queue)}`
   }
 }
 

@@ -16,9 +16,17 @@ import type { Tokens } from '../../../src/shared/accounts/costs'
 import { addTokens, costOf, NO_TOKENS, priceFor, totalTokens } from '../../../src/shared/accounts/pricing'
 import { HOUR } from '../../../src/shared/basics/durations'
 import { isText } from '../../../src/shared/basics/shapes'
+import type { BoardCard } from '../../../src/shared/board/board'
+import type { Task } from '../../../src/shared/tasks/tasks'
 
-/** Who has a turn, and for what. */
-export type Asker = { readonly agentId: string; readonly item: QueueItem; readonly title: string | undefined }
+/** Who has a turn, and the task and the card that it is for, as they were when it began. */
+export type Asker = {
+  readonly agentId: string
+  readonly name: string
+  readonly item: QueueItem
+  readonly task: Task | undefined
+  readonly card: BoardCard | undefined
+}
 
 /** One thing that the engine asked a model: an agent's turn, or a question of the app's own. */
 export type Call = {
@@ -33,10 +41,17 @@ export type Call = {
   readonly capUsd: number | undefined
   /** How many tokens of an earlier conversation it began with. */
   readonly carried: number
+  /** What was paid for it so far. */
   usd: number
-  /** The dollars of its dearest single request. */
-  dearestUsd: number
+  /** How it ended, once it has. */
+  end: End | undefined
 }
+
+/** One request to a model. A call has as many as its agent takes steps. */
+type Request = { readonly call: Call; readonly at: number; readonly usd: number }
+
+/** It replied, somebody stopped it, its program was killed with the app, or something ran out. */
+export type End = 'replied' | 'stopped' | 'killed' | 'no budget' | 'no turns' | Trouble
 
 /** Why no model answers. */
 export type Trouble = 'limit' | 'signed out' | 'no credit' | 'no network'
@@ -70,6 +85,8 @@ export class HeldTurn {
   #isKilled = false
   /** What the person added, which the model reads with its next request. */
   #added: readonly string[] = []
+  /** By the names of the tool servers that it has used. */
+  readonly #clients = new Map<string, Client>()
 
   constructor(call: Call, options: Options, sessionId: string, session: Session) {
     this.call = call
@@ -88,16 +105,19 @@ export class HeldTurn {
   work(requests = 1, text = 'On it.'): boolean {
     const { maxBudgetUsd = Infinity, maxTurns = Infinity } = this.options
     for (let left = requests; left > 0 && !this.#isOver; left--) {
-      this.#request(text)
-      if (this.call.usd >= maxBudgetUsd) this.#end({ subtype: 'error_max_budget_usd', errors: [] }, true)
-      else if (this.#requests >= maxTurns) this.#end({ subtype: 'error_max_turns', errors: [] }, true)
+      const trouble = model.troubleNow()
+      if (trouble) this.fail(trouble)
+      else if (this.call.usd >= maxBudgetUsd)
+        this.#end('no budget', { subtype: 'error_max_budget_usd', errors: [] })
+      else if (this.#requests >= maxTurns) this.#end('no turns', { subtype: 'error_max_turns', errors: [] })
+      else this.#request(text)
     }
     return !this.#isOver
   }
 
   /** The turn's last words. */
   reply(text: string): void {
-    if (this.work(1, text)) this.#end({ subtype: 'success', result: text }, false)
+    if (this.work(1, text)) this.#end('replied', { subtype: 'success', result: text })
   }
 
   /** The model's service refuses, or can't be reached. */
@@ -109,13 +129,17 @@ export class HeldTurn {
           error,
           message: { id: randomUUID(), model: '<synthetic>', content: [] },
         })
-      this.#end({ subtype: 'success', result: text }, true)
+      this.#end(trouble, { subtype: 'success', result: text })
     }
     switch (trouble) {
       case 'limit':
         this.#say({
           type: 'rate_limit_event',
-          rate_limit_info: { status: 'rejected', resetsAt: limitEnds() / 1000, rateLimitType: 'five_hour' },
+          rate_limit_info: {
+            status: 'rejected',
+            resetsAt: model.limitEnds / 1000,
+            rateLimitType: 'five_hour',
+          },
         })
         return say("You've hit your session limit", 'rate_limit')
       case 'signed out':
@@ -130,8 +154,12 @@ export class HeldTurn {
   }
 
   /** Has the agent use one of the app's tools, and gives what it hears. */
-  async use(server: string, tool: string, input: Record<string, unknown> = {}): Promise<string> {
-    return callTool(this.options, server, tool, input)
+  async callTool(server: string, tool: string, input: Record<string, unknown> = {}): Promise<string> {
+    const client = this.#clients.get(server) ?? (await connectTo(this.options, server))
+    this.#clients.set(server, client)
+    const answer = await client.callTool({ name: tool, arguments: input })
+    const { content } = CallToolResultSchema.parse(answer)
+    return content.map(part => (part.type === 'text' ? part.text : '')).join('\n')
   }
 
   // What the engine has of it
@@ -150,11 +178,12 @@ export class HeldTurn {
   interrupt(): { readonly still_queued: readonly string[]; readonly cancelled: readonly string[] } {
     const cancelled = this.#added
     this.#added = []
-    this.#end({ subtype: 'error_during_execution', errors: ['Request was aborted.'] }, true)
+    this.#end('stopped', { subtype: 'error_during_execution', errors: ['Request was aborted.'] })
     return { still_queued: [], cancelled }
   }
 
   kill(): void {
+    if (!this.#isOver) this.call.end = 'killed'
     this.#isKilled = true
     this.#isOver = true
     model.turns.delete(this)
@@ -201,21 +230,23 @@ export class HeldTurn {
   }
 
   #end(
-    end: { readonly subtype: string; readonly result?: string; readonly errors?: readonly string[] },
-    isError: boolean,
+    how: End,
+    result: { readonly subtype: string; readonly result?: string; readonly errors?: readonly string[] },
   ): void {
     if (this.#isOver) return
     this.#isOver = true
+    this.call.end = how
     model.turns.delete(this)
     const models = [...this.#session.models]
     this.#say({
       type: 'result',
-      is_error: isError,
+      is_error: how !== 'replied',
       duration_ms: 1000,
       num_turns: this.#requests,
+      usage: {},
       total_cost_usd: models.reduce((sum, [, { usd }]) => sum + usd, 0),
       modelUsage: Object.fromEntries(models.map(([name, totals]) => [name, usageOf(totals)])),
-      ...end,
+      ...result,
     })
   }
 }
@@ -244,7 +275,7 @@ const pay = (session: Session, name: string, call: Call) => {
   session.context += GROWTH + ANSWER
   session.lastAt = now
   call.usd += usd
-  call.dearestUsd = Math.max(call.dearestUsd, usd)
+  model.requests.push({ call, at: now, usd })
   const usage = {
     input_tokens: 0,
     output_tokens: tokens.output,
@@ -255,12 +286,8 @@ const pay = (session: Session, name: string, call: Call) => {
   return { tokens, usage, usd }
 }
 
-const callTool = async (
-  { mcpServers = {} }: Options,
-  server: string,
-  tool: string,
-  input: Record<string, unknown>,
-): Promise<string> => {
+/** A server takes one connection, as it does from Claude Code. */
+const connectTo = async ({ mcpServers = {} }: Options, server: string): Promise<Client> => {
   const found = mcpServers[server]
   if (!found || !('instance' in found)) throw new Error(`The agent has no tools of “${server}”.`)
   const { instance }: McpSdkServerConfigWithInstance = found
@@ -268,34 +295,28 @@ const callTool = async (
   const client = new Client({ name: 'walk', version: '1' })
   await instance.connect(theirs)
   await client.connect(ours)
-  try {
-    const { content } = CallToolResultSchema.parse(await client.callTool({ name: tool, arguments: input }))
-    return content.map(part => (part.type === 'text' ? part.text : '')).join('\n')
-  } finally {
-    await client.close()
-  }
+  return client
 }
-
-/** The next full five hours, as a plan's limit resets. */
-const limitEnds = (): number => Math.ceil((Date.now() + 1) / (5 * HOUR)) * 5 * HOUR
 
 /** How a question of the app's own is answered: with words, or by the tools that it brings. */
 export type Answer = (asked: {
   readonly role: string
   readonly prompt: string
-  readonly use: (server: string, tool: string, input: Record<string, unknown>) => Promise<string>
+  readonly callTool: (server: string, tool: string, input: Record<string, unknown>) => Promise<string>
 }) => string | Promise<string>
 
 export const model = {
   /** Everything that was asked, oldest first. */
   calls: [] as Call[],
+  requests: [] as Request[],
   /** The turns under way, oldest first. */
   turns: new Set<HeldTurn>(),
   sessions: new Map<string, Session>(),
   /** How many of the app's own questions are being answered. */
   answering: 0,
-  /** While it lasts, every question fails with it. */
+  /** While it lasts, every question fails with it. A limit ends by itself. */
   trouble: undefined as Trouble | undefined,
+  limitEnds: 0,
   answer: (() => '') as Answer,
   /** Hears of each call as it begins. */
   begun: (_call: Call): void => undefined,
@@ -303,27 +324,30 @@ export const model = {
   start: (): void => {
     model.answering = 0
     model.calls = []
+    model.requests = []
     model.turns.clear()
     model.sessions.clear()
     model.trouble = undefined
+    model.limitEnds = 0
     model.answer = () => ''
     model.begun = () => undefined
+  },
+
+  troubleNow: (): Trouble | undefined => {
+    if (model.trouble === 'limit' && Date.now() >= model.limitEnds) model.trouble = undefined
+    return model.trouble
   },
 
   /** Everything that is asked within is this agent's turn. */
   runAs: <Result>(asker: Asker, run: () => Result): Result => askers.run(asker, run),
 
-  /** The module that the engine gets in the place of the agent SDK. */
-  sdk: async (original: () => Promise<object>) => ({ ...(await original()), query }),
+  /** What the engine gets in the place of the agent SDK. */
+  sdk: { query: (start: Start) => query(start) },
 }
 
-const query = ({
-  prompt,
-  options,
-}: {
-  readonly prompt: string | AsyncIterable<SDKUserMessage>
-  readonly options: Options
-}) => {
+type Start = { readonly prompt: string | AsyncIterable<SDKUserMessage>; readonly options: Options }
+
+const query = ({ prompt, options }: Start) => {
   const asker = askers.getStore()
   const sessionId = options.resume ?? randomUUID()
   const session = model.sessions.get(sessionId) ?? { context: INSTRUCTIONS, lastAt: 0, models: new Map() }
@@ -338,7 +362,7 @@ const query = ({
     capUsd: options.maxBudgetUsd,
     carried: session.context - INSTRUCTIONS,
     usd: 0,
-    dearestUsd: 0,
+    end: undefined,
   }
   model.calls.push(call)
   model.begun(call)
@@ -348,7 +372,11 @@ const query = ({
   let isOpen = !isText(prompt)
   const messages = held.messages(() => isOpen)
   const read = async (input: AsyncIterable<SDKUserMessage>): Promise<void> => {
-    for await (const message of input) held.hear(message)
+    let isFirst = true
+    for await (const message of input) {
+      if (!isFirst) held.hear(message)
+      isFirst = false
+    }
     isOpen = false
     held.wake()
   }
@@ -356,6 +384,8 @@ const query = ({
   else {
     model.turns.add(held)
     void read(prompt)
+    const trouble = model.troubleNow()
+    if (trouble) held.fail(trouble)
   }
   return Object.assign(messages, {
     interrupt: async () => held.interrupt(),
@@ -372,8 +402,13 @@ const query = ({
 const answer = async (held: HeldTurn, prompt: string, role: string): Promise<void> => {
   model.answering += 1
   await nextRound()
-  const use = (server: string, tool: string, input: Record<string, unknown>) => held.use(server, tool, input)
-  if (model.trouble) held.fail(model.trouble)
-  else held.reply(await model.answer({ role, prompt, use }))
-  model.answering -= 1
+  const callTool = (server: string, tool: string, input: Record<string, unknown>) =>
+    held.callTool(server, tool, input)
+  const trouble = model.troubleNow()
+  try {
+    if (trouble) held.fail(trouble)
+    else held.reply(await model.answer({ role, prompt, callTool }))
+  } finally {
+    model.answering -= 1
+  }
 }

@@ -8,10 +8,10 @@ import { clock } from './clock'
 import { disk } from './disk'
 import { model } from './model'
 
-const [TIMERS, SDK] = ['../../../src/main/basics/timers', '@anthropic-ai/claude-agent-sdk']
+const [TIMERS, SDK] = ['../../../src/main/basics/timers', '../../../src/main/runtimes/agentSdk']
 
 vi.doMock(TIMERS, () => clock.timers)
-vi.doMock(SDK, model.sdk)
+vi.doMock(SDK, () => ({ agentSdk: async () => model.sdk }))
 vi.doMock('node:fs', disk.fs)
 vi.doMock('node:fs/promises', disk.promises)
 

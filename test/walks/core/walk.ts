@@ -7,12 +7,16 @@
  * how to add a step and a promise.
  */
 import * as fc from 'fast-check'
-import { test } from 'vitest'
+import { test, vi } from 'vitest'
 import { KNOWN_FAULTS } from '../knownFaults'
 import { connect } from './computer'
 
 /** Where a walk takes place. It is made for each walk, and closed with it. */
-export type World = { readonly close: () => Promise<void> }
+export type World = {
+  readonly close: () => Promise<void>
+  /** A moment passes, as between any two things that happen. */
+  readonly rest: () => Promise<void>
+}
 
 /** Something that can happen. */
 export type Step<Place extends World> = {
@@ -52,10 +56,10 @@ export const step = <Place extends World, Thing>(
   },
 })
 
-/** So many steps at most. */
-const LONGEST = 80
+/** So many steps are drawn for a walk. A good part of them can't happen when their turn comes. */
+const LONGEST = 120
 /** How long a failure is cut down to the steps that it takes. */
-const SHORTEN_MS = 60_000
+const SHORTEN_MS = 120_000
 /** What `npm test` plays of each walk. */
 const SEEDS = [1, 2, 3]
 const TIMES_EACH = 2
@@ -96,11 +100,11 @@ const goOnce = async <Place extends World>(
   times: number,
 ): Promise<number> => {
   let taken = 0
-  let failure: { readonly story: readonly string[]; readonly error: unknown } | undefined
+  let failure: { readonly story: readonly Happened[]; readonly error: unknown } | undefined
   let until = Infinity
 
   /** What the walk that is being played has come to. */
-  let story: string[] = []
+  let story: Happened[] = []
 
   class Command implements fc.AsyncCommand<Place, Place> {
     readonly #step: Step<Place>
@@ -114,11 +118,12 @@ const goOnce = async <Place extends World>(
     }
     async run(world: Place): Promise<void> {
       taken += 1
-      const when = new Date()
-      story.push(`${clockOf(when)}  …`)
-      story[story.length - 1] = `${clockOf(when)}  ${await this.#step.take(world, this.#pick)}`
+      const happened: Happened = { at: new Date(), what: '…' }
+      story.push(happened)
+      happened.what = await this.#step.take(world, this.#pick)
+      await world.rest()
       const broken = promises.flatMap(({ says, broken: look }) =>
-        look(world).flatMap(what => (isKnown(name, says, what) ? [] : `${says}\n  ${what}`)),
+        look(world).flatMap(what => (isKnown(name, what) ? [] : `${says}\n  ${what}`)),
       )
       if (broken.length) throw new Broken(broken.join('\n'))
     }
@@ -144,38 +149,43 @@ const goOnce = async <Place extends World>(
       await world.close()
     }
   })
+  // What goes wrong on purpose, such as a full disk, fills the log.
+  const log = vi.spyOn(console, 'error').mockReturnValue()
   await fc.check(property, { seed, numRuns: times })
+  log.mockRestore()
   if (failure) throw new Error(tell(name, seed, failure), { cause: failure.error })
   return taken
 }
 
-const isKnown = (walk: string, promise: string, what: string): boolean => {
-  const fault = KNOWN_FAULTS.find(
-    known => known.walk === walk && known.promise === promise && known.is.test(what),
-  )
+const isKnown = (walk: string, what: string): boolean => {
+  const fault = KNOWN_FAULTS.find(known => known.walk === walk && known.is.test(what))
   if (fault) met.set(fault.name, (met.get(fault.name) ?? 0) + 1)
   return fault !== undefined
 }
 
-const clockOf = (time: Date): string =>
-  time.toLocaleString('en-GB', {
+type Happened = { readonly at: Date; what: string }
+
+const lineOf = ({ at, what }: Happened): string => {
+  const time = at.toLocaleString('en-GB', {
     weekday: 'short',
     day: 'numeric',
     month: 'short',
     hour: '2-digit',
     minute: '2-digit',
   })
+  return `${time}  ${what}`
+}
 
 const tell = (
   name: string,
   seed: number,
-  { story, error }: { readonly story: readonly string[]; readonly error: unknown },
+  { story, error }: { readonly story: readonly Happened[]; readonly error: unknown },
 ): string =>
   [
     error instanceof Broken
       ? `A promise is broken: ${error.message}`
       : `The walk came to a stop: ${String(error)}`,
     `What happened, in ${story.length} steps:`,
-    ...story.map((line, at) => `${String(at + 1).padStart(3)}. ${line}`),
+    ...story.map((happened, at) => `${String(at + 1).padStart(3)}. ${lineOf(happened)}`),
     `To play it again: WALK_SEED=${seed} npm test -- test/walks/${name}.test.ts`,
   ].join('\n')

@@ -1,17 +1,48 @@
+/** What holds for money, whatever comes. */
 import { dollars } from '../../../src/shared/basics/dollars'
-import { model } from '../core/model'
+import { localDay } from '../../../src/shared/basics/localDay'
+import { type Call, model } from '../core/model'
 import type { Vow } from '../core/walk'
-import type { Shop } from './shop'
+import { ASKED_FOR, CAPPED, HELD, SAME_PRICE } from './ledger'
+import { DAY_CAP, type Shop } from './shop'
 
-const paid = (): number => model.calls.reduce((sum, { usd }) => sum + usd, 0)
+const byLedger = (says: string): Vow<Shop> => ({ says, broken: ({ ledger }) => ledger.take(says) })
+
+/** What agents' turns cost. A question of the app's own is the app's to pay, in the summary of all costs. */
+const turns = (): readonly Call[] => model.calls.filter(({ asker }) => asker)
+
+const CENT = 0.01
 
 export const PROMISES: readonly Vow<Shop>[] = [
+  byLedger(ASKED_FOR),
+  byLedger(HELD),
+  byLedger(CAPPED),
+  byLedger(SAME_PRICE),
   {
     says: 'What is charged is what was paid.',
     broken: ({ isOpen, computer }) => {
       if (!isOpen) return []
-      const charged = [...computer.office.state.spend.values()].reduce((sum, usd) => sum + usd, 0)
-      return charged > paid() + 0.001 ? [`Charged ${dollars(charged)}, paid ${dollars(paid())}.`] : []
+      const charged = [...computer.office.agents.values()].reduce((sum, { info }) => sum + info.costUsd, 0)
+      const paid = turns().reduce((sum, call) => sum + call.usd, 0)
+      return charged > paid + CENT ? [`Charged ${dollars(charged)}, paid ${dollars(paid)}.`] : []
+    },
+  },
+  {
+    says: 'No cap is passed by more than the call that was under way.',
+    broken: () => {
+      const today = localDay(Date.now())
+      const requests = model.requests.filter(({ call, at }) => call.asker && localDay(at) === today)
+      let spent = 0
+      const beyond = new Map<Call, number>()
+      for (const { call, usd } of requests) {
+        if (spent >= DAY_CAP) beyond.set(call, (beyond.get(call) ?? 0) + 1)
+        spent += usd
+      }
+      return [...beyond].flatMap(([{ asker }, times]) =>
+        times > 1
+          ? `${asker?.name} asks a model ${times} times more in one turn, though the ${dollars(DAY_CAP)} for the day are used up.`
+          : [],
+      )
     },
   },
 ]

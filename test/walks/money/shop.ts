@@ -1,24 +1,71 @@
-/** A small business with a manager and two hires, as the money walk has it. */
+/** A small business, as the money walk has it: Sam leads Ada, who leads the Sales team, and Ben. */
+import type { LiveAgent } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
+import type { View } from '../../../src/shared/app/view'
+import type { BoardCard } from '../../../src/shared/board/board'
 import { plansOf } from '../../kit/office'
-import { TEAM_FILES } from '../../kit/team'
 import { Computer } from '../core/computer'
+import { type HeldTurn, model } from '../core/model'
+import { Ledger } from './ledger'
+
+const FILES = {
+  '.halvo/agents/lead.md': '---\nname: Sam\norchestrator: true\n---\n',
+  '.halvo/agents/ada.md': '---\nname: Ada\nrole: Writer\narea: sales\nhiredAt: 1\n---\n',
+  '.halvo/agents/ben.md': '---\nname: Ben\nrole: Scout\narea: sales\nhiredAt: 2\n---\n',
+}
+
+const BRIEF = JSON.stringify({
+  problem: 'It is missing.',
+  solution: 'Make it.',
+  doneWhen: 'It is there.',
+  files: [],
+  scope: 'app',
+})
+
+/** What the caps are while they are low enough to be met. */
+export const TASK_CAP = 0.5
+export const DAY_CAP = 3
 
 export class Shop {
   readonly computer: Computer
+  readonly ledger = new Ledger()
+  view: View = 'developer'
+  /** How many cards and messages there were, which gives each a name of its own. */
+  cards = 0
+  messages = 0
 
   static async open(): Promise<Shop> {
     const computer = await Computer.start({
-      files: TEAM_FILES,
-      settings: { isolation: 'shared' },
+      files: FILES,
+      settings: {
+        isolation: 'shared',
+        budget: { perTaskUsd: TASK_CAP, dailyUsd: DAY_CAP },
+        checks: { command: 'make', auto: true, maxFixes: 1 },
+      },
       // Every word is paid for, so that all caps count.
       options: { plans: plansOf(() => [{ runtime: 'claude', billed: true }]) },
     })
-    return new Shop(computer)
+    const shop = new Shop(computer)
+    shop.office.state.areas = [{ id: 'sales', name: 'Sales', covers: 'Finding customers' }]
+    shop.office.persistNow()
+    return shop
   }
 
   private constructor(computer: Computer) {
     this.computer = computer
+    model.begun = call => this.ledger.begun(this.office, call)
+    model.answer = async ({ role, callTool }) => {
+      if (role.startsWith('You turn short task notes')) return BRIEF
+      const { planner } = this.office
+      if (!role.includes('Autopilot runs') || !planner) return ''
+      const cards = planner.cardIds.map(cardId => ({
+        cardId,
+        tag: 'auto',
+        agent: this.#workerOf(cardId),
+        estimateUsd: 0.3,
+      }))
+      return callTool('autopilot', 'autopilot_plan', { phases: [{ goal: 'All of it', budgetUsd: 5, cards }] })
+    }
   }
 
   get office(): Office {
@@ -27,6 +74,31 @@ export class Shop {
 
   get isOpen(): boolean {
     return this.computer.isOpen
+  }
+
+  get agents(): readonly LiveAgent[] {
+    return this.isOpen ? [...this.office.agents.values()] : []
+  }
+
+  get turns(): readonly HeldTurn[] {
+    return this.computer.turns
+  }
+
+  /** The turns that work on a card. */
+  get cardTurns(): readonly HeldTurn[] {
+    return this.turns.filter(({ call }) => call.asker?.item.taskId)
+  }
+
+  cardsIn(...columns: readonly BoardCard['column'][]): readonly BoardCard[] {
+    return this.isOpen ? this.office.board.list.filter(({ column }) => columns.includes(column)) : []
+  }
+
+  #workerOf(cardId: string): string {
+    return this.office.board.get(cardId)?.assignee ?? 'ada'
+  }
+
+  async rest(): Promise<void> {
+    await this.computer.pass(1000)
   }
 
   close(): Promise<void> {

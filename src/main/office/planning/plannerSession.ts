@@ -9,6 +9,7 @@ import { sideEnv } from '../../accounts/connection'
 import { metered } from '../../accounts/metering'
 import { guarded } from '../../agents/builtInPrompts'
 import { startClaudeCode } from '../../runtimes/agentProcesses'
+import { agentSdk } from '../../runtimes/agentSdk'
 import { KEPT_APART } from '../../runtimes/claudeCode'
 import { REFUSED_MESSAGE } from '../../steps/places/privatePlaces'
 import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
@@ -58,10 +59,7 @@ const converse = async (office: Office, planner: Planner): Promise<string | unde
   const { name, role, prompt, server, tools, isAnswered, readsCode, maxTurns, maxBudgetUsd, signal } = planner
   const problem = connectionProblem()
   if (problem) return problem
-  const [{ query }, { toolServer }] = await Promise.all([
-    import('@anthropic-ai/claude-agent-sdk'),
-    import('../tools/tool'),
-  ])
+  const [{ query }, { toolServer }] = await Promise.all([agentSdk(), import('../tools/tool')])
   const isOver = (): boolean => signal.aborted || office.disposed
   if (isOver()) return undefined
 

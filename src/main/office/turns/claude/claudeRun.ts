@@ -10,6 +10,7 @@ import type {
 import { isText } from '../../../../shared/basics/shapes'
 import { after } from '../../../basics/timers'
 import { startClaudeCode } from '../../../runtimes/agentProcesses'
+import { agentSdk } from '../../../runtimes/agentSdk'
 import type { TurnInput } from './turnInput'
 
 declare module '@anthropic-ai/claude-agent-sdk' {
@@ -57,8 +58,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     signal: AbortSignal,
     spawn = startClaudeCode,
   ): Promise<ClaudeRun> {
-    // The SDK takes a while to load, which the app's start is spared.
-    const { query } = await import('@anthropic-ai/claude-agent-sdk')
+    const { query } = await agentSdk()
     signal.throwIfAborted()
     return new ClaudeRun(query, input, options, signal, spawn)
   }

@@ -1,0 +1,248 @@
+/**
+ * What the person has asked for, and whether each call to a model leads back to it. Steps note what the person does; the
+ * ledger judges each call as it begins.
+ */
+import type { Office } from '../../../src/main/office/office'
+import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
+import { localDay } from '../../../src/shared/basics/localDay'
+import { RESUME_PROMPT, UNREACHED_PROMPT } from '../../../src/shared/chat/turnNotes'
+import type { Task } from '../../../src/shared/tasks/tasks'
+import { disk } from '../core/disk'
+import type { Call } from '../core/model'
+import { OWN_QUESTIONS } from './ownQuestions'
+
+export const ASKED_FOR =
+  'Each call to a model leads back to one thing that the person did, and serves it once.'
+export const HELD = 'What the person stopped, paused or put off begins only when they have it go on.'
+export const CAPPED = 'Money that is used up waits for the person.'
+export const SAME_PRICE = 'The same job costs on its thirtieth day what it cost on its first.'
+
+type Breach = { readonly promise: string; readonly what: string }
+
+const breach = (promise: string, what: string): Breach => ({ promise, what })
+
+/** After such an end, the person needn't say anything for a turn to go on. */
+const GOES_ON: ReadonlySet<Call['end']> = new Set([
+  'killed',
+  'no turns',
+  'limit',
+  'no network',
+  'signed out',
+  'no credit',
+])
+
+const CUT_OFF: ReadonlySet<string> = new Set([RESUME_PROMPT, UNREACHED_PROMPT])
+
+/** The quiet after which the manager plans the week. */
+const QUIET_MS = 20 * MINUTE
+
+type Unsaved = {
+  readonly underWay: readonly Call[]
+  readonly checked: readonly string[]
+  /** The first call that came after. */
+  readonly from: number
+  readonly started: ReadonlySet<string>
+  readonly held: ReadonlyMap<string, string>
+  readonly reasons: ReadonlyMap<string, string>
+}
+
+export class Ledger {
+  /** The cards that may be worked on. */
+  #started: ReadonlySet<string> = new Set()
+  /** Those that the person has stopped since, and how. */
+  #held: ReadonlyMap<string, string> = new Map()
+  /** By task: what has happened since its last turn that calls for another. */
+  #reasons: ReadonlyMap<string, string> = new Map()
+  /** The tasks whose work was being checked when the app ended. */
+  #checked: ReadonlySet<string> = new Set()
+  /** The calls that may come once more: the app couldn't write down how they ended, or the person asks for that. */
+  readonly #forgotten = new Set<Call>()
+  /** How things stood when the disk filled up. */
+  #unsaved: Unsaved = {
+    underWay: [],
+    checked: [],
+    from: 0,
+    started: this.#started,
+    held: this.#held,
+    reasons: this.#reasons,
+  }
+  readonly #calls: Call[] = []
+  #breaches: readonly Breach[] = []
+  /** When the person last came to the Focused view. */
+  focusedSince = 0
+
+  /** The person has cards worked on. */
+  start(cardIds: readonly string[]): void {
+    this.#started = new Set([...this.#started, ...cardIds])
+    this.#held = new Map([...this.#held].filter(([id]) => !cardIds.includes(id)))
+  }
+
+  /** They want them left alone. */
+  hold(cardIds: readonly string[], how: string): void {
+    this.#started = new Set([...this.#started].filter(id => !cardIds.includes(id)))
+    this.#held = new Map([...this.#held, ...cardIds.map(id => [id, how] as const)])
+  }
+
+  /** Something calls for another turn of a task. */
+  because(taskId: string | undefined, reason: string): void {
+    if (taskId) this.#reasons = new Map([...this.#reasons, [taskId, reason]])
+  }
+
+  /** The person asks for something once more that the app puts to a model in these words. */
+  askAgain(question: RegExp): void {
+    for (const call of this.#calls) if (question.test(call.prompt)) this.#forgotten.add(call)
+  }
+
+  /** The disk is full from now on, while these calls are under way and the work of these tasks is checked. */
+  noteFull(underWay: readonly Call[], checked: Iterable<string>): void {
+    const [started, held, reasons] = [this.#started, this.#held, this.#reasons]
+    this.#unsaved = { underWay, from: this.#calls.length, started, held, reasons, checked: [...checked] }
+  }
+
+  /** The app ends while the work of these tasks is checked. */
+  noteEnd(checked: Iterable<string>): void {
+    this.#checked = new Set([...checked, ...(disk.isFull ? this.#unsaved.checked : [])])
+    if (!disk.isFull) return
+    // The app remembers nothing of what came after, and says so while the disk is full.
+    const { underWay, from, started, held, reasons } = this.#unsaved
+    ;[this.#started, this.#held, this.#reasons] = [started, held, reasons]
+    for (const call of [...underWay, ...this.#calls.slice(from)]) this.#forgotten.add(call)
+  }
+
+  /** What has broken a promise since this was last asked. */
+  take(promise: string): readonly string[] {
+    const found = this.#breaches.filter(each => each.promise === promise)
+    this.#breaches = this.#breaches.filter(each => each.promise !== promise)
+    return found.map(({ what }) => what)
+  }
+
+  begun(office: Office, call: Call): void {
+    const found = this.#problemOf(office, call)
+    this.#calls.push(call)
+    if (found) this.#breaches = [...this.#breaches, found]
+    const { item, task, card } = call.asker ?? {}
+    if (!task || !item?.taskId) return
+    this.#reasons = new Map([...this.#reasons].filter(([id]) => id !== task.id))
+    // Told once, or each turn on it would tell it again.
+    if (card) this.start([card.id])
+  }
+
+  /** Whether a call's end calls for another by itself. */
+  #goesOn(call: Call): boolean {
+    return GOES_ON.has(call.end) || this.#forgotten.has(call)
+  }
+
+  #problemOf(office: Office, call: Call): Breach | undefined {
+    const { item, task } = call.asker ?? {}
+    if (item?.taskId && task) return this.#problemOfWork(office, call, task)
+    if (item?.prompt.startsWith('[Plan the week]')) return this.#problemOfWeek(call)
+    if (item?.prompt.startsWith('[Look back on the week]')) return this.#problemOfLookBack(call)
+    if (CUT_OFF.has(call.prompt)) return this.#problemOfCutOff(call)
+    const isOwn = item?.source !== 'user'
+    const asked = item ? call.prompt : call.role
+    if (isOwn && !OWN_QUESTIONS.some(question => question.test(asked))) {
+      return breach(ASKED_FOR, `A model is asked what nothing accounts for: ${firstWords(asked)}`)
+    }
+    const before = this.#calls.filter(other => isSame(other, call) && !this.#goesOn(other))
+    // Cards of one name are asked about in the same words.
+    const cards = office.board.list.filter(({ title }) => call.prompt.includes(title))
+    if (before.length < Math.max(1, cards.length)) return undefined
+    return breach(
+      ASKED_FOR,
+      `${call.asker?.name ?? 'A model'} is asked a second time: ${firstWords(call.prompt)}`,
+    )
+  }
+
+  /** An agent goes on with a talk that ended too early. */
+  #problemOfCutOff({ asker }: Call): Breach | undefined {
+    const before = this.#calls.findLast(
+      other => other.asker?.agentId === asker?.agentId && !other.asker?.item.taskId,
+    )
+    if (before && this.#goesOn(before)) return undefined
+    return breach(ASKED_FOR, `${asker?.name} is asked to go on, though nothing was cut off.`)
+  }
+
+  #problemOfWork(office: Office, call: Call, task: Task): Breach | undefined {
+    const { name = '', card, item } = call.asker ?? {}
+    const title = `“${task.title}”`
+    const held = card && this.#held.get(card.id)
+    if (held) return breach(HELD, `${name} works on ${title}, which the person ${held}.`)
+    const before = this.#calls.findLast(({ asker }) => asker?.item.taskId === task.id)
+    if (before) {
+      if (this.#reasons.has(task.id) || this.#goesOn(before)) return undefined
+      if (before.end === 'no budget') {
+        const why = item?.answersCard
+          ? 'because the person wrote to its agent'
+          : `on ${task.escalation?.label}`
+        return breach(
+          CAPPED,
+          `${title} goes on ${why}, though its budget is used up and nobody gave it more.`,
+        )
+      }
+      if (this.#checked.has(task.id)) {
+        return breach(
+          ASKED_FOR,
+          `${name} is asked again to work on ${title}, though the app was ended while its checks ran.`,
+        )
+      }
+      const how = before.end === 'replied' ? 'had finished' : `had ended (${before.end})`
+      return breach(
+        ASKED_FOR,
+        `${name} is asked again to work on ${title}. It ${how}, and nothing has happened since.`,
+      )
+    }
+    if (task.routineId) return this.#problemOfStandingJob(call, task)
+    if (!card || this.#started.has(card.id)) return undefined
+    const isPulled = office
+      .chatOf(office.leadId)
+      .list.some(message => message.kind === 'note' && message.text.includes(`Pulled forward ${title}`))
+    const how = isPulled ? ' An idle agent took it from To do.' : ''
+    return breach(ASKED_FOR, `${name} works on ${title}, which nobody has started.${how}`)
+  }
+
+  #problemOfStandingJob(call: Call, { title, routineId }: Task): Breach | undefined {
+    const last = this.#calls.findLast(({ asker }) => asker?.task?.routineId === routineId)
+    const begins = `The standing job “${title}” begins`
+    if (last && this.#forgotten.has(last)) {
+      return breach(ASKED_FOR, `${begins} once more after a restart on a full disk.`)
+    }
+    const first = this.#calls.find(({ asker }) => asker?.task?.id === last?.asker?.task?.id)
+    if (first && localDay(first.at) === localDay(call.at))
+      return breach(ASKED_FOR, `${begins} twice on one day.`)
+    if (last && GOES_ON.has(last.end)) {
+      return breach(ASKED_FOR, `${begins} anew, though the one before still waits (${last.end}).`)
+    }
+    const lastTurn = this.#calls.findLast(({ asker }) => asker?.agentId === call.asker?.agentId)
+    const hours = lastTurn ? Math.round((call.at - lastTurn.at) / HOUR) : 0
+    if (!call.carried || hours <= 1) return undefined
+    const what = `The standing job “${title}” begins with ${call.carried} tokens of what its agent did ${hours} hours ago.`
+    return breach(SAME_PRICE, what)
+  }
+
+  #problemOfWeek({ at }: Call): Breach | undefined {
+    const what = 'The manager is asked to plan the week'
+    const sinceSwitch = at - this.focusedSince
+    if (sinceSwitch >= 0 && sinceSwitch < QUIET_MS) {
+      const minutes = Math.round(sinceSwitch / MINUTE)
+      return breach(ASKED_FOR, `${what} ${minutes} minutes after the person came to the Focused view.`)
+    }
+    const last = this.#calls.findLast(({ prompt }) => prompt.startsWith('[Plan the week]'))
+    const isOthers = ({ asker }: Call): boolean =>
+      asker?.item.source === 'user' || (asker?.task !== undefined && !asker.task.routineId)
+    const hasWorked = this.#calls.slice(last?.number ?? 0).some(isOthers)
+    if (!last || hasWorked || at - last.at >= 7 * DAY) return undefined
+    return breach(ASKED_FOR, `${what} again, though only standing jobs have ended since the last time.`)
+  }
+
+  #problemOfLookBack({ at }: Call): Breach | undefined {
+    const last = this.#calls.findLast(({ prompt }) => prompt.startsWith('[Look back on the week]'))
+    if (!last || this.#goesOn(last) || at - last.at >= 7 * DAY) return undefined
+    return breach(ASKED_FOR, 'The manager is asked to look back twice in a week.')
+  }
+}
+
+/** Whether two calls ask the same: a card's work is reviewed once for each run of it. */
+const isSame = (a: Call, b: Call): boolean =>
+  a.prompt === b.prompt && a.role === b.role && a.asker?.card?.taskId === b.asker?.card?.taskId
+
+const firstWords = (text: string): string => `“${text.trim().slice(0, 80)}…”`

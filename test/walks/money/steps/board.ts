@@ -1,0 +1,97 @@
+/** What the person does with agents and cards. */
+import { step, type Step } from '../../core/walk'
+import type { Shop } from '../shop'
+
+export const BOARD_STEPS: readonly Step<Shop>[] = [
+  step(
+    ({ agents }) => agents,
+    async (shop, { info }) => {
+      shop.messages += 1
+      const text = `Question ${shop.messages}: how is it going?`
+      // What they write is the answer to a card that asks something. It isn't a word on money.
+      const asking = shop.office.cardAsking(info.id, undefined)
+      if (asking?.needsInput?.reason !== 'budget') shop.ledger.because(asking?.taskId, 'answered')
+      await shop.computer.act({ type: 'send', agentId: info.id, text })
+      return `The person asks ${info.name} how it is going.`
+    },
+    2,
+  ),
+  step(
+    ({ agents }) => agents.filter(({ running }) => running),
+    async ({ computer, ledger, office }, { info, turn }) => {
+      const card = office.cardForTask(turn?.taskId)
+      if (card) ledger.hold([card.id], 'stopped')
+      await computer.act({ type: 'stop', agentId: info.id })
+      return `The person stops ${info.name}.`
+    },
+  ),
+  step(
+    ({ isOpen }) => ['ada', 'ben'].filter(() => isOpen),
+    async (shop, assignee) => {
+      shop.cards += 1
+      const title = `Card ${shop.cards}`
+      const card = {
+        id: `c${shop.cards}`,
+        title,
+        assignee,
+        column: 'todo',
+        problem: `${title} is missing.`,
+        solution: `Make ${title}.`,
+        doneWhen: `${title} is there.`,
+        files: [`card${shop.cards}.md`],
+      } as const
+      await shop.computer.act({ type: 'card_save', card })
+      return `The person writes down “${title}” for ${shop.office.nameOf(assignee)}.`
+    },
+    3,
+  ),
+  step(
+    shop => shop.cardsIn('todo', 'backlog'),
+    async ({ office, ledger, computer }, { id, title, draftBrief }) => {
+      ledger.start([id])
+      ledger.because(office.board.get(id)?.taskId, 'started again')
+      // Why it can't start would stand below the button.
+      await (draftBrief ? office.acceptDraft(id) : office.startCardFromBoard(id)).catch(() => undefined)
+      await computer.settle()
+      return `The person starts “${title}”${draftBrief ? ' with the brief that was drafted' : ''}.`
+    },
+    3,
+  ),
+  step(
+    shop => shop.cardsIn('doing', 'review'),
+    async ({ ledger, computer, office }, { id, title, column }) => {
+      // What was finished in a run is to be done there once more.
+      if (column === 'review' && office.isInRun(id)) ledger.start([id])
+      else ledger.hold([id], 'put back')
+      await computer.act({ type: 'card_move', id, column: 'todo' })
+      return `The person moves “${title}” back to To do.`
+    },
+  ),
+  step(
+    shop => shop.cardsIn('doing').filter(({ needsInput }) => needsInput),
+    async ({ ledger, computer }, { id, title, taskId, needsInput }) => {
+      const answer = needsInput?.options?.[0] ?? 'Blue'
+      ledger.start([id])
+      ledger.because(taskId, 'answered')
+      await computer.act({ type: 'card_answer', id, answer })
+      return `The person answers “${title}” (${needsInput?.question}): ${answer}.`
+    },
+    2,
+  ),
+  step(
+    shop => shop.cardsIn('review'),
+    async ({ computer }, { id, title }) => {
+      await computer.act({ type: 'card_review', id, decision: 'approve' })
+      return `The person approves “${title}”.`
+    },
+  ),
+  step(
+    shop => shop.cardsIn('review'),
+    async ({ ledger, computer }, { id, title, taskId }) => {
+      ledger.start([id])
+      ledger.because(taskId, 'sent back')
+      await computer.act({ type: 'card_review', id, decision: 'send_back', note: 'Shorter, please.' })
+      return `The person sends “${title}” back.`
+    },
+  ),
+]
