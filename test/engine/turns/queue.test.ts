@@ -237,6 +237,7 @@ test('Stop reaches a turn that is still being prepared, and a failure after a tu
   await idle(opened)
   expect(ran).toEqual(['Hello?'])
   expect(office.chatOf('lead').list).toMatchObject([
+    { kind: 'task' },
     { text: 'Stopped.' },
     { text: 'Something went wrong after this turn: The disk is full.' },
   ])
