@@ -99,6 +99,8 @@ export type OfficeOptions = {
   readonly runner?: () => Runner | undefined
   /** Whether a team shares the project at that moment. */
   readonly isShared?: () => boolean
+  /** The folders of the person's other projects at that moment. */
+  readonly otherProjects?: () => readonly string[]
 }
 
 const ROOMS = [
@@ -135,6 +137,7 @@ export class Office {
   readonly settled: Promise<void>
   readonly runner: () => Runner | undefined
   readonly isShared: () => boolean
+  readonly otherProjects: () => readonly string[]
 
   // What is saved
 
@@ -198,6 +201,7 @@ export class Office {
     this.settled = options.settled ?? Promise.resolve()
     this.runner = options.runner ?? (() => undefined)
     this.isShared = options.isShared ?? (() => false)
+    this.otherProjects = options.otherProjects ?? (() => [])
     furnish(this, ROOMS)
 
     // What is on disk. A file that can't be read counts as empty, and what it holds is kept beside it.

@@ -1,4 +1,3 @@
-import { isText } from '../../shared/basics/shapes'
 import { hasCommand } from './commandLine/commandText'
 import { namesPrivatePlace } from './places/privatePlaces'
 import { refusedPlace } from './places/readPlaces'
@@ -21,13 +20,5 @@ export const programReadsPrivate = (input: StepInput, scene: StepScene): boolean
   return scene.allowance.within(reads, false)
 }
 
-const lineReads = (line: StepInput, ground: Ground): boolean => {
-  const reads = (input: StepInput) =>
-    readTargets('Bash', input, ground).some(target => refusedPlace(target, ground))
-  if (!reads(line)) return false
-  // Scripts for a server sign in with a key, which never leaves its place by that.
-  const { command } = line
-  return !isText(command) || !SIGNS_IN.test(command) || reads({ command: command.replaceAll(SIGNS_IN, '$1') })
-}
-
-const SIGNS_IN = /\b((?:ssh|scp|sftp)(?:\s+-[a-zA-Z]+)*)\s+-i\s*["']?[^\s"';&|<>]+["']?/g
+const lineReads = (line: StepInput, ground: Ground): boolean =>
+  readTargets('Bash', line, ground).some(target => refusedPlace(target, ground))

@@ -18,7 +18,8 @@ type Given = Partial<Person> & {
  */
 export const sceneForStep = (
   roots: readonly [string, ...string[]],
-  known: Pick<StepScene, 'trusts' | 'ownServers'> & Partial<Pick<StepScene, 'isAgentsOwn'>>,
+  known: Pick<StepScene, 'trusts' | 'ownServers'> &
+    Partial<Pick<StepScene, 'isAgentsOwn'>> & { readonly otherProjects?: readonly string[] },
   { home = homeFolder(), user = loginName(), startsIn = roots[0], files }: Given = {},
 ): StepScene => {
   const allowance = new Allowance()
@@ -27,7 +28,7 @@ export const sceneForStep = (
   const place = { folder, home: resolvePath(home, '.'), user }
   return {
     ...place,
-    places: knownPlaces(roots, place, disk),
+    places: knownPlaces(roots, place, disk, known.otherProjects),
     disk,
     allowance,
     lines: new WeakMap(),

@@ -17,7 +17,8 @@ type StepExplanation = {
 
 /** The ask as a statement: "Mika wants to install pandoc, a document converter". */
 export const permissionTitle = (request: PermissionRequest, name: string): string => {
-  const { what } = permissionWhat(request, namedWhat(request.risk, targetOf(request)))
+  const named = madeFolder(request) ?? namedWhat(request.risk, targetOf(request))
+  const { what } = permissionWhat(request, named)
   return `${name} wants to ${what.replace(/ for the job$/, '')}`
 }
 
@@ -126,6 +127,15 @@ const namedWhat = (risk: StepRisk | undefined, target: string): string | undefin
   }
 }
 
+/** What git does that puts a copy of a repository outside the business's folder. */
+const madeFolder = (request: PermissionRequest): string | undefined => {
+  const { risk, input } = request
+  const command = commandOf(input)
+  return risk === 'outside' && isText(command) && /\bgit\b[^\n;&|]*\b(?:clone|worktree add)\b/.test(command)
+    ? `make ${plainPlace(targetOf(request)).replace(/^a file/, 'a folder')}`
+    : undefined
+}
+
 /** Where a folder was copied from, or else the folder. */
 const broughtBy = (target: string): string =>
   /^(?:[a-z]:)?[\\/]/i.test(target) ? plainFolder(target) : target || 'this folder'
@@ -149,7 +159,8 @@ const whatOf = (request: PermissionRequest): string => {
 const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionRequest) => string>> = {
   install: target => installs(target),
   send: (target, { input }) => sends(target, commandOf(input)),
-  outside: target => `Change ${target ? plainPlace(target) : "a file outside this business's folder"}.`,
+  outside: (target, request) =>
+    `${capitalized(madeFolder(request) ?? `change ${target ? plainPlace(target) : "a file outside this business's folder"}`)}.`,
   delete: target => `Delete many files at once${target && ` (${target})`}.`,
   admin: () =>
     `Change a setting on this ${SYSTEM.computer} itself, which needs an administrator, not just the business's files.`,

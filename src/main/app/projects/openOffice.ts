@@ -40,6 +40,7 @@ export const openOffice = (project: Project): void => {
     settled: offices.settled,
     runner: () => listed().runner,
     isShared: () => listed().share !== undefined,
+    otherProjects: () => app.projects.flatMap(other => (other.id === id ? [] : other.folder)),
   })
   // What hit a plan's limit here counts in every project.
   for (const [runtime, until] of office.limitUntil) markOut(runtime, until)

@@ -116,9 +116,10 @@ export const stepJudgementMethods = {
     return judgedAs(toolName, input).some(call => readsProtected(...call, scene))
   },
 
-  /** `judgeRead` for an agent's step. Outside the Focused view, agents read what they want. */
+  /** `judgeRead` for an agent's step. Outside the Focused view, agents read all but the private stores. */
   readCheck(this: Office, toolName: string, input: Input, scene: StepScene): ReadVerdict | undefined {
-    return appView() === 'simple' ? this.judgeRead(toolName, input, scene) : undefined
+    const verdict = this.judgeRead(toolName, input, scene)
+    return appView() === 'simple' || (verdict && 'refused' in verdict) ? verdict : undefined
   },
 
   /** What stands in the way of the places that a step reads; one that names too many to look at is refused. */
@@ -183,6 +184,7 @@ export const stepJudgementMethods = {
         trusts: host => this.usesSite(host),
         isAgentsOwn: path => this.isAgentsOwn(path),
         ownServers: agent.turn?.ownServers ?? new Set(),
+        otherProjects: this.otherProjects(),
       },
       { startsIn },
     )

@@ -132,7 +132,9 @@ const whyNotRead = (
   input: Readonly<Record<string, unknown>>,
 ): string | undefined => {
   try {
-    const scene = sceneForStep([office.folder], { trusts: () => false, ownServers: new Set() })
+    const otherProjects = office.otherProjects()
+    const known = { trusts: () => false, ownServers: new Set<string>(), otherProjects }
+    const scene = sceneForStep([office.folder], known)
     if (office.readsAppFiles(tool, input, scene)) return PROTECTED_MESSAGE
     const verdict = office.judgeRead(tool, input, scene)
     if (!verdict) return undefined

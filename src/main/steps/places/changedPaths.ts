@@ -1,5 +1,6 @@
 /** The files and folders that a command writes, moves or removes, as it names them. */
 import { commandWords, programName } from '../commandLine/commandWords'
+import { gitSubcommand } from '../commandLine/gitSubcommand'
 import { LONGEST_PATH } from '../commandLine/paths'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { plainOf, programArguments, valuesOf } from '../programs/programArguments'
@@ -70,6 +71,8 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
     case 'tree':
       // The values of its options follow the whole word, in their order.
       return written(args.filter((_, at) => /^-[a-zA-Z]*o/.test(args[at - 1] ?? '')))
+    case 'git':
+      return written(madeByGit(args))
     case 'zip':
       return written(plainOf(args).slice(0, 1))
     case 'unzip':
@@ -90,6 +93,21 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
       return []
   }
 }
+
+/** The folder that git makes for a clone or a further checkout, where the command names it. */
+export const madeByGit = (args: readonly string[]): readonly string[] => {
+  const at = gitSubcommand(args)
+  if (args[at] === 'clone')
+    return programArguments(args.slice(at + 1), 'b:c:o:j:u:', CLONE_VALUES).plain.slice(1, 2)
+  return args[at] === 'worktree' && args[at + 1] === 'add'
+    ? programArguments(args.slice(at + 2), 'b:B:', ['reason']).plain.slice(0, 1)
+    : []
+}
+
+const CLONE_VALUES =
+  'branch config origin jobs upload-pack depth filter reference separate-git-dir shallow-since template'.split(
+    ' ',
+  )
 
 /** The short options of curl that take a value. */
 export const CURL_VALUES = 'A:b:c:C:d:D:e:E:F:H:K:m:o:P:Q:r:t:T:u:U:w:x:X:y:Y:z:'

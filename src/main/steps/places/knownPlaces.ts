@@ -16,6 +16,11 @@ export type KnownPlaces = {
   readonly tools: readonly string[]
   /** The home folder, by all its names. */
   readonly homes: readonly string[]
+  /** The person's other projects. */
+  readonly otherProjects: readonly string[]
+  /** Where Claude Code keeps what was said and read in each project, and the part of it that is this project's. */
+  readonly conversations: readonly string[]
+  readonly isOwnConversation: (name: string) => boolean
 }
 
 /** Works them out for one step. */
@@ -23,19 +28,37 @@ export const knownPlaces = (
   roots: readonly string[],
   { folder, home }: ShellPlace,
   disk: Disk,
+  otherProjects: readonly string[] = [],
 ): KnownPlaces => {
   const whole = (paths: readonly string[]) => paths.map(path => resolvePath(folder, path))
   const byAllNames = (paths: readonly string[]) => [...new Set([...paths, ...paths.map(disk.followLinks)])]
   const writable = whole([...roots, ...SCRATCH])
+  const own = byAllNames(whole(roots))
+  const { CLAUDE_CONFIG_DIR: given = '.claude' } = process.env
+  const conversations = byAllNames([
+    resolvePath(home, `${given || '.claude'}/projects`),
+    ...SCRATCH.map(place => resolvePath(place, `claude-${process.getuid?.() ?? ''}`)),
+  ])
   return {
-    own: byAllNames(whole(roots)),
+    own,
+    otherProjects: byAllNames(whole(otherProjects)).filter(each => !own.includes(each)),
+    conversations,
+    isOwnConversation: name => own.some(root => isNameOf(root, name)),
     writable,
     reallyWritable: writable.map(disk.followLinks),
-    readable: byAllNames([...writable, ...whole(['/private/var/folders'])]),
+    // Of the conversations, all but the project's own are refused first.
+    readable: byAllNames([...writable, ...whole(['/private/var/folders']), ...conversations]),
     tools: [...whole(SYSTEM), ...HOME_TOOLS.map(place => resolvePath(home, place))],
     homes: byAllNames([home]),
   }
 }
+
+/** Whether Claude Code names a project's folder so. It cuts a long name, and adds a sign of its own. */
+const isNameOf = (root: string, name: string): boolean => {
+  const whole = root.replaceAll(/[^a-zA-Z\d]/g, '-')
+  return whole.length > LONGEST_NAME ? name.startsWith(whole.slice(0, LONGEST_NAME)) : name === whole
+}
+const LONGEST_NAME = 200
 
 /** The folders for temporary files. */
 const SCRATCH = [tmpdir(), '/tmp', '/private/tmp', '/var/folders']
@@ -48,6 +71,6 @@ const SYSTEM = [
 
 /** Where tools keep their programs and caches in the home folder. */
 const HOME_TOOLS =
-  '.npm .cache .local/bin .local/lib .local/share/uv .local/share/pipx .local/share/virtualenvs .local/share/mise .local/pipx .pyenv .nvm .volta .fnm .cargo .rustup .bun .deno .rbenv .gem .asdf .yarn .pnpm-store .gradle .m2 go/pkg Library/Caches Library/pnpm Library/Python Library/Developer .swiftpm .conda miniconda3 anaconda3 .bundle .claude/projects .claude/plans .claude/skills .claude/plugins .claude/todos .claude/shell-snapshots'.split(
+  '.npm .cache .local/bin .local/lib .local/share/uv .local/share/pipx .local/share/virtualenvs .local/share/mise .local/pipx .pyenv .nvm .volta .fnm .cargo .rustup .bun .deno .rbenv .gem .asdf .yarn .pnpm-store .gradle .m2 go/pkg Library/Caches Library/pnpm Library/Python Library/Developer .swiftpm .conda miniconda3 anaconda3 .bundle .claude/skills .claude/plugins'.split(
     ' ',
   )

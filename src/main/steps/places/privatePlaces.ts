@@ -1,9 +1,15 @@
-/** The owner's private stores: passwords, sign-ins, keys, browsers' data, mail and messages. Agents never read them. */
+/**
+ * The owner's private stores: passwords, sign-ins, keys, browsers' data, mail and messages, and what agents of any project
+ * have said and read. Agents never read them.
+ */
 
 /** By the folder of the home folder in which they lie. */
 const PLACES: readonly (readonly [folder: string, names: string])[] = [
   ['', '.ssh, .aws, .codex, .gnupg, .netrc, .git-credentials, .kube, .pgpass, .npmrc, .pypirc, .claude.json'],
   ['', '.docker/config.json, .claude/.credentials.json, .config/gcloud, .config/gh'],
+  // Conversations. Those of the project's own agents with Claude Code lie apart.
+  ['.claude/', 'history.jsonl, todos, tasks, plans, shell-snapshots, file-history, paste-cache'],
+  ['', '.gemini, .local/share/opencode, .local/share/goose, .config/goose'],
   // macOS
   ['Library/', 'Keychains, Mail, Messages, Cookies, Safari'],
   ['Library/Containers/', 'com.apple.Safari, com.apple.mail, com.1password.1password, com.bitwarden.desktop'],
@@ -49,4 +55,4 @@ export const ENVIRONMENT = /\/proc\/[^\s/]{1,99}\/environ\b/
 
 /** What the agent hears that tried. */
 export const REFUSED_MESSAGE =
-  "That's one of the owner's private stores (passwords, sign-ins, keys, browser data, mail or messages). The team never reads those. Carry on without it, or ask the owner to put what you need in the business's folder."
+  "That's one of the owner's private stores (passwords, sign-ins, keys, browser data, mail, messages or other projects' conversations). The team never reads those. Carry on without it, or ask the owner to put what you need in the business's folder."

@@ -32,8 +32,15 @@ export const readVerdict = (
     const known = knownPart(target.path)
     // A working folder may hold links to other places.
     const path = isInside(known, places.own, disk) ? disk.followLinks(known) : known
-    if (!ordinaryPlace(path, ground) && !allowedRead(path, ground, folders))
-      return { ask: readFolder(path, ground) }
+    if (ordinaryPlace(path, ground)) continue
+    // Leave to read a folder is none for the other projects in it.
+    const project = places.otherProjects.find(each => isInside(path, [each], disk))
+    const counting = project === undefined ? folders : folders.filter(each => isInside(each, [project], disk))
+    if (!allowedRead(path, ground, counting)) return { ask: project ?? readFolder(path, ground) }
+    const below = places.otherProjects.find(
+      each => target.whole && isInside(each, [path], disk) && !folders.includes(each),
+    )
+    if (below !== undefined) return { ask: below }
   }
   return undefined
 }
@@ -47,10 +54,18 @@ export const refusedPlace = ({ path, whole }: ReadTarget, ground: Ground): boole
   const isRefused = (way: string) =>
     isSecretFile(way, ground) ||
     ENVIRONMENT.test(way) ||
+    isOthersConversation({ path: way, whole }, ground) ||
     ground.places.homes.some(home => reachesPrivate({ path: way, whole }, home, ground))
   const real = ground.disk.followLinks(path)
   return isRefused(path) || (real !== path && isRefused(real))
 }
+
+const isOthersConversation = ({ path, whole }: ReadTarget, { places, disk }: Ground): boolean =>
+  places.conversations.some(place => {
+    const way = reach(path, place, disk)
+    if (way === 'inside') return !places.isOwnConversation(path.slice(place.length + 1).replace(/\/.*/s, ''))
+    return way === 'above' && whole === true && disk.exists(place)
+  })
 
 const reachesPrivate = ({ path, whole }: ReadTarget, home: string, { disk, allowance }: Ground) => {
   const inHome = reach(path, home, disk)
@@ -75,7 +90,8 @@ const FIRST_PARTS = new Set(REFUSED.map(place => place.replace(/\/.*/, '').toLow
 
 /** Programs keep passwords and keys in such files. Those of the business are its own. */
 const isSecretFile = (path: string, { places, disk }: Ground) =>
-  /^\/\.env(?![\w-])/i.test(path.slice(path.lastIndexOf('/'))) && !isInside(path, places.own, disk)
+  /^\/\.env(?![\w-])(?!.*\.(?:example|sample|template)$)/i.test(path.slice(path.lastIndexOf('/'))) &&
+  !isInside(path, places.own, disk)
 
 /** Whether agents read here without asking. */
 const ordinaryPlace = (path: string, ground: Ground): boolean => {
@@ -92,6 +108,12 @@ export const isToolPlace = (path: string, { places, disk }: Ground): boolean =>
 const PACKAGES =
   /(?:^|[\\/])(?:node_modules|site-packages|dist-packages|\.venv|venv|__pypackages__|vendor[\\/]bundle)(?:[\\/]|$)/
 
+/** A path and the folders above it, the nearest first. */
+const above = (path: string): readonly string[] => {
+  const parts = path.split('/')
+  return parts.map((_, at) => parts.slice(0, parts.length - at).join('/')).filter(Boolean)
+}
+
 /** Whether the person allowed reading here. The home folder stands only for the files right in it. */
 const allowedRead = (path: string, ground: Ground, allowed: readonly string[]): boolean => {
   const { home, disk } = ground
@@ -103,8 +125,14 @@ const allowedRead = (path: string, ground: Ground, allowed: readonly string[]): 
   )
 }
 
-/** The folder that the person is asked about for a read, and that their answer is kept for. */
-const readFolder = (path: string, { home, disk }: Ground): string => {
+/**
+ * The folder that the person is asked about for a read, and that their answer is kept for. One with a history of its own
+ * is asked about alone.
+ */
+const readFolder = (path: string, ground: Ground): string => {
+  const { home, disk } = ground
+  const repository = above(path).find(each => each !== home && disk.exists(`${each}/.git`))
+  if (repository !== undefined && reach(repository, home, disk) === 'inside') return repository
   const parts = path.split('/')
   const inHome = reach(path, home, disk) === 'inside'
   const top = parts.slice(0, inHome ? home.split('/').length + 1 : 3).join('/')

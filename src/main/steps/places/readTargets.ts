@@ -6,6 +6,7 @@ import { foldersRead, knownPart } from '../commandLine/reach'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { DECLARES } from '../commandLine/variables'
 import { commandsOf, whereItRuns } from '../commandsOf'
+import { madeByGit } from './changedPaths'
 import { wholePath, wholePaths } from './places'
 import { toolPaths } from './protectedPaths'
 import { type ReadTarget, refusedPlace } from './readPlaces'
@@ -52,7 +53,7 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
   const program = programName(first)
   const worksIn = here !== ground && !/^(?:cd|pushd)$/.test(program) ? [{ path: wholePath('.', here) }] : []
   const folders = new Set(foldersRead(words))
-  const named = [...readArguments(program, args), ...inputs]
+  const named = [...readArguments(program, args), ...inputs, ...listOfXargs(words)]
     .filter(word => !folders.has(withoutOption(word)))
     .flatMap(word => placesOf(word, program, here))
   // What it is to read comes by the names that an earlier command lists.
@@ -65,6 +66,16 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
     ...[...folders].map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
     ...(readsListed ? piped.flatMap(lister => listedPlaces(lister, ground)) : []),
   ]
+}
+
+/** The file from which xargs takes the words that it passes on, and so shows them. */
+const listOfXargs = (words: readonly string[]): readonly string[] => {
+  const at = words.findIndex(word => programName(word) === 'xargs')
+  const own = at < 0 ? [] : words.slice(at + 1, words.length - commandWords(words).length)
+  return own.flatMap((word, place) => {
+    const [, file] = /^(?:-[0oprtx]*a|--arg-file=)([^]*)/.exec(word) ?? []
+    return file || (file === '' || word === '--arg-file' ? (own[place + 1] ?? []) : [])
+  })
 }
 
 /** Whether "ps" is to show what other programs know, such as the key that agents run on. "-e" means all programs. */
@@ -90,8 +101,20 @@ const WRITES_LAST = /^(?:cp|mv|ln|install|rsync|ditto|scp)$/
 const TAKES_PATTERN = /^(?:[efz]?grep|rg|ag|ack|sed|g?awk|jq)$/
 const GIVES_PATTERN = /^(?:-[a-zA-Z]*[ef]|--(?:regexp|expression|file|from-file))/
 
-const readArguments = (program: string, args: readonly string[]): readonly string[] => {
-  if (WRITES_ALL.test(program) || DECLARES.test(program)) return []
+/** What programs sign in with never leaves its place by that. */
+const SIGNS_IN: readonly (readonly [programs: RegExp, option: RegExp])[] = [
+  [/^(?:ssh|scp|sftp|ssh-copy-id|autossh|mosh)$/, /^-[iF]$/],
+  [/^(?:kubectl|helm|oc|k9s)$/, /^--kubeconfig$/],
+]
+
+const readArguments = (program: string, given: readonly string[]): readonly string[] => {
+  if (WRITES_ALL.test(program) || DECLARES.test(program) || program === 'ssh-add') return []
+  if (program === 'git') {
+    const made = madeByGit(given)
+    return given.filter(arg => !made.includes(arg))
+  }
+  const option = SIGNS_IN.find(([programs]) => programs.test(program))?.[1]
+  const args = option ? given.filter((_, at) => !option.test(given[at - 1] ?? '')) : given
   const isPlain = (word: string) => !word.startsWith('-')
   if (WRITES_LAST.test(program)) {
     const hasTarget = program !== 'rsync' && args.some(arg => /^(?:-[a-zA-Z]*t|--target-directory)/.test(arg))
