@@ -55,7 +55,7 @@ export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProp
 }
 
 /** Draws the profile menu for the sidebar. It is another function only when the menu has something new to show. */
-const useProfile = (frame: Frame, { me, spendInAll = 0, agents }: OfficeState): SidebarProps['profile'] => {
+const useProfile = (frame: Frame, { me, spendInAll, agents }: OfficeState): SidebarProps['profile'] => {
   const spent = spentWords(
     spendInAll,
     agents.some(({ unpriced }) => unpriced),
