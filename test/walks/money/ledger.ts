@@ -206,7 +206,7 @@ export class Ledger {
     if (last && this.#forgotten.has(last)) {
       return breach(ASKED_FOR, `${begins} once more after a restart on a full disk.`)
     }
-    const first = this.#calls.find(({ asker }) => asker?.task?.id === last?.asker?.task?.id)
+    const first = last && this.#calls.find(({ asker }) => asker?.task?.id === last.asker?.task?.id)
     if (first && localDay(first.at) === localDay(call.at))
       return breach(ASKED_FOR, `${begins} twice on one day.`)
     if (last && GOES_ON.has(last.end)) {
