@@ -50,13 +50,16 @@ export const routinesMethods = {
 
   /** Tells the owner and the manager which standing jobs a change of the teams has ended. */
   tellEndedRoutines(this: Office, before: readonly Area[]): void {
-    const left = this.state.areas.flatMap(({ routines = [] }) => routines)
-    const isLeft = ({ id, title }: Routine): boolean =>
-      left.some(other => other.id === id || sameName(other.title, title))
+    const left = new Set(this.state.areas.flatMap(({ routines = [] }) => routines.map(({ id }) => id)))
     for (const { id: areaId, name, routines = [] } of before) {
-      const ended = routines.filter(routine => !isLeft(routine)).map(({ title }) => quoted(title))
+      const area = this.areaById(areaId)
+      const isReplaced = ({ title }: Routine): boolean =>
+        area?.routines?.some(other => sameName(other.title, title)) === true
+      const ended = routines.flatMap(each =>
+        left.has(each.id) || isReplaced(each) ? [] : quoted(each.title),
+      )
       if (!ended.length) continue
-      const why = this.areaById(areaId)
+      const why = area
         ? `the ${name} team keeps only its latest ${MOST_ROUTINES} standing jobs`
         : `there is no ${name} team any more`
       const text = `${andList(ended)} won't come back by ${ended.length > 1 ? 'themselves' : 'itself'} any more: ${why}.`
@@ -88,13 +91,13 @@ export const routinesMethods = {
       // After a flight west, its day comes once more.
       if (lastAt && localDay(lastAt) === localDay(now)) continue
       const agentId = this.doerOf(routine.hireId, areaId)?.info.id
-      const last = this.state.tasks.list.findLast(task => task.routineId === routineId)
-      if (!agentId || (last && OPEN.has(last.status))) continue
+      const runs = this.state.tasks.list.filter(task => task.routineId === routineId)
+      if (!agentId || runs.some(({ status }) => OPEN.has(status))) continue
       this.changeRoutine(areaId, routineId, {
         lastAt: now,
         nextAt: nextStart({ ...routine, lastAt: now }, now),
       })
-      const stopped = this.cardForTask(last?.id)
+      const stopped = this.cardForTask(runs.at(-1)?.id)
       // The last one waits for its account. It tries again in the place of another.
       if (stopped && this.waitsForAccount(stopped)) this.goOnStopped([stopped])
       else this.startJob({ agentId, title, brief, startedBy: 'rhythm', routineId })
