@@ -121,11 +121,12 @@ test('a question in a chat outlasts quits without a turn, and its answer has the
   }
   await vi.waitFor(() => expect(team.office.permissions.size).toBe(2), TURNS)
   const asked = model.requests.length
+  const nobodyWorks = () => vi.waitFor(() => expect(team.office.idle()).toBe(true), TURNS)
   for (let quits = 0; quits < 2; quits++) {
     team = teamOf(await team.reopen())
-    await team.idle()
+    await nobodyWorks()
     team.office.act({ type: 'send', agentId: 'lead', text: `Hello ${quits}` })
-    await team.idle()
+    await nobodyWorks()
   }
   const { office } = team
   const { agents, permissions } = office.snapshot()
