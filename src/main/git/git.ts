@@ -165,11 +165,18 @@ export const gitCommitting = async (
   }
 }
 
-/** The same stand-ins for a program that makes commits by itself, as an agent does. Empty where git knows who it is for. */
-export const identityEnv = async (folder: string): Promise<Environment> => {
+/**
+ * What git finds where an agent runs it: the same stand-ins for somebody whom it doesn't know, and the setting that keeps
+ * it from obeying a folder which only looks like the inside of a repository.
+ */
+export const agentGitEnv = async (folder: string): Promise<Environment> => {
   if (isClosedToGit(folder)) return {}
   const { 'user.name': name, 'user.email': email } = await missingIdentity(folder)
+  const count = Number(process.env.GIT_CONFIG_COUNT) || 0
   return {
+    GIT_CONFIG_COUNT: String(count + 1),
+    [`GIT_CONFIG_KEY_${count}`]: 'safe.bareRepository',
+    [`GIT_CONFIG_VALUE_${count}`]: 'explicit',
     ...(name && { GIT_AUTHOR_NAME: name, GIT_COMMITTER_NAME: name }),
     ...(email && { GIT_AUTHOR_EMAIL: email, GIT_COMMITTER_EMAIL: email }),
   }

@@ -1,9 +1,12 @@
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { symlink } from 'node:fs/promises'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
-import { gitCommitting } from './git'
+import { agentGitEnv, gitCommitting } from './git'
 import { headOf } from './headOf'
 import { plainCommit, plainHead, surelyLacks } from './plainHead'
 import { commitOf, currentBranch, pathFromRoot } from './repository'
@@ -78,4 +81,19 @@ test("a commit is the person's as long as git knows them, and then the product's
   expect(await git('log', '-2', '--format=%an %ae')).toBe(
     'Robin Tester halvo@localhost\nRobin Tester robin@example.com',
   )
+})
+
+test('an agent’s git doesn’t obey a folder that only looks like the inside of a repository', async () => {
+  const { folder, git } = await temporaryProject()
+  await git('init', '--bare', 'docs')
+  const runs = `touch '${join(folder, 'ran')}'; false`
+  await git('--git-dir=docs', 'config', 'core.bare', 'false')
+  await git('--git-dir=docs', 'config', 'core.worktree', '..')
+  await git('--git-dir=docs', 'config', 'core.fsmonitor', runs)
+  const env = { ...process.env, ...(await agentGitEnv(folder)) }
+  const look = (place: string): Promise<unknown> =>
+    promisify(execFile)('git', ['status'], { cwd: join(folder, place), env })
+  await expect(look('docs')).rejects.toThrow('safe.bareRepository')
+  await look('.')
+  expect(existsSync(join(folder, 'ran'))).toBe(false)
 })

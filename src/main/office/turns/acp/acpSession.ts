@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { userDataFolder } from '../../../../shell/folders'
 import { isTrusted, mayStartAcp } from '../../../files/project/folderTrust'
-import { identityEnv } from '../../../git/git'
+import { agentGitEnv } from '../../../git/git'
 import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
 import { bridgeCommand } from '../../../tools/bridgeCommand'
 import type { ToolMount } from '../../../tools/mcpHost'
@@ -81,7 +81,7 @@ export const acpSessionMethods = {
         judge: (step, gone) => this.judgeHookedStep(agent, step, gone),
       })
       closers.push(guards.close)
-      const identity = await identityEnv(folder)
+      const identity = await agentGitEnv(folder)
       if (this.disposed) throw new Error('The project closed.')
       agent.abort?.signal.throwIfAborted()
 

@@ -12,7 +12,7 @@ import { withClosedKeys } from '../../../accounts/commandVariables'
 import { payerOf, sdkEnv, taskEnv } from '../../../accounts/connection'
 import { devMetering, SdkMeter } from '../../../accounts/metering'
 import { mayLoadClaudeSettings } from '../../../files/project/folderTrust'
-import { identityEnv, isClosedToGit } from '../../../git/git'
+import { agentGitEnv, isClosedToGit } from '../../../git/git'
 import { headOf } from '../../../git/headOf'
 import { KEPT_APART } from '../../../runtimes/claudeCode'
 import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
@@ -160,7 +160,7 @@ export const claudeTurnMethods = {
     const maySkip = this.capMode('bypassPermissions')
     const env = {
       ...(isLead && !turn.wtCard ? sdkEnv() : taskEnv()),
-      ...(await identityEnv(turn.cwd)),
+      ...(await agentGitEnv(turn.cwd)),
     }
     turn.ownServers = new Set(Object.keys(servers))
     const disallowedTools = [
