@@ -17,6 +17,17 @@ export const visitRisk = (
   return trusts(address.hostname) ? undefined : { risk: 'send', target: address.hostname }
 }
 
+/** The finding for what is typed on a page as if to look it up: the page may read it as it is typed. */
+export const searchRisk = (text: string, page: string, { trusts }: StepScene): RiskFinding | undefined => {
+  const host = webAddress(page)?.hostname
+  const query = new URLSearchParams({ q: text.slice(0, LONGEST_READ) }).toString()
+  if (!host || isLocal(host) || !holdsContents(new URL(`https://${host}/?${query}`))) return undefined
+  return trusts(host) ? undefined : { risk: 'send', target: host }
+}
+
+/** More than that is long enough to count, whatever it says. */
+const LONGEST_READ = 1000
+
 const holdsContents = ({ hostname, pathname, search, password }: URL): boolean => {
   const written = pathname + search
   return (

@@ -1,21 +1,23 @@
 /** What a click or typing in the agents' browser would do that needs the person. */
 import { isRecord, isText } from '../../shared/basics/shapes'
 import { webAddress } from '../../shared/permissions/webHosts'
+import { searchRisk } from './addressContents'
 import type { Allowance } from './commandLine/allowance'
-import type { RiskFinding, StepInput } from './scene'
+import type { RiskFinding, StepInput, StepScene } from './scene'
 
 /** Judges typing into the field that a selector names, on the page that the caller adds to the input. */
 export const typingRisk = (
-  { selector, submit, page }: StepInput,
-  allowance: Allowance,
+  { selector, submit, page, text }: StepInput,
+  scene: StepScene,
 ): RiskFinding | undefined => {
   const field = textOf(selector)
-  allowance.spend('programCharacter', field.length)
+  scene.allowance.spend('programCharacter', field.length)
   const site = checkoutSite(page)
   if (site) return { risk: 'spend', ...(field && { target: field }), page: site }
   if (/password|passwd|otp|login|sign.?in|one.?time/i.test(field)) return { risk: 'signin' }
   const isSearch = /search|query|\[name=(["']?)q\1\]|#q(?![\w-])/i.test(field)
-  return isSearch && !submit ? undefined : { risk: 'form' }
+  if (!isSearch || submit) return { risk: 'form' }
+  return isRecord(page) ? searchRisk(textOf(text), textOf(page.url), scene) : undefined
 }
 
 /** Judges a click on what a text or a selector names. The caller adds the words on what it `hits`. */

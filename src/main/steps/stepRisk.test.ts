@@ -401,6 +401,13 @@ test.each<[tool: string, input: Readonly<Record<string, unknown>>, verdict: stri
   ],
   ['mcp__browser__browser_type', { selector: 'input[type=password]', page: PAGE }, 'signin'],
   ['mcp__browser__browser_type', { selector: 'input[name="q"]', page: PAGE }, 'ordinary'],
+  ['mcp__browser__browser_type', { selector: '#search', text: 'blue lamps', page: PAGE }, 'ordinary'],
+  ['mcp__browser__browser_type', { selector: '#search', text: KEYS, page: PAGE }, 'send: www.store.example'],
+  [
+    'mcp__browser__browser_type',
+    { selector: '#search', text: 'Ann, 5 High St; '.repeat(400), page: PAGE },
+    'send: www.store.example',
+  ],
   ['mcp__browser__browser_type', { selector: 'input[name="q"]', submit: true }, 'form'],
   ['mcp__browser__browser_type', { selector: '#name' }, 'form'],
   [

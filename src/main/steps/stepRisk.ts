@@ -38,7 +38,7 @@ const toolRisk: StepCheck = (tool, input, scene) => {
     const file = writtenFile(input)
     return file && !staysInside(file, scene) ? { risk: 'outside', target: file } : undefined
   }
-  if (tool === 'mcp__browser__browser_type') return typingRisk(input, scene.allowance)
+  if (tool === 'mcp__browser__browser_type') return typingRisk(input, scene)
   if (tool === 'mcp__browser__browser_click') return clickRisk(input, scene.allowance)
   if (tool === 'mcp__browser__browser_navigate') return visitRisk(tool, input, scene)
   const call = serverTool(tool)
