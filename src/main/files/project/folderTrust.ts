@@ -8,6 +8,7 @@ import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentConfig } from '../../../shared/agents/agents'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
+import { capDollars } from '../../../shared/basics/dollars'
 import type { FolderTrust } from '../../../shared/channels/officeEvents'
 import type { PermissionMode } from '../../../shared/permissions/permissions'
 import { claudeBrings, otherProgramsBring } from '../claudeSettings'
@@ -214,7 +215,11 @@ type Risky = Pick<
   | 'readFolders'
   | 'browserAllowedDomains'
   | 'browserUnrestricted'
+  | 'budget'
 >
+
+/** What a new project may spend in a day, in dollars. */
+export const USUAL_DAILY_USD = 10
 
 const HARMLESS: Risky = {
   autoApproveTasks: false,
@@ -225,6 +230,7 @@ const HARMLESS: Risky = {
   allowRules: [],
   browserAllowedDomains: [],
   browserUnrestricted: false,
+  budget: { perTaskUsd: 0, dailyUsd: USUAL_DAILY_USD },
 }
 
 type Risk = {
@@ -288,6 +294,14 @@ const RISKS: readonly Risk[] = [
     tell: ({ browserUnrestricted }) =>
       browserUnrestricted ? 'Agents open any site without asking' : undefined,
     take: (settings, { browserUnrestricted }) => ({ ...settings, browserUnrestricted }),
+  },
+  {
+    name: 'budget',
+    tell: ({ budget: { dailyUsd = USUAL_DAILY_USD } }) => {
+      if (dailyUsd === 0) return 'Agents may spend without a daily limit'
+      return dailyUsd > USUAL_DAILY_USD ? `Agents may spend up to ${capDollars(dailyUsd)} a day` : undefined
+    },
+    take: (settings, { budget: { dailyUsd } }) => ({ ...settings, budget: { ...settings.budget, dailyUsd } }),
   },
 ]
 

@@ -13,7 +13,7 @@ import { toPeople } from '../../../shared/board/people'
 import { DEFAULT_WORK_BRANCH } from '../../../shared/git/workBranch'
 import { defaultIsolation } from '../../../shared/landing/rules'
 import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
-import { rememberOwn, withoutUntrusted } from './folderTrust'
+import { rememberOwn, USUAL_DAILY_USD, withoutUntrusted } from './folderTrust'
 import { heldToBoth } from './stricterSettings'
 import { conflictSides, hasConflictMarks } from '../conflictMarks'
 import { PartlyDamaged, readParsed } from '../readFile'
@@ -40,7 +40,7 @@ export const seedNewProject = (folder: string, projectsAre: Settings['projectsAr
     docSharing: projectsAre === 'one-business' ? 'workspace' : 'private',
     ...(isRepository && { workBranch: DEFAULT_WORK_BRANCH }),
     ...saved,
-    budget: { dailyUsd: 10, ...recordOf(saved.budget) },
+    budget: { dailyUsd: USUAL_DAILY_USD, ...recordOf(saved.budget) },
   })
 }
 
