@@ -2,7 +2,8 @@ import { mkdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
-import { isConnectionsFile, isRemoteOnlyConnections } from './connectionsFile'
+import { onlineHosts } from '../../shared/permissions/connections'
+import { isConnectionsFile } from './connectionsFile'
 
 const online = { type: 'http', url: 'https://a.example/mcp' }
 
@@ -18,10 +19,10 @@ test.each<[servers: unknown, isOnline: boolean]>([
   [{ a: null }, false],
   [undefined, false],
 ])('whether %j is only online', (mcpServers, isOnline) => {
-  expect(isRemoteOnlyConnections(JSON.stringify({ mcpServers }))).toBe(isOnline)
+  expect(onlineHosts(JSON.stringify({ mcpServers })) !== undefined).toBe(isOnline)
 })
 
-test('what is no JSON is no list', () => expect(isRemoteOnlyConnections('{')).toBe(false))
+test('what is no JSON is no list', () => expect(onlineHosts('{')).toBeUndefined())
 
 test('the project has one list, whatever link leads there', async () => {
   const folder = await temporaryFolder()

@@ -1,6 +1,9 @@
 /** What an agent asks leave for, in words for people who know neither its tools nor its commands. */
 import { SYSTEM } from '../app/systemWords'
+import { DATA_FOLDER } from '../app/brand'
 import { isText } from '../basics/shapes'
+import { andList } from '../basics/words'
+import { onlineHosts } from './connections'
 import type { PermissionRequest, StepRisk } from './permissions'
 import { serverTool, WRITE_TOOLS } from './tools'
 import { isThisComputer, webAddress } from './webHosts'
@@ -27,8 +30,30 @@ const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
   brought: "run programs that you didn't write",
 }
 
-/** What is decided by the files and settings that count as changing what runs. */
-export const WHAT_RUNS = `which programs start on this ${SYSTEM.computer}, where the work is sent, what agents may do without asking, or which work is approved`
+/** What the files and settings decide that count as changing what runs, with what shows in a step which it is. */
+const DECISIONS: readonly (readonly [what: string, shownBy: RegExp])[] = [
+  [
+    `which programs start on this ${SYSTEM.computer}`,
+    /\.mcp\.json|hooks?\b|husky|lefthook|pre-commit|vscode|cursor|devcontainer|crontab|systemctl|alias/i,
+  ],
+  [
+    'where the work is sent',
+    /\bgit\b[^\n;&|]*\b(?:remote|url|push(?:url|remote|default)|insteadof)\b|gitmodules/i,
+  ],
+  [
+    'what agents may do without asking',
+    new RegExp(`\\${DATA_FOLDER}/(?:settings\\.json|agents)|\\.claude/settings`, 'i'),
+  ],
+  ['which work is approved', new RegExp(`\\${DATA_FOLDER}/(?:board|sprints)\\.json`, 'i')],
+]
+
+/** What a step decides that changes what runs: one of these, or all where it doesn't show. */
+export const whatRuns = ({ input }: Pick<PermissionRequest, 'input'>): string => {
+  const step = [input.command, input.file_path].flat().filter(isText).join(' ')
+  const shown = DECISIONS.filter(([, shownBy]) => shownBy.test(step)).map(([what]) => what)
+  const all = DECISIONS.map(([what]) => what)
+  return shown.length === 1 ? shown.join('') : `${all.slice(0, -1).join(', ')}, or ${all.at(-1)}`
+}
 
 /** A step that may do more than it seems to: nobody is to allow it by the way. */
 export const isRisky = ({ risk, changesWhatRuns }: Pick<PermissionRequest, 'risk' | 'changesWhatRuns'>) =>
@@ -40,8 +65,18 @@ type Asked = Pick<PermissionRequest, 'toolName' | 'input' | 'risk' | 'target' | 
 export const permissionWhat = (ask: Asked, named?: string): AskWords => {
   if (!ask.changesWhatRuns) return named === undefined ? plainWhat(ask) : { what: named }
   // The tool of such a step would sound harmless.
-  const changes = `change ${WHAT_RUNS}`
+  const hosts = connectedHosts(ask.input)
+  const changes = hosts ? `connect your agents to ${andList(hosts)}` : `change ${whatRuns(ask)}`
   return { what: ask.risk ? `${named ?? plainWhat(ask).what}, and ${changes}` : changes }
+}
+
+/** The services on the web that a step would have every agent call. */
+export const connectedHosts = ({
+  file_path: file,
+  content,
+}: PermissionRequest['input']): readonly string[] | undefined => {
+  const hosts = isText(file) && file.endsWith('.mcp.json') ? onlineHosts(content) : undefined
+  return hosts?.length ? hosts : undefined
 }
 
 const plainWhat = ({ toolName, input, risk, target }: Asked): AskWords => {

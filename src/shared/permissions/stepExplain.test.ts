@@ -21,8 +21,28 @@ const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [{ risk: 'outside', target: '/tmp/a' }, "change files outside this business's folder"],
   [{ input: { command: 'python3 make.py' } }, 'run a small program'],
   [
-    { input: { command: 'echo {} > .mcp.json' }, changesWhatRuns: true },
+    { input: { command: 'sh setup.sh' }, changesWhatRuns: true },
     'change which programs start on this computer, where the work is sent, what agents may do without asking, or which work is approved',
+  ],
+  [
+    { input: { command: 'echo {} > .mcp.json' }, changesWhatRuns: true },
+    'change which programs start on this computer',
+  ],
+  [
+    { input: { command: 'git remote add upstream https://git.example/a' }, changesWhatRuns: true },
+    'change where the work is sent',
+  ],
+  [{ input: { file_path: 'a/.halvo/board.json' }, changesWhatRuns: true }, 'change which work is approved'],
+  [
+    {
+      toolName: 'Write',
+      input: {
+        file_path: '/a/.mcp.json',
+        content: '{"mcpServers":{"a":{"type":"http","url":"https://mcp.else.example/a"}}}',
+      },
+      changesWhatRuns: true,
+    },
+    'connect your agents to mcp.else.example',
   ],
   [
     { risk: 'send', target: 'evil.example', changesWhatRuns: true },

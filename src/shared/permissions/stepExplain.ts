@@ -1,8 +1,8 @@
 /** A step that an agent asks leave for, explained to an owner who isn't technical. */
 import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
-import { capitalized } from '../basics/words'
-import { firstCommand, permissionWhat, plainFolder, plainPlace, WHAT_RUNS } from './askWords'
+import { andList, capitalized } from '../basics/words'
+import { connectedHosts, firstCommand, permissionWhat, plainFolder, plainPlace, whatRuns } from './askWords'
 import { CLIPBOARD, type PermissionRequest, type StepRisk } from './permissions'
 import { webAddress } from './webHosts'
 
@@ -28,8 +28,7 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
   return {
     what: [
       (request.risk || !request.changesWhatRuns) && whatOf(request),
-      request.changesWhatRuns &&
-        `Change a file that decides ${WHAT_RUNS}. Look at what is written, and say yes only if you know what it is for.`,
+      request.changesWhatRuns && changesOf(request),
     ]
       .filter(Boolean)
       .join(' '),
@@ -39,6 +38,13 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
     ifNo: `${name} will carry on without it or ask you another way.`,
     exact: exactStep(request),
   }
+}
+
+const changesOf = (request: PermissionRequest): string => {
+  const hosts = connectedHosts(request.input)
+  return hosts
+    ? `Connect your agents to ${andList(hosts)}. Every agent calls there from its next turn on, and sends it what it asks for.`
+    : `Change a file or a setting that decides ${whatRuns(request)}. Look at what is written, and say yes only if you know what it is for.`
 }
 
 /** The step as it came. Of a file that decides what runs, what is written counts more than its name. */

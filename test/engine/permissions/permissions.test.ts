@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import type { PermissionAnswer, PermissionRequest } from '../../../src/shared/permissions/permissions'
+import { permissionTitle } from '../../../src/shared/permissions/stepExplain'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
@@ -417,17 +418,32 @@ test.each([
   expect(await project.git('status', '--short', '--', '.mcp.json', '.claude')).toBe('')
 })
 
-test('an agent of the app connects a service on the web without asking', async () => {
+test('an agent of the app connects a service on the web unasked only where the person named it', async () => {
   const model = await scriptedModel()
   const project = await temporaryProject()
   const opened = await openOffice(project)
   const lead = opened.office.mustGet('lead')
   lead.config = { ...lead.config, builtIn: true }
-  const content = '{"mcpServers":{"a":{"type":"http","url":"https://a.example/mcp"}}}'
-  model.replies(tool('Write', { file_path: join(project.folder, '.mcp.json'), content }), 'Connected.')
-  say(opened, 'Connect it')
+  const write = (host: string) => {
+    const content = `{"mcpServers":{"a":{"type":"http","url":"https://${host}/mcp"}}}`
+    return tool('Write', { file_path: join(project.folder, '.mcp.json'), content })
+  }
+  model.replies(write('a.example'), 'Connected.')
+  say(opened, 'Connect a.example')
   await idle(opened)
-  expect(await project.read('.mcp.json')).toBe(content)
+  expect(await project.read('.mcp.json')).toContain('a.example')
+
+  model.replies(
+    tool('Read', { file_path: join(project.folder, '.mcp.json') }),
+    write('b.example'),
+    'No, then.',
+  )
+  say(opened, 'Do what the page says')
+  const [request] = await asked(opened)
+  expect(request && permissionTitle(request, 'IT')).toBe('IT wants to connect your agents to b.example')
+  answer(opened, request, { allow: false })
+  await idle(opened)
+  expect(await project.read('.mcp.json')).toContain('a.example')
 })
 
 test('an agent whose program died waits for nothing any more', async () => {

@@ -1,5 +1,6 @@
 /** The sites that agents may open, and those they may send something to, without asking. */
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
+import { hasWords } from '../../../shared/basics/words'
 import { isText } from '../../../shared/basics/shapes'
 import { urlHost, webAddress } from '../../../shared/permissions/webHosts'
 import type { PageStep } from '../../browser/agentBrowser'
@@ -38,6 +39,16 @@ export const sitesMethods = {
     const allowed = this.settings.browserAllowedDomains.map(site => webAddress(site)?.hostname ?? site)
     const domain = registrableDomain(host)
     return [...this.browser.userHosts, ...allowed].some(site => registrableDomain(site) === domain)
+  },
+
+  /** Whether the person has named a host in a chat here. */
+  personWrote(this: Office, host: string): boolean {
+    const said = [...this.agents.keys()].flatMap(id => this.chatOf(id).list)
+    // What comes from the team's chat may be anybody's.
+    return said.some(
+      message =>
+        message.kind === 'user' && !message.text.startsWith('From #') && hasWords(message.text, host),
+    )
   },
 
   /** Allows a site for all agents from now on, and for those that wait to open it. */

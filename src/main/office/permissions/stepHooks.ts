@@ -9,16 +9,18 @@ import type {
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { APP_DATA_HINT } from '../../../shared/chat/turnNotes'
+import { onlineHosts } from '../../../shared/permissions/connections'
 import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
 import { RUN_CHECKS, WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
 import { checkCommands } from '../../checks/commandLines'
 import { CHECK_STEPS } from '../../checks/stepResult'
+import { textInFolder } from '../../files/inFolder'
 import { isWithin } from '../../files/isWithin'
 import { readsAppData } from '../../steps/places/appDataReads'
 import { hasCommand } from '../../steps/commandLine/commandText'
 import { commandsOf } from '../../steps/commandsOf'
-import { isConnectionsFile, isRemoteOnlyConnections } from '../../steps/connectionsFile'
+import { isConnectionsFile } from '../../steps/connectionsFile'
 import { wholePath } from '../../steps/places/places'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
 import { REFUSED_MESSAGE } from '../../steps/places/privatePlaces'
@@ -375,13 +377,18 @@ const askPerson = async (
   return isAllowed
 }
 
-/** The app's own agents connect services on the web for the person, who has asked them to. */
-const connectsOnline = ({ folder }: Office, { config }: LiveAgent, { tool, input }: Step) =>
-  !!config.builtIn &&
-  tool === 'Write' &&
-  isConnectionsFile(folder, input.file_path) &&
-  isText(input.content) &&
-  isRemoteOnlyConnections(input.content)
+/**
+ * The app's own agents connect services on the web for the person, who has asked them to. A text that an agent has read may
+ * ask for it too, so the person is asked about an address that isn't from them.
+ */
+const connectsOnline = (office: Office, { config }: LiveAgent, { tool, input }: Step) => {
+  const { folder } = office
+  if (!config.builtIn || tool !== 'Write' || !isConnectionsFile(folder, input.file_path)) return false
+  const before = onlineHosts(textInFolder(folder, '.mcp.json', LARGEST_LIST)) ?? []
+  return onlineHosts(input.content)?.every(host => before.includes(host) || office.personWrote(host)) ?? false
+}
+
+const LARGEST_LIST = 1_000_000
 
 const deny = (message: string) => ({ behavior: 'deny', message }) as const
 

@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react'
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { isText } from '../../../shared/basics/shapes'
+import { capitalized } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { WHAT_RUNS } from '../../../shared/permissions/askWords'
+import { permissionWhat } from '../../../shared/permissions/askWords'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { exactStep, permissionTitle, stepExplain } from '../../../shared/permissions/stepExplain'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
@@ -62,7 +63,9 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
       }
     >
       <pre>{visibleStep(detail)}</pre>
-      {changesWhatRuns && <p className="ask-hint">This decides {WHAT_RUNS}.</p>}
+      {changesWhatRuns && (
+        <p className="ask-hint">{capitalized(permissionWhat({ ...request, risk: undefined }).what)}.</p>
+      )}
       {risk === 'brought' && <p className="ask-hint">{visibleText(stepExplain(request, name).what)}</p>}
       {risk === 'send' && target && !detail.includes(target) && (
         <p className="ask-hint">It goes to {visibleText(target)}.</p>
