@@ -1,10 +1,11 @@
 /** The repository's own list of files that git leaves alone. Unlike ".gitignore", nobody else gets it. */
 import { existsSync } from 'node:fs'
-import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { repositoryOf } from '../files/gitSettings'
 import { pathWithin, realPath } from '../files/isWithin'
+import { tryGit } from './git'
 
 /** Lists paths, given from a folder of the repository, so that no status shows them and no commit takes them. */
 export const keepOutOfCommits = async (folder: string, paths: readonly string[]): Promise<void> => {
@@ -20,7 +21,11 @@ export const keepOutOfCommits = async (folder: string, paths: readonly string[])
  */
 export const keepOwnListsOut = async (folder: string): Promise<void> => {
   const list = listFor(folder)
-  if (list) await addMissing(list.file, OWN_PATTERNS)
+  if (!list) return
+  // Where the board goes along, so do the sprints that its cards name.
+  const takesBoard = (await tryGit(folder, ['ls-files', '--', `${DATA_FOLDER}/board.json`])) !== ''
+  await addMissing(list.file, takesBoard ? OWN_PATTERNS.filter(line => line !== SPRINTS) : OWN_PATTERNS)
+  if (takesBoard) await removeLine(list.file, SPRINTS)
 }
 
 /** The lists that the app writes in a project's data folder, as long as anything there changes. */
@@ -40,6 +45,14 @@ const OWN_PATTERNS = [
   '**/*.part',
   '**/*.damaged-*',
 ].map(name => `**/${DATA_FOLDER}/${name}`)
+
+const SPRINTS = `**/${DATA_FOLDER}/sprints.json`
+
+const removeLine = async (file: string, line: string): Promise<void> => {
+  const lines = (await readFile(file, 'utf8')).split('\n')
+  const kept = lines.filter(each => each.trimEnd() !== line)
+  if (kept.length < lines.length) await writeFile(file, kept.join('\n'))
+}
 
 const addMissing = async (file: string, lines: readonly string[]): Promise<void> => {
   const known = (existsSync(file) ? await readFile(file, 'utf8') : '').split(/\r?\n/)

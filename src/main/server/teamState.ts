@@ -63,7 +63,7 @@ const signedInState = async (server: string, { id, email }: User): Promise<TeamS
     teams,
     ...(paid && { account: paid }),
     ...(isView(profile.data?.app_view) && { view: profile.data.app_view }),
-    teammates: teams.length ? await countTeammates(id, teams) : 0,
+    ...(teams.length ? await membersOf(id, teams) : { teammates: 0 }),
   }
 }
 
@@ -74,10 +74,20 @@ const teamsOf = (rows: unknown): readonly Team[] =>
     team ? [{ id: team.id, name: team.name, plan: team.plan, role }] : [],
   )
 
-const countTeammates = async (me: string, teams: readonly Team[]): Promise<number> => {
+const membersOf = async (
+  me: string,
+  teams: readonly Team[],
+): Promise<Pick<TeamState, 'teammates' | 'members'>> => {
   const ids = teams.map(team => team.id)
-  const { data } = await (await db()).from('team_members').select('user_id').in('team_id', ids)
-  return otherMembers(data ?? [], me)
+  const { data } = await (
+    await db()
+  )
+    .from('team_members')
+    .select('team_id, user_id, joined_at')
+    .in('team_id', ids)
+  const rows = data ?? []
+  const members = rows.map(row => `${row.team_id} ${row.user_id} ${row.joined_at}`).toSorted()
+  return { teammates: otherMembers(rows, me), members: members.join('\n') }
 }
 
 type AccountRow = {
@@ -129,7 +139,7 @@ const refreshTeam = (): void => {
     if (turn < latest) return
     latest = turn
     // Whoever joins from now on is news.
-    if (state.signedIn) teammates = state.teammates
+    if (state.signedIn) members = state.members
     onTeam?.(state)
   })
 }
@@ -164,9 +174,9 @@ const joinAccounts = async (): Promise<void> => {
 }
 
 let onTeammates: Listener | undefined
-let teammates: number | undefined
+let members: string | undefined
 
-/** Has one listener hear when somebody joins or leaves a team. No event says so, so they are counted. */
+/** Has one listener hear when somebody joins or leaves a team, or comes back. No event says so, so it looks who is there. */
 export const onTeammatesChange = (listener: Listener): void => {
   onTeammates = listener
   setInterval(() => void refreshTeammates(), TEAMMATES_MS).unref()
@@ -175,8 +185,8 @@ export const onTeammatesChange = (listener: Listener): void => {
 export const refreshTeammates = async (): Promise<void> => {
   const turn = (started += 1)
   const state = await teamState()
-  if (turn < latest || !state.signedIn || state.teammates === teammates) return
-  const isFirst = teammates === undefined
-  teammates = state.teammates
+  if (turn < latest || !state.signedIn || state.members === members) return
+  const isFirst = members === undefined
+  members = state.members
   if (!isFirst) onTeammates?.(state)
 }

@@ -11,6 +11,21 @@ test('a run that was finished meanwhile can’t be stopped any more, but finishe
   expect([columnAfter({ column: 'doing' }), columnAfter({ column: 'review' })]).toEqual(['done', 'todo'])
 })
 
+test('what two people wrote in a card at once is joined, alike on both computers', () => {
+  const before = card('a', { description: 'Soup.', updatedAt: 1 })
+  const mine = card('a', { description: 'Soup.\n\nWith leek, and hot.', updatedAt: 2 })
+  const theirs = card('a', { description: 'For Monday.\n\nSoup.', doneWhen: 'It is served.', updatedAt: 3 })
+  for (const [own, other] of [
+    [mine, theirs],
+    [theirs, mine],
+  ] as const) {
+    expect(withOwnChanges(before, own, other)).toMatchObject({
+      description: 'For Monday.\n\nSoup.\n\nWith leek, and hot.',
+      doneWhen: 'It is served.',
+    })
+  }
+})
+
 test('a card says no longer that nobody was assigned once a teammate has put somebody on it', () => {
   const mine = card('a', { unassigned: 'Nobody was assigned.' })
   expect(cardFromTeam(mine, card('a')).unassigned).toBe('Nobody was assigned.')

@@ -3,6 +3,7 @@ import { sameValue } from '../basics/sameValue'
 import { type BoardCard, inColumn, isFinishedColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
 import { withDraftAfter } from '../board/fleshOut'
+import { mergeTexts } from '../documents/mergeTexts'
 
 const COLUMNS = [
   'id',
@@ -65,10 +66,10 @@ export const withRunOf = (local: BoardCard, remote: BoardCard): BoardCard => ({
 type Travelling = (typeof COLUMNS)[number] | (typeof CARD_EXTRAS)[number]
 
 /** What one deed changes together. Everything else that travels is a part of its own. */
-const PARTS_OF_SEVERAL: readonly (readonly Travelling[])[] = [
-  ['description', 'doneWhen'],
-  ['column', ...OF_THE_WORK],
-]
+const PARTS_OF_SEVERAL: readonly (readonly Travelling[])[] = [['column', ...OF_THE_WORK]]
+
+/** What two people write at once is joined, as in a note. */
+const TEXTS = ['description', 'doneWhen'] as const satisfies readonly Travelling[]
 
 const STAMPS: readonly Travelling[] = ['id', 'createdBy', 'createdAt', 'updatedAt']
 
@@ -99,7 +100,7 @@ const isStoppedTooLate = (before: BoardCard, stopped: BoardCard, other: BoardCar
 
 /**
  * A teammate's version of a card with what was changed here since `before`, when both had the same. Of what both
- * changed, the newer version's counts, but nobody stops what is finished. It is their version itself when nothing is
+ * changed, the newer version's counts, but texts are joined and nobody stops what is finished. It is their version itself when nothing is
  * left of the changes here.
  */
 export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: BoardCard): BoardCard => {
@@ -108,12 +109,26 @@ export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: Board
     !differs(theirs, before, fields) ||
     (isNewer && !(fields.includes('column') && isStoppedTooLate(before, mine, theirs)))
   const kept = PARTS.filter(fields => differs(mine, before, fields) && counts(fields)).flat()
-  const both: BoardCard = { ...theirs, ...Object.fromEntries(kept.map(field => [field, mine[field]])) }
+  const both: BoardCard = {
+    ...theirs,
+    ...Object.fromEntries(kept.map(field => [field, mine[field]])),
+    ...joinedTexts(before, mine, theirs),
+  }
   // A place counts in the column that it was given in.
   const card = both.column === mine.column ? both : { ...both, order: theirs.order }
   if (!PARTS.some(fields => differs(card, theirs, fields))) return theirs
   return { ...card, updatedAt: Math.max(mine.updatedAt, theirs.updatedAt + 1) }
 }
+
+/** The texts that both changed. Both computers may join them, and have to come to the same. */
+const joinedTexts = (before: BoardCard, mine: BoardCard, theirs: BoardCard): Partial<BoardCard> =>
+  Object.fromEntries(
+    TEXTS.flatMap(field => {
+      const old = before[field] ?? ''
+      const [one = '', other = ''] = [mine[field] ?? '', theirs[field] ?? ''].toSorted()
+      return one === other || one === old || other === old ? [] : [[field, mergeTexts(old, one, other)]]
+    }),
+  )
 
 /**
  * A card as a teammate's computer has it, with all that never left this one: its work notes, its question to the

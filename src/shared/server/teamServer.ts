@@ -26,6 +26,8 @@ export type TeamState = {
   readonly view?: View
   /** How many others are in any of the person's teams. */
   readonly teammates?: number
+  /** Everybody in these teams and since when, by which a change shows. */
+  readonly members?: string
 }
 
 /** A team, and the person's place in it. */

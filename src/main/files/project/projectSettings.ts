@@ -35,13 +35,18 @@ export const readOwnSettings = (folder: string): ProjectSettings => settingsFrom
 export const seedNewProject = (folder: string, projectsAre: Settings['projectsAre']): void => {
   const saved = readSaved(folder)
   const isRepository = existsSync(join(folder, '.git'))
-  writeSettings(folder, {
+  const budget = recordOf(saved.budget)
+  const missing = {
     isolation: defaultIsolation(isRepository),
     docSharing: projectsAre === 'one-business' ? 'workspace' : 'private',
     ...(isRepository && { workBranch: DEFAULT_WORK_BRANCH }),
-    ...saved,
-    budget: { dailyUsd: USUAL_DAILY_USD, ...recordOf(saved.budget) },
-  })
+    budget: { ...budget, dailyUsd: USUAL_DAILY_USD },
+  }
+  const added = Object.entries(missing).filter(
+    ([name]) => !(name === 'budget' ? Object.hasOwn(budget, 'dailyUsd') : Object.hasOwn(saved, name)),
+  )
+  // A file that others commit stays as it is, but for what it lacks.
+  if (added.length) writeSettings(folder, { ...saved, ...Object.fromEntries(added) })
 }
 
 /** The same for the text of such a file. Throws for one that can't be read. */

@@ -1,10 +1,13 @@
 /** The project's board, notes and sprints on the team server: what goes up, and what teammates' changes do here. */
+import { newId } from '../../../shared/basics/newId'
 import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard } from '../../../shared/board/board'
 import { withHeard } from '../../../shared/documents/mergeTexts'
 import type { Note } from '../../../shared/documents/notes'
 import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
 import { withOwnChanges } from '../../../shared/server/teamCards'
+import { inboxItemFor } from '../../../shared/tasks/inbox'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { bothChanges } from '../../files/project/noteFiles'
 import type { Office } from '../office'
 
@@ -160,6 +163,7 @@ export const sharingMethods = {
     this.saveBoard(received)
     if (gone) {
       this.keepDeletion(gone.id)
+      this.tellDeleted(gone)
       this.stopDeleted(gone)
     }
 
@@ -173,6 +177,20 @@ export const sharingMethods = {
     if (isDone || deleted !== undefined) this.freeWaiting()
     // What that computer starts next comes a moment later, and mustn't start here too.
     if (!this.timers.has('team pump')) this.setTimer('team pump', PUMP_AFTER_MS, () => this.pumpSprints())
+  },
+
+  /** A teammate deleted a card on which an agent here is at work: its person hears it where tasks report that ended. */
+  tellDeleted(this: Office, { id, title, taskId }: BoardCard): void {
+    const task = this.taskById(taskId)
+    if (!task || !isUnderWay(task)) return
+    const branch = this.state.worktrees.get(id)?.branch
+    const kept = branch ? ` What was done is kept on the branch ${branch}.` : ''
+    const report = `Stopped: a teammate deleted the card “${title}”.${kept}`
+    const { agentId } = task
+    this.toInbox(
+      inboxItemFor({ id: newId(), at: Date.now(), taskId: task.id, title, agentId, ok: false, report }),
+    )
+    this.emit({ type: 'attention', agentId, reason: 'stopped', text: report })
   },
 
   /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */

@@ -140,6 +140,9 @@ export const startButtonMethods = {
       return refusal(`No teammate "${agentId}". Use an id from your team list.`)
     const task = this.taskById(card.taskId)
     const isAsked = this.state.toAssign.includes(cardId)
+    if (!task && card.column === 'doing' && this.isElsewhere(card)) {
+      return refusal(`“${card.title}” is being worked on on a teammate's computer.`)
+    }
     if (!isAsked && (task?.status === 'declined' || this.isStopped(card))) {
       return refusal(
         `The user stopped “${card.title}”, so you can't start it. It runs again when they start it.`,

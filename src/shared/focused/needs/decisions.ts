@@ -122,9 +122,10 @@ export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office
     ...steps.map(({ id }) => id),
     ...sprints.flatMap(({ id, status }) => (status === 'planning' ? id : [])),
   ])
-  /** In a shared project the agent may be a teammate's, or a teammate answers for the card. */
-  const isTeammates = ({ assignee, owner }: BoardCard): boolean =>
-    myReviews?.userId !== undefined && (assignee !== undefined || (owner !== undefined && owner !== 'me'))
+  /** In a shared project the agent may be a teammate's, or a teammate noted the card, or answers for it. */
+  const isTeammates = ({ assignee, owner = 'me', createdBy = 'me' }: BoardCard): boolean =>
+    myReviews?.userId !== undefined &&
+    (assignee !== undefined || owner !== 'me' || (isPerson(createdBy) && createdBy !== 'me'))
   return board
     .filter(
       ({ column, mergedInto, assignee }) =>

@@ -262,7 +262,7 @@ export const AgentWork = (scene: CardScene) => {
           <Spent task={task} />
         </div>
       ) : isElsewhere ? (
-        <p className="muted">Its agent is on a teammate's computer.</p>
+        <p className="muted">Its agent is on another computer of the team's, or of your own.</p>
       ) : (
         <StartWith {...scene} />
       )}

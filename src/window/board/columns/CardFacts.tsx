@@ -44,7 +44,7 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
       <TaskChip task={task} agent={agent?.name} asks={asksPerson(task, agents)} />
       {task?.status === 'queued' && task.waitsFor && <Fact tip={task.waitsFor}>{task.waitsFor}</Fact>}
       {column === 'doing' && card.taskId && !task && office.myReviews?.userId && (
-        <Fact tip="Its agent is on a teammate's computer">With a teammate</Fact>
+        <Fact tip="Its agent is on another computer of the team's, or of your own">On another computer</Fact>
       )}
       <ChecksChip task={task} />
       <ReviewChip

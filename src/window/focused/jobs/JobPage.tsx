@@ -99,7 +99,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           report={isFinished(card, tasksById(office.tasks)) ? task?.result?.trim() : undefined}
           nothing={
             !task && card.taskId && card.column === 'review'
-              ? "It was made on a teammate's computer."
+              ? 'It was made on another computer.'
               : `Nothing written yet.${dot === 'busy' ? " It shows here when it's ready." : ''}`
           }
           onOpen={onOpenNote}

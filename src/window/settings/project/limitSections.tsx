@@ -91,8 +91,9 @@ type DailyCapProps = Pick<SectionProps, 'draft' | 'edit'> & Pick<CapFieldProps, 
 export const DailyCap = ({ draft: { budget }, edit, ...field }: DailyCapProps) => (
   <CapField
     {...field}
-    value={budget.dailyUsd}
-    onChange={dailyUsd => edit({ budget: { ...budget, dailyUsd } })}
+    value={budget.dailyUsd || undefined}
+    // A missing value would be filled in on the next computer.
+    onChange={(dailyUsd = 0) => edit({ budget: { ...budget, dailyUsd } })}
   />
 )
 
