@@ -26,32 +26,50 @@ export const apiErrorText = (said: string, kind = ''): string =>
 /** Whether a program failed because it couldn't reach its model's service. */
 export const isUnreached = (error: string): boolean => UNREACHED.test(error)
 
-/** The system's own names for it, or Codex's words. */
-const UNREACHED =
-  /\b(?:ECONN[A-Z]+|ENOTFOUND|EAI_AGAIN|ENET[A-Z]+|EHOST[A-Z]+|ETIMEDOUT|EPIPE)\b|error sending request for url/
+/** The system's own names for it, Codex's words, and those of the ssh that leads to a runner. */
+const UNREACHED = new RegExp(
+  [
+    String.raw`\b(?:ECONN[A-Z]+|ENOTFOUND|EAI_AGAIN|ENET[A-Z]+|EHOST[A-Z]+|ETIMEDOUT|EPIPE)\b`,
+    'error sending request for url',
+    'ssh: (?:connect to host|Could not resolve hostname)',
+    String.raw`\b(?:closed|reset) by (?:remote host|\S+ port \d+)`,
+    String.raw`Timeout, server \S+ not responding`,
+    'send disconnect: Broken pipe',
+  ].join('|'),
+)
 
 /** Whether only the account can put an error right, so that trying again won't help. */
-export const accountProblem = (error: string | undefined): boolean => ACCOUNT.test(error ?? '')
+export const accountProblem = (error: string | undefined): boolean =>
+  ACCOUNT.test(error ?? '') || needsCredit(error)
 
-/** Such an error as a sentence, without what Claude Code has people do in a terminal. */
+/** Whether the account has to be paid for first. To sign in once more wouldn't help. */
+export const needsCredit = (error: string | undefined): boolean => CREDIT.test(error ?? '')
+
+/** Such an error as a sentence, without what a program has people do about it. */
 export const accountReason = (error: string): string => {
-  const [what = ''] = error.split(/·|please run \/login/i)
-  return `${what
-    .trim()
-    .replace(/^Error:\s*/, '')
-    .replace(/\.+$/, '')}.`
+  const [what = ''] = error.split(/·|please run \/login|sign in again/i)
+  // A program that says more than that begins with the error's own name.
+  const sentence = what.trim().split('\n').at(-1) ?? ''
+  return `${sentence.replace(/^Error:\s*/, '').replace(/\.+$/, '')}.`
 }
+
+/** What the person has to do about it, after "Nothing starts until you". */
+export const accountRemedy = (error: string): string => (needsCredit(error) ? 'add credit' : 'sign in')
 
 const ACCOUNT = new RegExp(
   [
     'not logged in',
     'please run /login',
-    'invalid (?:x-)?api[ -]key',
+    'in(?:valid|correct) (?:x-)?api[ -]key',
     'authentication[ _]error',
+    'authentication required',
     'oauth token (?:has )?expired',
     'unauthori[sz]ed',
     'add your api key',
-    'credit balance is too low',
   ].join('|'),
   'i',
 )
+
+/** A limit that only holds for a while is named with what it counts: "Quota exceeded for requests per minute". */
+const CREDIT =
+  /credit balance is too low|no credit left|exceeded your current quota|insufficient[_ ]quota|quota exceeded(?! for)/i

@@ -10,6 +10,9 @@ test.each([
   ['error: invalid x-api-key', true],
   ['OAuth token has expired', true],
   ['authentication_error', true],
+  ['Authentication required\nChatGPT is signed out. Sign in again under Connect your AI.', true],
+  ['Quota exceeded. Check your plan and billing details.', true],
+  ['Quota exceeded for requests per minute', false],
   ['Rate limit reached', false],
   [undefined, false],
 ])('whether only the account can fix %j', (error, isProblem) => {

@@ -1,4 +1,5 @@
 /** Errors of an agent's turn as the Focused view tells them: a sentence that says what to do. */
+import { needsCredit } from '../accounts/apiErrors'
 
 export type PlainError = {
   readonly sentence: string
@@ -27,7 +28,6 @@ const UNREADABLE: readonly (readonly [RegExp, string])[] = [
     "A picture couldn't be opened. Save it as PNG or JPG and send it again.",
   ],
 ]
-const NO_CREDIT = /credit balance|no credit/i
 const NOT_CONNECTED = /isn't installed|not logged in|add your api key|settings → connection/i
 const SERVICE_FAILED =
   /^(?:error:|turn ended:|api error|failed to|request failed|overloaded|rate.?limit|network|fetch failed|econn|timed out)|\bAPI Error\b|\b[45]\d\d\b.*\berror\b/i
@@ -55,7 +55,7 @@ export const plainTurnError = (error: string): PlainError | undefined => {
     }
   }
   if (/^paused until /i.test(text)) return { sentence: `Your plan's limit is reached. ${resumes(text)}` }
-  if (NO_CREDIT.test(text) && !/^paused:/i.test(text)) {
+  if (needsCredit(text) && !/^paused:/i.test(text)) {
     return { sentence: 'Your AI plan has no credit left. Add some and the team can carry on.' }
   }
   if (SIGNED_OUT.test(text) && !/^paused:|not logged in/i.test(text)) {

@@ -239,6 +239,10 @@ export type AccountPause = {
   readonly resumeAt?: Timestamp
   /** The person left the run waiting for the plan, so nothing else that pays for Claude has it go on. */
   readonly forPlan?: true
+  /** The programs whose accounts they are, unless it is Claude's alone. */
+  readonly services?: readonly string[]
+  /** Only these agents work by that account. The run goes on with all others. */
+  readonly agentIds?: readonly string[]
   /** The model's service doesn't answer. `resumeAt` is then when that is looked at again. */
   readonly isUnreached?: true
 }
@@ -272,6 +276,10 @@ export type Blocker = {
   readonly isUnreached?: true
   /** For a run that the person left waiting for their plan. */
   readonly forPlan?: true
+  /** For an account that has to be paid for first. */
+  readonly needsCredit?: true
+  /** For an account other than Claude's: it is connected where all AI services are. */
+  readonly ofService?: true
   /** For a question: the answers on offer. */
   readonly options?: readonly string[]
   /** For a merge: the failed command's own words, and the project files in the way. */

@@ -9,7 +9,9 @@ type Notices = {
   readonly waiting: (count: number) => string
   readonly checkpoint: (checkpoint: Pick<CheckpointResult, 'kind' | 'title'>) => string
   readonly capReached: string
-  readonly signedOut: string
+  /** What the person has to do: "sign in". */
+  readonly signedOut: (remedy: string) => string
+  readonly partlySignedOut: (remedy: string) => string
   readonly sprintPlan: string
   readonly sprintBudgetUsed: string
   readonly sprintBudgetNearlyUsed: string
@@ -22,7 +24,8 @@ export const NOTICES: Readonly<Record<View, Notices>> = {
     waiting: count => `Autopilot is waiting on you (${count})`,
     checkpoint: checkpoint => `Autopilot checkpoint: ${checkpointDone(checkpoint)}`,
     capReached: 'Autopilot cap reached',
-    signedOut: 'Autopilot paused: sign in to carry on',
+    signedOut: remedy => `Autopilot paused: ${remedy} to carry on`,
+    partlySignedOut: remedy => `Some agents stopped: ${remedy} to have them carry on`,
     sprintPlan: 'Sprint plan',
     sprintBudgetUsed: 'Sprint budget used',
     sprintBudgetNearlyUsed: 'Sprint budget at 80%',
@@ -33,7 +36,8 @@ export const NOTICES: Readonly<Record<View, Notices>> = {
     waiting: count => `The plan is waiting on you (${count})`,
     checkpoint: () => 'Part of the plan is done. Have a look, then keep going.',
     capReached: 'The team reached your spending limit and stopped',
-    signedOut: 'The team stopped: sign in to carry on',
+    signedOut: remedy => `The team stopped: ${remedy} to carry on`,
+    partlySignedOut: remedy => `Part of the team stopped: ${remedy} to have them carry on`,
     sprintPlan: 'New goal',
     sprintBudgetUsed: "A goal's budget is used",
     sprintBudgetNearlyUsed: "A goal's budget is at 80%",

@@ -58,6 +58,10 @@ test('a new sign-in brings back the cards that a missing one has blocked', async
   team.office.signedInAgain()
   await team.settle()
   expect([team.working(), team.cardOf('b').blocked]).toEqual([['a'], undefined])
+  await team.end('a', 'Credit balance is too low', false)
+  expect(team.cardOf('a').blocked).toBe(
+    "No credit left, so it can't run: Credit balance is too low. Add credit, then clear Blocked (or move it to Doing) to run it again.",
+  )
 })
 
 test('a parked card frees its agent and keeps its files, but not from a card that it waits for', async () => {

@@ -207,7 +207,6 @@ export const usageLimitsMethods = {
 
   /** The person wants to know whether the limits still hold. One that does is found again by the next turn. */
   tryLimitsNow(this: Office): void {
-    this.takeUpLeft()
     this.limitUntil.clear()
     this.modelLimitUntil.clear()
     this.unusablePlans.clear()

@@ -1,7 +1,8 @@
 /** The end of a card's run: what it leaves for the next one, and when the card has failed often enough. */
-import { accountProblem, accountReason } from '../../../shared/accounts/apiErrors'
+import { accountProblem, accountReason, accountRemedy, needsCredit } from '../../../shared/accounts/apiErrors'
 import { cutText } from '../../../shared/basics/cutText'
 import { HOUR } from '../../../shared/basics/durations'
+import { capitalized } from '../../../shared/basics/words'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { touchMisses } from '../../../shared/board/touches'
@@ -141,9 +142,10 @@ export const cardRunsMethods = {
     this.noteBadRun(id, task.id)
     const card = this.board.get(id)
     if (!card || this.isInRun(id) || !accountProblem(text)) return
+    const why = needsCredit(text) ? NO_CREDIT : SIGNED_OUT
     this.blockCard(
       card,
-      `${SIGNED_OUT}${shortError(accountReason(text))} Sign in, then clear Blocked (or move it to Doing) to run it again.`,
+      `${why}${shortError(accountReason(text))} ${capitalized(accountRemedy(text))}, then clear Blocked (or move it to Doing) to run it again.`,
     )
   },
 
@@ -249,7 +251,10 @@ const withOpenQuestion = ({ description, needsInput }: BoardCard): string =>
 
 const SIGNED_OUT = "Not signed in, so it can't run: "
 
-const isSignedOut = ({ blocked }: BoardCard): boolean => blocked?.startsWith(SIGNED_OUT) === true
+const NO_CREDIT = "No credit left, so it can't run: "
+
+const isSignedOut = ({ blocked = '' }: BoardCard): boolean =>
+  blocked.startsWith(SIGNED_OUT) || blocked.startsWith(NO_CREDIT)
 
 /** Why a run is closed whose card is started once more. */
 export const STARTED_AGAIN = 'started again'

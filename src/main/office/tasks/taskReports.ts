@@ -1,4 +1,5 @@
 /** What is written down and told when a task's run has ended: the changelog, the inbox, a notice, and the lead's news. */
+import { accountProblem } from '../../../shared/accounts/apiErrors'
 import { cutText } from '../../../shared/basics/cutText'
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard } from '../../../shared/board/board'
@@ -99,9 +100,12 @@ export const taskReportsMethods = {
     if (!lead) return
     const update = this.updateText(task, { ok, text })
     const held = ok && card ? this.holdForReplan(card, text) : ''
-    // Whoever did it themselves needs no turn to read their own report, and nobody one for what the person has stopped.
+    // Whoever did it themselves needs no turn to read their own report, and nobody one for what the person has stopped or
+    // only they can mend.
     const needsNoTurn =
-      lead.info.id === agentId || (card && this.isInRun(card.id)) || (!ok && text === STOPPED)
+      lead.info.id === agentId ||
+      (card && this.isInRun(card.id)) ||
+      (!ok && (text === STOPPED || accountProblem(text)))
     if (!held && needsNoTurn) {
       const isLong = update.length > LONGEST_NOTE
       return this.note(lead.info.id, isLong ? `${cutText(update, LONGEST_NOTE)}…` : update)

@@ -6,6 +6,7 @@ import type { PlanState } from '../../../shared/accounts/accounts'
 import { familyOf } from '../../../shared/accounts/ladder'
 import { asRuntime, CLAUDE, planName, planOut } from '../../../shared/accounts/plans'
 import { route, type RoutingJob, TIER_MODELS, tierFor } from '../../../shared/accounts/routing'
+import { runtimeLabel } from '../../../shared/accounts/runtimeLabel'
 import { clock } from '../../../shared/basics/clock'
 import { HOUR } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
@@ -34,6 +35,14 @@ export const routingMethods = {
     // Only Claude Code runs on a runner; the person's default would work on this computer's folder.
     const followsRunner = this.runner() && !config.fileRuntime && !config.command
     return followsRunner ? CLAUDE : asRuntime(config.runtime)
+  },
+
+  /** Why an agent's program can't work where this project's agents do; nothing when it can. */
+  cantRunThere(this: Office, agent: LiveAgent): string | undefined {
+    const [runner, runtime] = [this.runner(), this.runtimeOf(agent)]
+    if (!runner || runtime === CLAUDE) return undefined
+    const { name, command } = agent.config
+    return `${name} runs on ${runtimeLabel(runtime, command)}, which can't run on ${runner.host}, where this project's agents work. Have ${name} run on Claude in the agent's settings.`
   },
 
   /** Whether the app chooses the plan of an agent's turns; nobody chose a program or a model for it. */
@@ -87,7 +96,9 @@ export const routingMethods = {
   /** Why no plan takes a turn that would run on this one: "Your plans are used up". */
   whyWaits(this: Office, runtime: string, now: Timestamp = Date.now()): string {
     if (!this.allPlansOut(now)) {
-      return `${planName(runtime)} ${this.unreached.has(runtime) ? "doesn't answer" : 'is used up'}`
+      return this.unreached.has(runtime)
+        ? `${this.whoAnswers(runtime)} doesn't answer`
+        : `${planName(runtime)} is used up`
     }
     const [usedUp, refusing] = [true, false].map(isUsedUp =>
       this.planStatesNow(now).flatMap(plan =>

@@ -3,7 +3,7 @@
  * its agent's queue, one turn after another tries for all, and the first answer has everything go on.
  */
 import { existsSync } from 'node:fs'
-import { planName } from '../../../shared/accounts/plans'
+import { CLAUDE, planName } from '../../../shared/accounts/plans'
 import { MINUTE } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { UNREACHED_PROMPT } from '../../../shared/chat/turnNotes'
@@ -52,10 +52,16 @@ export const unreachedMethods = {
     const until = Date.now() + (PAUSES_MS[tries] ?? Math.max(...PAUSES_MS))
     this.unreached.set(runtime, { until, tries: tries + 1, told: new Set([...(told ?? []), agentId]) })
     if (!told?.has(agentId)) {
-      const text = `${planName(runtime)} doesn't answer. The work goes on by itself as soon as it does.`
+      const text = `${this.whoAnswers(runtime)} doesn't answer. The work goes on by itself as soon as it does.`
       this.addMessage(agentId, { kind: 'note', tone: 'error', text, endsTurn: true })
     }
-    if (this.planStatesNow().every(plan => this.unreached.has(plan.runtime))) this.pauseUnreached(until)
+    if (this.planStatesNow().every(plan => this.unreached.has(plan.runtime)))
+      this.pauseUnreached(until, this.runner()?.host)
+  },
+
+  /** What a turn has to reach first: its model's service, or the computer that the project's agents work on. */
+  whoAnswers(this: Office, runtime: string): string {
+    return (runtime === CLAUDE && this.runner()?.host) || planName(runtime)
   },
 
   /** Until when a turn waits for its model's service. One that doesn't have to is the next to try. */

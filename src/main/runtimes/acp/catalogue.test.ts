@@ -15,7 +15,7 @@ test("ChatGPT runs on the app's own adapter once that is installed, unless a dev
 
   await onCodex(await scriptedModel())
   expect(resolveAcp('codex', '  ')).toMatchObject({ bin: process.execPath, env: { CODEX_PATH: ownCodex() } })
-  expect(codexAdapterLaunch()?.version).toMatch(/^2\./)
+  expect(codexAdapterLaunch()?.version).toMatch(/^0\.\d+\.\d+$/)
   expect(ownCodex('linux-ia32')).toBeUndefined()
 
   setEnvironment({ ACP_BIN_DIRS: dirname(bin) })

@@ -7,6 +7,7 @@ import { isRecord, isText, own } from '../../../shared/basics/shapes'
 import { CODEX_ACP_SWITCH } from '../../../shell/commandLine'
 import { resourcesFolder } from '../../../shell/folders'
 import { PACKAGE_SYSTEM } from '../platform'
+import { parseVersion } from '../versions'
 import type { Launch } from './protocol'
 
 /** What Codex calls each system that it is built for. */
@@ -37,12 +38,14 @@ const modulesRoot = (): string | undefined => {
 
 const adapterEntry = (): string | undefined => inModules(ENTRY)
 
-const adapterVersion = (): string | undefined => {
+/** That of Codex itself, which people know, and not of the adapter. */
+const codexVersion = (): string | undefined => {
   try {
-    const manifest: unknown = JSON.parse(readFileSync(inModules(ADAPTER, 'package.json') ?? '', 'utf8'))
-    return isRecord(manifest) && isText(manifest.version) ? manifest.version : undefined
+    const file = inModules('@openai', `codex-${PACKAGE_SYSTEM}`, 'package.json') ?? ''
+    const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    return isRecord(manifest) && isText(manifest.version) ? parseVersion(manifest.version) : undefined
   } catch {
-    return undefined // The adapter runs without it.
+    return undefined // It runs without it.
   }
 }
 
@@ -61,7 +64,7 @@ export const codexAdapterLaunch = (packaged: boolean = PACKAGED): Launch | undef
     bin: process.execPath,
     args: packaged ? [...process.argv.slice(1, 2), CODEX_ACP_SWITCH] : [entry],
     env: { CODEX_PATH: codex },
-    version: adapterVersion(),
+    version: codexVersion(),
   }
 }
 

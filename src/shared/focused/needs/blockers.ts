@@ -91,6 +91,10 @@ export const fromBlocker = (
         const text = 'You left this work waiting for your AI plan'
         return { ...item('account', text, button('Start now', 'carry-on')), title: 'Waiting' }
       }
+      if (blocker.needsCredit) {
+        const text = 'Your AI plan has no credit left, so work waits until you add some'
+        return { ...item('account', text, button('Try now', 'carry-on')), title: 'Add credit' }
+      }
       if (blocker.resumesAt === undefined) {
         return {
           ...item('account', "You're signed out of your AI plan, so nothing can start", SIGN_IN),

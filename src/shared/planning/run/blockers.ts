@@ -1,9 +1,9 @@
 /** What holds a live run up: a short list of root causes, each with the buttons that clear it. */
-import { accountReason } from '../../accounts/apiErrors'
+import { accountReason, accountRemedy, needsCredit } from '../../accounts/apiErrors'
 import { clock } from '../../basics/clock'
 import { dollars } from '../../basics/dollars'
 import { unique } from '../../basics/lists'
-import { plural } from '../../basics/words'
+import { capitalized, plural } from '../../basics/words'
 import type { BoardCard, CardInput } from '../../board/board'
 import { type Board, type CardLookup, cardsById } from '../../board/cardLookup'
 import { isStopPark } from '../../tasks/budgetStops'
@@ -36,6 +36,10 @@ export const blockers = (
     waiting: ids.map((cardId): CardRef => ({ cardId, title: cards.get(cardId)?.title ?? cardId })),
   })
   const everything = () => ({ secondary: [], ...holding(open.map(({ card }) => card.id)) })
+  const heldBy = ({ agentIds }: AccountPause) => {
+    const own = open.flatMap(({ card }) => (agentIds?.includes(card.assignee ?? '') ? card.id : []))
+    return agentIds ? { secondary: [], ...holding(own) } : everything()
+  }
 
   const found = open.flatMap(({ entry, card }): readonly Blocker[] => {
     // What stopped at a cap of the run or the whole project goes on once that is raised.
@@ -55,7 +59,7 @@ export const blockers = (
   })
   const cap = pausedAtCap && budgetUsd !== undefined ? [{ ...capCause(budgetUsd), ...everything() }] : []
   return [
-    ...(account ? [{ ...accountCause(account), ...everything() }] : []),
+    ...(account ? [{ ...accountCause(account), ...heldBy(account) }] : []),
     ...[...cap, ...asked, ...found].toSorted((a, b) => b.unblocks - a.unblocks),
   ]
 }
@@ -111,7 +115,14 @@ const behind = (
 type Cause = Pick<Blocker, 'kind' | 'reason' | 'primary'> & Partial<Blocker>
 type RunCause = Cause & Pick<Blocker, 'id' | 'title'>
 
-const accountCause = ({ reason, resumeAt, isUnreached, forPlan }: AccountPause): RunCause => {
+const accountCause = ({
+  reason,
+  resumeAt,
+  isUnreached,
+  forPlan,
+  agentIds,
+  services,
+}: AccountPause): RunCause => {
   const account = { id: 'account', kind: 'account' } as const
   if (isUnreached) {
     const text = `${reason} The run goes on by itself as soon as it does.`
@@ -124,8 +135,17 @@ const accountCause = ({ reason, resumeAt, isUnreached, forPlan }: AccountPause):
     }
   }
   if (resumeAt === undefined) {
-    const text = `${accountReason(reason)} Nothing starts until you sign in.`
-    return { ...account, title: 'Sign in to carry on', reason: text, primary: fix('sign-in', 'Sign in') }
+    const remedy = accountRemedy(reason)
+    const what = agentIds ? 'These cards wait' : 'Nothing starts'
+    const isUnpaid = needsCredit(reason)
+    return {
+      ...account,
+      title: `${capitalized(remedy)} to carry on`,
+      reason: `${accountReason(reason)} ${what} until you ${remedy}.`,
+      primary: isUnpaid ? fix('carry-on', 'Try now') : fix('sign-in', 'Sign in'),
+      ...(isUnpaid && { needsCredit: true }),
+      ...(services && { ofService: true }),
+    }
   }
   if (forPlan) {
     const text = 'You left it waiting for your Claude plan.'

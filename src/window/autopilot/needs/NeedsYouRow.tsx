@@ -64,7 +64,10 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
       return usd > Math.max(cap, spent) ? () => send('raise-budget', { usd }) : undefined
     }
     if (primary.fix === 'see-replan') return () => raise('app:talk-to-lead')
-    if (primary.fix === 'sign-in' && !signedIn) return () => raise('app:open-connection')
+    const plans = blocker.ofService === true
+    if (primary.fix === 'sign-in' && (plans || !signedIn)) {
+      return () => raise('app:open-connection', { plans })
+    }
     return () => send(primary.fix)
   }
   const main = mainDeed()

@@ -63,6 +63,39 @@ test.each([
   },
 )
 
+test.each([
+  [
+    'Error: Authentication required\nChatGPT is signed out. Sign in again under Connect your AI.',
+    'ChatGPT is signed out. These cards wait until you sign in.',
+    'Sign in',
+  ],
+  [
+    'Error: Quota exceeded. Check your plan and billing details.',
+    'Quota exceeded. Check your plan and billing details. These cards wait until you add credit.',
+    'Try now',
+  ],
+])(
+  'a service that only its account can mend holds the agents on it alone: %s',
+  async (error, reason, label) => {
+    const ben = team.office.mustGet('ben')
+    ben.config = { ...ben.config, runtime: 'codex', fileRuntime: 'codex' }
+    await team.run([{ a: {}, b: { agent: 'ben' }, c: {}, d: { agent: 'ben' } }])
+    expect(team.working()).toEqual(['a', 'b'])
+    await team.end('b', error, false)
+    await team.end('a')
+    team.office.changeEntry('b', { failedAt: 1 })
+    team.office.pumpAutopilot()
+    await team.settle()
+    expect([team.status(), team.working()]).toEqual(['running', ['c']])
+    expect(run().blockers).toMatchObject([
+      { reason, primary: { label }, waiting: [{ cardId: 'b' }, { cardId: 'd' }], ofService: true },
+    ])
+    team.office.signedInAgain()
+    await team.settle()
+    expect([team.working(), team.blockers(), team.entryOf('b')?.retries]).toEqual([['b', 'c'], [], undefined])
+  },
+)
+
 test('Skip it stops the card; what the plan puts after it stays out, and what is only linked to it goes on', async () => {
   const ben = { agent: 'ben' }
   await team.plan([

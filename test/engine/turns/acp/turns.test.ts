@@ -97,7 +97,15 @@ test('a card isn’t done before its agent has heard what the person wrote meanw
 test('each way in which a turn ends is told, and charged', async () => {
   const { team, program, prompts } = await teamOn({
     'session/prompt': [
-      [{ error: { code: -32000, message: 'Who are you?' } }],
+      [
+        {
+          error: {
+            code: -32000,
+            message:
+              'Who are you?\nWARNING: no aliases\n\u001b[2m2026-12-28T17:38:25Z\u001b[0m ERROR codex: Install bubblewrap.',
+          },
+        },
+      ],
       [
         says('Only this.', 'agent_thought_chunk'),
         { ...says('Of another.'), sessionId: 'x' },

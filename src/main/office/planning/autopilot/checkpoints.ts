@@ -37,7 +37,7 @@ export const checkpointsMethods = {
       const isBack = !entry.skipped && entriesOf(before.plan).get(entry.cardId)?.skipped
       return isBack ? this.adoptEntries([entry]) : entry
     })
-    const status = before.account ? 'paused' : 'running'
+    const status = before.account && !before.account.agentIds ? 'paused' : 'running'
     this.saveRun({ status, plan, checkpoint: undefined, pausedAtCap: false })
     this.tellTechnical('Autopilot continued.')
     this.pumpAutopilot()

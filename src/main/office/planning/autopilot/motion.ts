@@ -84,6 +84,7 @@ export const motionMethods = {
       return 'later'
     }
     if (this.headFor(card)) return 'no'
+    if (this.isHeldForAccount(card)) return 'later'
     const open = this.runWaits(card)
     if (!open.length) return 'now'
     return open.some(other => this.willMove(other)) ? 'later' : 'no'

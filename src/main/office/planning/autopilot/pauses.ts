@@ -1,7 +1,9 @@
 /** What holds a whole run: the person's pause, its spending cap, and an account that can't be used. */
-import { accountReason } from '../../../../shared/accounts/apiErrors'
+import { accountReason, accountRemedy } from '../../../../shared/accounts/apiErrors'
+import { CLAUDE, planOut } from '../../../../shared/accounts/plans'
 import { MINUTE } from '../../../../shared/basics/durations'
 import type { Timestamp } from '../../../../shared/basics/timestamp'
+import { andList } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
 import { spentOn } from '../../../../shared/board/cardLookup'
 import { NOTICES } from '../../../../shared/planning/notices'
@@ -16,7 +18,7 @@ import {
 import { appView } from '../../../basics/appView'
 import { connectionProblem } from '../../../accounts/claudeProgram'
 import { unlimitedUsage } from '../../../accounts/devFlags'
-import type { Park } from '../../agents/liveAgent'
+import type { LiveAgent, Park } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 
 /** How often a run that its model's service holds up is looked at. */
@@ -36,7 +38,9 @@ export const pausesMethods = {
       return this.tellTechnical('Autopilot is at its cap. Raise the cap first, then resume.', 'error')
     this.saveRun({ status: 'running', pausedAtCap: false, account: undefined })
     this.tellTechnical('Autopilot resumed.')
-    if (account?.resumeAt ?? (this.allPlansOut() || this.unreached.size)) this.tryLimitsNow()
+    const waits = account?.resumeAt ?? (this.allPlansOut() || this.unreached.size || this.hasLeftCards())
+    this.takeUpLeft()
+    if (waits) this.tryLimitsNow()
     // The sprints stood still too.
     this.pumpSprints()
   },
@@ -117,32 +121,75 @@ export const pausesMethods = {
    * Holds the run, once, until the person has signed in, or with `resumeAt` until a usage limit resets. One that they paused
    * themselves goes on by neither.
    */
-  pauseForAccount(this: Office, reason: string, resumeAt?: Timestamp): void {
+  pauseForAccount(this: Office, reason: string, resumeAt?: Timestamp, services?: readonly string[]): void {
     const { autopilot: run } = this.state
     if (!runLive(run) || pausedByHand(run)) return
-    if (run.account) {
+    if (run.account && !run.account.agentIds) {
       if (resumeAt && resumeAt !== run.account.resumeAt)
         this.saveRun({ account: { ...run.account, resumeAt } })
       return
     }
-    const account = { reason, at: Date.now(), ...(resumeAt && { resumeAt }) }
+    const account = { reason, at: Date.now(), ...(resumeAt && { resumeAt }), ...(services && { services }) }
     this.saveRun({ account, ...(run.status !== 'checkpoint' && { status: 'paused' }) })
     if (resumeAt) return
     this.tellTechnical(
-      `Autopilot paused: ${accountReason(reason)} Nothing starts until you sign in.`,
+      `Autopilot paused: ${accountReason(reason)} Nothing starts until you ${accountRemedy(reason)}.`,
       'error',
     )
-    this.callPerson(NOTICES[appView()].signedOut)
+    this.callPerson(NOTICES[appView()].signedOut(accountRemedy(reason)))
+  },
+
+  /** A service can't be used before the person has seen to its account. The run goes on with whoever needs it not. */
+  holdService(this: Office, reason: string, service: string): void {
+    const { autopilot: run } = this.state
+    const { account } = run
+    const known = account?.agentIds ? (account.services ?? [CLAUDE]) : []
+    if (known.includes(service)) return
+    const all = [...known, service]
+    const services = all.some(each => each !== CLAUDE) ? all : undefined
+    const held = [...this.agents.values()].filter(agent => all.some(each => this.needsService(agent, each)))
+    const agentIds = held.map(({ info }) => info.id)
+    const doers = new Set(this.openRunCards().map(({ card: { assignee = '' } }) => assignee))
+    if ([...doers].every(id => agentIds.includes(id)))
+      return this.pauseForAccount(reason, undefined, services)
+    if (!runLive(run) || pausedByHand(run) || (account && !account.agentIds)) return
+    this.saveRun({ account: { reason, at: Date.now(), agentIds, ...(services && { services }) } })
+    const who = held.flatMap(({ info }) => (doers.has(info.id) ? info.name : []))
+    const remedy = accountRemedy(reason)
+    this.tellTechnical(
+      `${accountReason(reason)} ${andList(who)} can't start anything until you ${remedy}. Autopilot goes on with the others.`,
+      'error',
+    )
+    this.callPerson(NOTICES[appView()].partlySignedOut(remedy))
+  },
+
+  /** Whether an agent can't work without a service: no other plan would take its work. */
+  needsService(this: Office, agent: LiveAgent, service: string): boolean {
+    if (!this.routable(agent)) return this.ownRuntime(agent) === service
+    const now = Date.now()
+    return !this.planStatesNow(now).some(plan => plan.runtime !== service && !planOut(plan, now))
+  },
+
+  /** Whether a card's agent waits for the person to see to its account. They may have given it another program since. */
+  isHeldForAccount(this: Office, { assignee = '' }: BoardCard): boolean {
+    const { agentIds = [], services = [CLAUDE] } = this.state.autopilot.account ?? {}
+    const agent = agentIds.includes(assignee) ? this.agents.get(assignee) : undefined
+    return agent !== undefined && services.some(service => this.needsService(agent, service))
   },
 
   /** Holds the run while its model's service doesn't answer. Its cards that have begun try again by themselves. */
-  pauseUnreached(this: Office, until: Timestamp): void {
+  pauseUnreached(this: Office, until: Timestamp, who = 'The AI service'): void {
     const { status, account } = this.state.autopilot
     const goesOn = status === 'running' || status === 'waiting'
-    if (account ? !account.isUnreached : !goesOn && status !== 'checkpoint') return
-    const at = account?.at ?? Date.now()
+    if (account && !account.agentIds ? !account.isUnreached : !goesOn && status !== 'checkpoint') return
+    const at = account?.isUnreached ? account.at : Date.now()
     this.saveRun({
-      account: { reason: "The AI service doesn't answer.", at, resumeAt: until, isUnreached: true },
+      account: {
+        reason: account?.isUnreached ? account.reason : `${who} doesn't answer.`,
+        at,
+        resumeAt: until,
+        isUnreached: true,
+      },
       ...(goesOn && { status: 'paused' }),
     })
     this.scheduleLimitReset()
@@ -163,15 +210,18 @@ export const pausesMethods = {
   clearAccount(this: Office, checked = false): void {
     const { account, status, pausedAtCap } = this.state.autopilot
     if (!account) return
-    const problem = checked ? connectionProblem() : undefined
+    const isClaudes = !account.services || account.services.includes(CLAUDE)
+    const problem = checked && isClaudes ? connectionProblem() : undefined
     if (problem) return this.tellTechnical(problem, 'error')
     this.saveRun({ account: undefined, ...(status === 'paused' && !pausedAtCap && { status: 'running' }) })
-    this.tellTechnical('Autopilot is going again.')
+    if (!account.agentIds) this.tellTechnical('Autopilot is going again.')
     this.pumpAutopilot()
   },
 
   /** Goes on with what stopped because the person was signed out. */
   signedInAgain(this: Office): void {
+    // A plan that couldn't take work may take it now.
+    this.unusablePlans.clear()
     this.freeSignedOut()
     const { account } = this.state.autopilot
     if (account && !account.resumeAt) this.clearAccount(true)

@@ -1,5 +1,6 @@
 /** A run gives a card one more go by itself: one after an error, and one after it ran out of turns or went in circles. */
 import { accountProblem } from '../../../../shared/accounts/apiErrors'
+import { CLAUDE } from '../../../../shared/accounts/plans'
 import { cutText } from '../../../../shared/basics/cutText'
 import type { Timestamp } from '../../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../../shared/board/board'
@@ -41,14 +42,15 @@ export const retriesMethods = {
   },
 
   /** Takes in that a card's task failed. What only the account can mend pauses the run, and costs the card nothing. */
-  runCardFailed(this: Office, { id, title }: BoardCard, text: string): void {
+  runCardFailed(this: Office, { id, title, taskId }: BoardCard, text: string): void {
     const entry = this.autopilotEntry(id)
     const error = text.trim()
     if (!entry || isNoFailure(error)) return
     const failedAt = Date.now()
     if (accountProblem(error)) {
       this.changeEntry(id, { failedAt })
-      this.pauseForAccount(error)
+      const agent = this.agents.get(this.taskById(taskId)?.agentId ?? '')
+      this.holdService(error, agent ? this.runtimeOf(agent) : CLAUDE)
     } else if (entry.retries) {
       const what = cutText(error.replace(/^Error:\s*/, ''), LONGEST_ERROR)
       this.changeEntry(id, { failedAt, failed: `It stopped with an error, even after one more try: ${what}` })

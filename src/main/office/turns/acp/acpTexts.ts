@@ -1,4 +1,5 @@
 /** What the words of a program mean. */
+import { stripVTControlCharacters } from 'node:util'
 import { messageOf } from '../../../../shared/basics/messageOf'
 import { fieldsOf, NEEDS_SIGN_IN, textOf } from '../../../runtimes/acp/protocol'
 
@@ -24,11 +25,19 @@ export const isHookNotice = (piece: string): boolean =>
 
 /** What a failure says. Codex's message is only "Internal error", and the sentence is in its data. */
 export const failureText = (error: unknown): string => {
-  const message = messageOf(error)
+  const message = withoutLog(messageOf(error))
   const detail = textOf(fieldsOf(fieldsOf(error).data).message)?.trim()
   if (!detail || message.includes(detail)) return message
   return message === 'Internal error' ? detail : `${message}: ${detail}`
 }
+
+/** Codex adds the last lines of its log, in a terminal's colours, and they mostly speak of something else. */
+const withoutLog = (text: string): string => {
+  const [first = '', ...others] = stripVTControlCharacters(text).split('\n')
+  return [first, ...others.filter(line => !LOG_LINE.test(line))].join('\n').trim()
+}
+
+const LOG_LINE = /^(?:\d{4}-\d\d-\d\dT\S+ |(?:WARN(?:ING)?|INFO|DEBUG)\b|\[[A-Z_]+\] )/
 
 export const needsSignIn = (error: unknown): boolean =>
   fieldsOf(error).code === NEEDS_SIGN_IN || /auth/i.test(failureText(error))

@@ -1,5 +1,5 @@
 /** One turn of an agent on a program that speaks the Agent Client Protocol. That always runs on this computer. */
-import { isUnreached } from '../../../../shared/accounts/apiErrors'
+import { accountProblem, isUnreached } from '../../../../shared/accounts/apiErrors'
 import { SIGN_IN_AGAIN, SUBSCRIPTIONS } from '../../../../shared/accounts/connection'
 import { planName } from '../../../../shared/accounts/plans'
 import { HOUR } from '../../../../shared/basics/durations'
@@ -81,6 +81,8 @@ export const acpTurnMethods = {
       if (!isLimit && !signal.aborted && isUnreached(text))
         agent.unreached = { wasHeard: !!turn.acp?.isHeard, text }
       const hint = !isLimit && needsSignIn(error) ? `\n${whereToSignIn(runtime)}` : ''
+      const isAccounts = !isLimit && !signal.aborted && accountProblem(text)
+      if (isAccounts && this.nextPlanFor(agent, item.taskId, runtime)) agent.refusedPlan = runtime
       throw new Error(text + hint, { cause: error })
     } finally {
       signal.removeEventListener('abort', endSoon)

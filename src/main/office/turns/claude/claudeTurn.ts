@@ -1,11 +1,13 @@
 /** One turn of an agent on Claude Code: where it works, what it may do, and which session it goes on with. */
 import { randomUUID } from 'node:crypto'
 import type { Options, SDKMessage } from '@anthropic-ai/claude-agent-sdk'
+import { isUnreached } from '../../../../shared/accounts/apiErrors'
 import { turnPurpose } from '../../../../shared/accounts/costPurpose'
 import { defaultEffortFor } from '../../../../shared/accounts/effort'
 import { leadDefault, reviewRung } from '../../../../shared/accounts/ladder'
 import { CLAUDE } from '../../../../shared/accounts/plans'
 import type { TierModel } from '../../../../shared/accounts/routing'
+import { messageOf } from '../../../../shared/basics/messageOf'
 import { SAFE_TOOLS, WRITE_TOOLS } from '../../../../shared/permissions/tools'
 import { claudeExecutable } from '../../../accounts/claudeProgram'
 import { withClosedKeys } from '../../../accounts/commandVariables'
@@ -77,6 +79,11 @@ export const claudeTurnMethods = {
     } catch (error) {
       // An error that comes after the result only repeats it, or a reply that is there was stopped too late.
       if (!results.length) {
+        const text = messageOf(error)
+        // The way to a runner may be cut, which is no fault of the work either.
+        if (turn.runner && !signal.aborted && isUnreached(text)) {
+          agent.unreached = { wasHeard: Boolean(turn.answers?.size), text }
+        }
         if (!isSessionGone(error)) throw error
         this.forgetSession(agent, turn)
         throw new SessionGone()

@@ -1,6 +1,12 @@
 /** What the end of a run on Claude Code means: a reply, or a failure with its reason and what follows from it. */
 import type { SDKResultError, SDKResultSuccess } from '@anthropic-ai/claude-agent-sdk'
-import { accountProblem, API_ERROR_TEXT, unreachedText } from '../../../../shared/accounts/apiErrors'
+import {
+  accountProblem,
+  accountReason,
+  API_ERROR_TEXT,
+  needsCredit,
+  unreachedText,
+} from '../../../../shared/accounts/apiErrors'
 import { dollars } from '../../../../shared/basics/dollars'
 import type { Park, TurnResult, UsageLimit } from '../../agents/liveAgent'
 
@@ -42,6 +48,9 @@ export type Ending = {
   readonly isUnreached?: true
 }
 
+/** Where no run of work says so already. */
+const ADD_CREDIT = 'Add credit to your account, and the work can go on.'
+
 export const EMPTY_ANSWER = 'The model gave an empty answer.'
 
 export const endingOf = (message: RunEnd, run: Run): Ending => {
@@ -53,6 +62,7 @@ export const endingOf = (message: RunEnd, run: Run): Ending => {
     return message.subtype === 'success' ? { result: { ok: true, text: said } } : stopped(message, run)
   }
   if (run.limit) return { result: { ok: false, text: said }, limit: run.limit }
+  if (needsCredit(said)) return { ...failed(said), note: `${accountReason(said)} ${ADD_CREDIT}` }
   if (accountProblem(said)) return failed(said)
   const unreached = unreachedText(said)
   const text = unreached ?? API_ERROR_TEXT.get(run.apiError ?? '')
