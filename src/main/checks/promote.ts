@@ -5,6 +5,7 @@ import { commitsBetween } from '../git/branchDiff'
 import { catchUp } from '../git/catchUp'
 import { LandConflict } from '../git/checkouts/errors'
 import { lockWorktree } from '../git/checkouts/lock'
+import { learnPromoted } from '../git/github/promoted'
 import type { BranchPr } from '../git/github/pullRequests'
 import { mergeIntoBase } from '../git/mergeIntoBase'
 import { localRef } from '../git/names'
@@ -23,6 +24,7 @@ export const promoteInfo = async (
   const work = settings.workBranch || state.current || ''
   const base = state.base ?? 'main'
   const headSha = state.work?.exists ? await commitOf(folder, localRef(work)) : undefined
+  if (state.canPr && state.work?.ahead) await learnPromoted(folder, work, base)
   const ahead =
     headSha && state.work?.ahead ? await commitsBetween(folder, await baseRefs(folder, base), headSha) : []
   const commits = ahead.map(({ hash, subject }) => ({ sha: hash, subject }))

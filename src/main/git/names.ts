@@ -1,5 +1,5 @@
 /** Names come from settings, boards and the window. Here they are made to mean only themselves on a command line. */
-import { DATA_FOLDER } from '../../shared/app/brand'
+import { DATA_FOLDER, PRODUCT_ID } from '../../shared/app/brand'
 import { baseName } from '../../shared/landing/onGitHub'
 
 /** A branch, base or ref as an argument. One that a program would read as an option is refused. */
@@ -13,6 +13,9 @@ export const localRef = (branch: string): string => `refs/heads/${plainName(bran
 
 /** Origin's copy of a branch. */
 export const originRef = (branch: string): string => `refs/remotes/origin/${plainName(branch)}`
+
+/** The commit up to which the work branch has reached a base, where git's history there doesn't show it. */
+export const promotedRef = (base: string): string => `refs/${PRODUCT_ID}/promoted/${plainName(base)}`
 
 /** What a card's branch stands on: its base as it is here, or as a remote has it to which the work is offered. */
 export const baseRef = ({

@@ -5,6 +5,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { PRODUCT_ID } from '../../shared/app/brand'
 import { repositoryOf } from '../files/gitSettings'
 
 type GitFolders = {
@@ -54,10 +55,13 @@ export const isOnlyCheckout = (folder: string): boolean => {
   return shared === undefined || !existsSync(join(shared, 'worktrees'))
 }
 
-/** Whether there surely is no branch with this full name, here or as a remote has it. */
+/** The names of refs that all checkouts have in common: branches here and as remotes have them, and the app's own. */
+const SHARED_REF = new RegExp(`^refs/(?:heads|remotes|${PRODUCT_ID})(?:/[\\w-]+)+$`)
+
+/** Whether there surely is no ref with this full name. */
 export const surelyLacks = async (folder: string, ref: string): Promise<boolean> => {
   const shared = repositoryOf(folder)?.places.at(-1)
-  if (shared === undefined || !/^refs\/(?:heads|remotes)(?:\/[\w-]+)+$/.test(ref)) return false
+  if (shared === undefined || !SHARED_REF.test(ref)) return false
   // A repository that keeps its branches elsewhere has a file in place of this folder.
   if (!statSync(join(shared, 'refs', 'heads'), { throwIfNoEntry: false })?.isDirectory()) return false
   // In this order, because git packs a branch before it takes the file away.

@@ -2,7 +2,7 @@
 import { unique } from '../../shared/basics/lists'
 import { repositoryOf } from '../files/gitSettings'
 import { ClosedToGit, git, gitEntries, gitAgrees, tryGit } from './git'
-import { localRef, originRef, plainName } from './names'
+import { localRef, originRef, plainName, promotedRef } from './names'
 import { plainCommit, plainHead, surelyLacks } from './plainHead'
 
 /**
@@ -114,9 +114,12 @@ export const baseBranch = async (folder: string, locals?: readonly string[]): Pr
   return branches.includes(own) ? own : undefined
 }
 
-/** The base as it is here and as origin has it, as far as there is either: each may have what the other lacks. */
+/**
+ * The base as it is here and as origin has it, as far as there is either: each may have what the other lacks. What has
+ * reached it by a squash is the third.
+ */
 export const baseRefs = async (folder: string, base: string): Promise<readonly string[]> => {
-  const refs = [localRef(base), originRef(base)]
+  const refs = [localRef(base), originRef(base), promotedRef(base)]
   const commits = await Promise.all(refs.map(ref => commitOf(folder, ref)))
   return refs.filter((_, at) => commits[at])
 }

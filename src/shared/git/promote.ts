@@ -1,5 +1,6 @@
 /** When the work branch may be promoted to the base, and what the promote is called. */
 import { plural } from '../basics/words'
+import type { BoardCard } from '../board/board'
 import type { PromoteChecks, PromoteInfo } from '../channels/branches'
 import type { PrText } from '../channels/github'
 
@@ -16,12 +17,14 @@ export const promoteGate = (standing: Standing): PromoteInfo['gate'] => {
   return reason ? { ok: false, reason } : { ok: true }
 }
 
+type Landed = PromoteInfo['cards'][number] & Pick<BoardCard, 'landedAs'>
+
 /**
- * The cards that some commits landed: each lands as one commit, under its title. GitHub takes the title of a branch's only
- * commit, and adds the pull request's number.
+ * The cards that some commits landed: each lands as one commit, mostly under its title. GitHub takes the title of a
+ * branch's only commit, and adds the pull request's number.
  */
 export const cardsInCommits = (
-  cards: PromoteInfo['cards'],
+  cards: readonly Landed[],
   commits: PromoteInfo['commits'],
 ): PromoteInfo['cards'] => {
   const subjects = new Set(
@@ -30,7 +33,9 @@ export const cardsInCommits = (
       subject.replaceAll(/^Card (?=#)|\(#\d+\)\s*$/g, '').trim(),
     ]),
   )
-  return cards.filter(({ title }) => subjects.has(title.trim())).map(({ id, title }) => ({ id, title }))
+  const isIn = ({ title, landedAs }: Landed): boolean =>
+    subjects.has(title.trim()) || commits.some(({ sha }) => sha && landedAs?.startsWith(sha))
+  return cards.filter(isIn).map(({ id, title }) => ({ id, title }))
 }
 
 export const promoteText = ({ work, base, commits, cards, checks }: PromoteInfo): PrText => {

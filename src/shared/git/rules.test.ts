@@ -75,6 +75,8 @@ test.each([
 
 test("a card is known by its commit, also by GitHub's", () => {
   const cards = ['#4 Cold soup', 'Fish', 'Stew'].map(title => ({ id: title, title }))
-  const commits = ['Card #4 Cold soup (#12)', 'Fish'].map(subject => ({ sha: '', subject }))
+  const commits = ['Card #4 Cold soup (#12)', 'Fish'].map(subject => ({ sha: 'c0ffee', subject }))
   expect(cardsInCommits(cards, commits)).toEqual(cards.slice(0, 2))
+  const bread = { id: 'bread', title: '#5 No bread' }
+  expect(cardsInCommits([{ ...bread, landedAs: 'c0ffee12' }], commits)).toEqual([bread])
 })

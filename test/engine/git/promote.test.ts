@@ -133,6 +133,21 @@ test.runIf(hasPrograms('gh'))(
       headSha,
     ])
     expect((await ask('git:promoteInfo')).gate.reason).toBe("dev has nothing main doesn't.")
+
+    // The next one is squashed, and what it brought isn't listed again.
+    await git('switch', '-q', 'dev')
+    await project.commit('Add a header', { 'header.txt': 'header\n' })
+    await ask('git:promoteChecks')
+    await ask('git:promote')
+    github.merge(2)
+    await git('fetch', '-q')
+    expect(await ask('git:promoteInfo')).toMatchObject({
+      commits: [],
+      gate: { reason: "dev has nothing main doesn't." },
+    })
+    await project.commit('Add a menu', { 'menu.txt': 'menu\n' })
+    expect((await ask('git:promoteInfo')).commits).toMatchObject([{ subject: 'Add a menu' }])
+    expect((await ask('git:repoState')).work).toMatchObject({ ahead: 1 })
   },
 )
 

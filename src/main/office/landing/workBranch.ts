@@ -14,9 +14,11 @@ import { checkoutBranch, ensureWorkBranch, switchWithChanges } from '../../git/b
 import { catchUp } from '../../git/catchUp'
 import { lockWorktree } from '../../git/checkouts/lock'
 import { catchUpOnGitHub } from '../../git/github/catchUp'
+import { ghReadyLately } from '../../git/github/gh'
+import { learnPromoted } from '../../git/github/promoted'
 import { isClosedToGit } from '../../git/git'
 import { repoState } from '../../git/repoState'
-import { currentBranch } from '../../git/repository'
+import { baseBranch, currentBranch } from '../../git/repository'
 import type { Office } from '../office'
 import { tellLead } from './telling'
 
@@ -94,6 +96,10 @@ export const workBranchMethods = {
     const news = left?.map(each => leftBehindNote(work, each)).join('\n\n')
     if (news && news !== this.leftBehind) tellLead(this, 'info', news)
     this.leftBehind = news
+    // What the base has got meanwhile may be a promote that GitHub squashed.
+    const base = await baseBranch(this.folder)
+    if (base && base !== work && (await this.reachesGitHub(ghReadyLately)))
+      this.soon(() => learnPromoted(this.folder, work, base))
   },
 
   /** Says on the cards that are being made ready what they wait for. */
