@@ -9,6 +9,7 @@ import { cutAtWord } from '../basics/cutText'
 import { capDollars } from '../basics/dollars'
 import { isPerson, personName } from '../board/people'
 import type { Area } from '../focused/business'
+import { isSeenOnGitHub } from '../landing/rules'
 import type { AgentInfo } from './agents'
 import { type Profile, profileLines } from './profile'
 import { nameWithRole } from './roleOf'
@@ -160,8 +161,12 @@ export const settingsBlock = (facts: SettingsFacts, who: 'lead' | 'specialist'):
   return `${block}\nMax ${maxTurns} turns a card; escalation ${climbs}. Auto-start ${autoApproveTasks ? 'on' : 'off'}. Budget: ${budgetWords(facts)}. Autopilot ${autopilot ? 'running' : 'not running'}.`
 }
 
-const reviewSentence = ({ reviewMode, reviewDefault }: SettingsFacts): string => {
-  if (reviewMode === 'off') return 'Review: off, finished cards go straight to Done.'
+const reviewSentence = (facts: SettingsFacts): string => {
+  const { reviewMode, reviewDefault } = facts
+  if (reviewMode === 'off') {
+    const next = isSeenOnGitHub(facts) ? 'wait for their approval on GitHub' : 'go straight to Done'
+    return `Review: off, finished cards ${next}.`
+  }
   const who = reviewMode === 'agent' ? 'a reviewer agent checks' : 'a reviewer agent, then a person, check'
   const usual = isPerson(reviewDefault) ? `; default reviewer ${personName(reviewDefault)}` : ''
   return `Review: ${who} finished cards against Done when${usual}.`

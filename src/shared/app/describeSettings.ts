@@ -4,6 +4,7 @@ import type { AgentInfo } from '../agents/agents'
 import { isReviewer } from '../agents/reviewer'
 import { capDollars } from '../basics/dollars'
 import { capitalized, plural } from '../basics/words'
+import { isSeenOnGitHub } from '../landing/rules'
 import type { ProjectSettings, ResolvedProjectSettings } from './projectSettings'
 import type { ProjectSetting, View } from './view'
 
@@ -125,7 +126,7 @@ const LANDING_WORDS = {
 }
 
 const workSetting = (
-  { isolation, workBranch, landing, landingResolved }: Settings,
+  { isolation, workBranch, landing, landingResolved, reviewMode, reviewDefault }: Settings,
   git: boolean,
   base: string | undefined,
 ): Words => {
@@ -141,7 +142,9 @@ const workSetting = (
       summary: 'Shared folder',
     }
   }
-  const lands = LANDING_WORDS[landing === 'auto' ? landing : (landingResolved ?? landing)]
+  const isReviewed = reviewMode !== 'off' || reviewDefault !== undefined
+  const lands =
+    LANDING_WORDS[landing !== 'auto' ? (landingResolved ?? landing) : isReviewed ? landing : 'local']
   return {
     text: sentences(
       `Each card on its own branch, landing on ${branch} (${lands}).`,
@@ -170,14 +173,16 @@ const workWords = ({ isolation, workBranch }: Settings, git: boolean, base: stri
   }
 }
 
-const checkingWords = (
-  { reviewMode, reviewDefault }: Settings,
-  team: readonly Member[],
-  advanced: boolean,
-): Words => {
+const checkingWords = (settings: Settings, team: readonly Member[], advanced: boolean): Words => {
+  const { reviewMode, reviewDefault } = settings
   const who = reviewerName(reviewDefault, team)
   const { text, summary } = {
-    off: { text: 'No review: finished cards land right away', summary: 'No review' },
+    off: {
+      text: isSeenOnGitHub(settings)
+        ? 'No review here: finished cards wait for their approval on GitHub'
+        : 'No review: finished cards land right away',
+      summary: 'No review',
+    },
     agent: { text: `${who} reviews every card before it lands`, summary: `${who} reviews` },
     'agent+human': {
       text: `${who} reviews every card, then it waits for your OK before it lands`,

@@ -16,6 +16,12 @@ export const landingRoute = (
   { canPr, isReviewed }: { readonly canPr: boolean; readonly isReviewed: boolean },
 ): LandingRoute => (setting !== 'auto' ? setting : canPr && isReviewed ? 'pr' : 'local')
 
+/** Whether cards that nobody reviews here wait for somebody to look at them on GitHub. */
+export const isSeenOnGitHub = ({
+  isolation,
+  landing,
+}: Pick<ProjectSettings, 'isolation' | 'landing'>): boolean => isolation === 'worktree' && landing === 'pr'
+
 /** What a card on its own branch waits for: its task's end, its reviewer's pass, or a person's approval. */
 export const landsWhen = (
   mode: ProjectSettings['reviewMode'],

@@ -6,6 +6,7 @@ import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { agentReviews } from '../../../shared/board/people'
 import { suggestHotFiles } from '../../../shared/board/touches'
+import { isSeenOnGitHub } from '../../../shared/landing/rules'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import { api } from '../../app/state/api'
 import { Button } from '../../ui/buttons/Button'
@@ -157,7 +158,7 @@ export const Sprints = ({ project, draft, edit, files }: SectionProps) => {
         label="Review"
         min={160}
         value={reviewMode}
-        options={REVIEW_MODES}
+        options={reviewModes(draft)}
         onChange={mode => edit({ reviewMode: mode })}
       />
       <Select
@@ -180,15 +181,22 @@ export const Sprints = ({ project, draft, edit, files }: SectionProps) => {
   )
 }
 
-const REVIEW_MODES = [
-  { value: 'off', label: 'No review', hint: 'Finished cards go straight to Done.' },
-  {
-    value: 'agent',
-    label: 'Reviewer agent',
-    hint: 'A pass moves the card to Done; a fail sends it back with notes.',
-  },
-  { value: 'agent+human', label: 'Reviewer, then you', hint: 'A pass waits in Review for your OK.' },
-] as const
+const reviewModes = (draft: SectionProps['draft']) =>
+  [
+    {
+      value: 'off',
+      label: 'No review',
+      hint: isSeenOnGitHub(draft)
+        ? 'Finished cards wait for their approval on GitHub.'
+        : 'Finished cards go straight to Done.',
+    },
+    {
+      value: 'agent',
+      label: 'Reviewer agent',
+      hint: 'A pass moves the card to Done; a fail sends it back with notes.',
+    },
+    { value: 'agent+human', label: 'Reviewer, then you', hint: 'A pass waits in Review for your OK.' },
+  ] as const
 
 const reviewersOf = ({ draft, files }: Pick<SectionProps, 'draft' | 'files'>) => {
   const { reviewDefault = '', people, peopleResolved = people } = draft
@@ -270,7 +278,7 @@ const LANDING = [
   {
     value: 'auto',
     label: 'Automatic',
-    hint: 'A pull request per card where GitHub can be reached, otherwise merged here.',
+    hint: 'A pull request per card that is reviewed, where GitHub can be reached. Other cards merge here.',
   },
   { value: 'pr', label: 'A pull request per card', hint: 'Small PRs for review. Best with a team.' },
   {
