@@ -294,11 +294,18 @@ const headOf = (hub: Hub, { state, headRefName, fork, headRefOid }: PullRequest)
 const checksOf = (hub: Hub, pull: PullRequest): readonly Fields[] =>
   pull.checks.filter(({ oid }) => oid === undefined || oid === headOf(hub, pull))
 
+const reviewsOf = ({ reviews }: PullRequest): readonly Review[] =>
+  reviews.map((review, at) => ({ id: `review-${at}`, ...review }))
+
 /** Each reviewer's last word, as far as it still counts. */
 const opinionsOf = (hub: Hub, pull: PullRequest): readonly Review[] => {
   const { dismissStale } = hub.rules[pull.baseRefName] ?? {}
   const isOpinion = ({ state }: Review): boolean => /APPROVED|CHANGES_REQUESTED|DISMISSED/.test(state)
-  const byAuthor = new Map(pull.reviews.filter(isOpinion).map(review => [review.author?.login, review]))
+  const byAuthor = new Map(
+    reviewsOf(pull)
+      .filter(isOpinion)
+      .map(review => [review.author?.login, review]),
+  )
   return [...byAuthor.values()].filter(
     ({ state, oid }) => state !== 'APPROVED' || !dismissStale || !oid || oid === headOf(hub, pull),
   )
@@ -365,6 +372,7 @@ const pullFields = (hub: Hub, pull: PullRequest): Fields => {
     ...pull,
     id: String(pull.number),
     author: OWNER,
+    reviews: reviewsOf(pull),
     headRefOid: oid,
     mergedAt: pull.state === 'MERGED' ? LONG_AGO : null,
     mergeCommit: pull.mergeCommit && { oid: pull.mergeCommit },

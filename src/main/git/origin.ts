@@ -1,20 +1,20 @@
 /** Keeping a branch in step with origin's copy, whether or not it is checked out. */
 import { lockIndexOn } from './checkouts/lock'
 import { A_MINUTE, git, tryGit, WITH_HOOKS } from './git'
-import { localRef, originRef, plainName } from './names'
+import { baseRef, localRef, originRef, plainName } from './names'
 import { hasBranch, isAncestor } from './repository'
 
-/** Brings the local base up to origin's where that needs no merge and touches no edit; gives whether it is. */
-export const pullBase = async (folder: string, base: string): Promise<boolean> => {
+/** Brings the local base up to a remote's where that needs no merge and touches no edit; gives whether it is. */
+export const pullBase = async (folder: string, base: string, remote = 'origin'): Promise<boolean> => {
   try {
-    const ref = localRef(base)
-    await git(folder, ['fetch', 'origin', `+${ref}:${originRef(base)}`], A_MINUTE)
-    // It may be ahead of origin's.
-    if (await isAncestor(folder, originRef(base), ref).catch(() => false)) return true
+    const [ref, copy] = [localRef(base), baseRef({ base, remote })]
+    await git(folder, ['fetch', remote, `+${ref}:${copy}`], A_MINUTE)
+    // It may be ahead of that.
+    if (await isAncestor(folder, copy, ref).catch(() => false)) return true
     const isHere = await lockIndexOn(folder, base, () =>
-      git(folder, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(base)], WITH_HOOKS),
+      git(folder, ['merge', '--ff-only', '--no-overwrite-ignore', copy], WITH_HOOKS),
     )
-    if (!isHere) await git(folder, ['fetch', '.', `${originRef(base)}:${ref}`])
+    if (!isHere) await git(folder, ['fetch', '.', `${copy}:${ref}`])
     return true
   } catch {
     return false

@@ -79,6 +79,20 @@ export const appendSection = (brief: string, heading: string, text: string): str
     .filter(Boolean)
     .join('\n\n')
 
+/** What a card says of its work to those who know neither the board nor its rounds. */
+export const publicBrief = (description: string): string => {
+  const { problem, solution, doneWhen } = partsFromBrief(description) ?? {}
+  if (problem ?? solution) return briefFrom({ problem, solution, doneWhen })
+  return (
+    description.split(/^## (?:Touches|Merge conflict|Review notes|Revision|Updated plan)\b/m, 1)[0]?.trim() ??
+    ''
+  )
+}
+
+/** A card's own words within the brief that was written for it. A heading or a list has to begin a line. */
+export const quotedCard = (text: string): string =>
+  `From the card:${/^(?:[#>|]|[-*+]\s|\d+[.)]\s|```)/.test(text.trim()) ? '\n\n' : ' '}${text.trim()}`
+
 /** The things that a Done when asks for: its lines, without their bullets or numbers. */
 export const doneWhenItems = (doneWhen = ''): readonly string[] =>
   doneWhen

@@ -39,10 +39,12 @@ export type NewPr = PrText & {
 
 export type PrText = { readonly title: string; readonly body: string }
 
-/** What checks and reviewers said about a pull request. */
+/** What checks and reviewers said about a pull request, without what the app itself has written there. */
 export type PrFeedback = {
   readonly url: string
   readonly number: number
+  /** The commit that the checks ran on. */
+  readonly head: string
   readonly checks: readonly PrCheck[]
   readonly reviews: readonly PrReview[]
   /** Those of the conversation come first, then those on lines. */
@@ -58,6 +60,7 @@ export type PrCheck = {
 }
 
 type PrReview = {
+  readonly id: string
   readonly author: string
   /** In GitHub's words, such as "CHANGES_REQUESTED". */
   readonly state: string
@@ -67,6 +70,7 @@ type PrReview = {
 export type PrComment = {
   readonly author: string
   readonly body: string
+  /** Tells comments apart. */
   readonly url: string
   /** The file and line it stands on, if any. */
   readonly path?: string

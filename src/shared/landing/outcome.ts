@@ -5,7 +5,7 @@ import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard } from '../board/board'
 import type { TurnChanges, WorktreeRecord } from '../chat/work'
 import { isFinished, type Tasks } from '../tasks/taskStates'
-import { PR_WAITS } from './onGitHub'
+import { changesAsked, PR_WAITS } from './onGitHub'
 
 type CardOutcome = {
   readonly preview: boolean
@@ -59,6 +59,15 @@ export const waitsOnGitHub = (
 ): string | undefined => {
   const { landAsked, pr } = checkoutOf(worktrees, id) ?? {}
   return column === 'review' && landAsked && pr?.waitsFor ? PR_WAITS[pr.waitsFor] : undefined
+}
+
+/** Who has asked for changes to a card's work on GitHub, in a sentence; nothing when nobody has. */
+export const changesAskedOnGitHub = (
+  { id, column }: Pick<BoardCard, 'id' | 'column'>,
+  worktrees: Checkouts,
+): string | undefined => {
+  const changesBy = checkoutOf(worktrees, id)?.pr?.changesBy
+  return column === 'review' && changesBy ? changesAsked(changesBy) : undefined
 }
 
 /** Whether a card's work lies in its parent's checkout, and lands with that. */

@@ -2,6 +2,7 @@
 import { fenced } from '../basics/cutText'
 import { plural } from '../basics/words'
 import type { BoardCard } from '../board/board'
+import { hasOwnSections, publicBrief } from '../board/briefs'
 import type { Task } from '../tasks/tasks'
 import { IDLE_DAYS, type SweepReason } from './rules'
 
@@ -94,14 +95,28 @@ export const pushProblem = (base: string, said: string): string => {
 
 export const mergedNote = (base: string | undefined): string => `Done · merged into ${base || 'its base'}`
 
-/** The body of a card's pull request. */
+/**
+ * What a card's pull request is called. An issue's title names the fault and not the change, so there it is the newest of
+ * the agent's own commits.
+ */
+export const prTitle = (
+  { title, issueUrl }: Pick<BoardCard, 'title' | 'issueUrl'>,
+  subjects: readonly string[],
+): string => {
+  if (!issueUrl) return title
+  const ofAgent = subjects.find(subject => subject !== title && subject !== `Card ${title}`)
+  return ofAgent ?? title.replace(/^(#\d+|[A-Z]+-\d+) /, 'Resolve $1: ')
+}
+
+/** The body of a card's pull request. Whoever reads it finds an issue's own words there. */
 export const prBody = (
-  { description }: Pick<BoardCard, 'description'>,
+  { description, issueUrl }: Pick<BoardCard, 'description' | 'issueUrl'>,
   { result, checks }: Pick<Task, 'result' | 'checks'> = {},
 ): string =>
   [
-    description.trim(),
+    (!issueUrl || hasOwnSections(description)) && publicBrief(description),
     result?.trim() && `## Report\n\n${result.trim()}`,
+    issueUrl && `Closes ${issueUrl}`,
     checks && `Checks: \`${checks.command}\` ${checks.ok ? 'passed' : 'failed'}.`,
   ]
     .filter(Boolean)
@@ -109,7 +124,17 @@ export const prBody = (
 
 /** What a later round adds to that; empty when its agent said nothing. */
 export const roundNote = ({ result }: Pick<Task, 'result'> = {}): string =>
-  result?.trim() ? `## What changed since\n\n${result.trim()}` : ''
+  result?.trim() ? `${ROUND_HEADING}\n\n${result.trim()}` : ''
+
+const ROUND_HEADING = '## What changed since'
+
+/** A reviewer agent's verdict, as it stands on a card's pull request. */
+export const verdictNote = (reviewer: string, passed: boolean, notes: string): string =>
+  `${reviewer}: ${passed ? 'passed' : 'changes needed'}.${notes && `\n\n${notes}`}`
+
+/** Whether a remark on a pull request is one of these. Its agents have read them. */
+export const isOwnRemark = (text: string): boolean =>
+  text.startsWith(ROUND_HEADING) || /^[^\n]+: (?:passed|changes needed)\.(?:\n\n|\s*$)/.test(text)
 
 /** A checkout that a sweep has closed. */
 export type Swept = {

@@ -1,7 +1,7 @@
 import { useContext, useRef, useState } from 'react'
 import type { BoardCard } from '../../shared/board/board'
 import type { OfficeAction } from '../../shared/channels/actions'
-import { isLanding } from '../../shared/landing/outcome'
+import { canApprove, changesAskedOnGitHub, isLanding, waitsOnGitHub } from '../../shared/landing/outcome'
 import type { Tasks } from '../../shared/tasks/taskStates'
 import { isFinished } from '../../shared/tasks/taskStates'
 import { OfficeContext } from '../app/officeContext'
@@ -25,7 +25,9 @@ export const ReviewActions = ({ card, act, small = false, hideApprove = false }:
   const opener = useRef<HTMLButtonElement>(null)
   const size = small ? 'small' : undefined
   const inReview = card.column === 'review'
-  const isMerging = isLanding(card, useContext(OfficeContext).office?.worktrees ?? {})
+  const worktrees = useContext(OfficeContext).office?.worktrees ?? {}
+  const waitsFor = waitsOnGitHub(card, worktrees)
+  const asked = changesAskedOnGitHub(card, worktrees)
   const stopWriting = (): void => {
     setWriting(false)
     opener.current?.focus()
@@ -38,15 +40,19 @@ export const ReviewActions = ({ card, act, small = false, hideApprove = false }:
   return (
     <div className="review-actions">
       <div>
-        {isMerging && (
-          <Chip tone="info" busy>
-            Merging…
-          </Chip>
+        {waitsFor ? (
+          <Chip icon="clock">{waitsFor}</Chip>
+        ) : (
+          isLanding(card, worktrees) && (
+            <Chip tone="info" busy>
+              Merging…
+            </Chip>
+          )
         )}
-        {inReview && !hideApprove && !isMerging && (
+        {!hideApprove && canApprove(card, worktrees) && (
           <Button
-            // Beside another main button it steps back.
-            kind={writing || card.landError ? 'secondary' : 'primary'}
+            // Beside another main button it steps back, and where somebody has asked for more.
+            kind={writing || card.landError || asked ? 'secondary' : 'primary'}
             size={size}
             tip="It's good: it lands, and the card goes to Done"
             onClick={() => act({ type: 'card_review', id: card.id, decision: 'approve' })}
@@ -72,6 +78,7 @@ export const ReviewActions = ({ card, act, small = false, hideApprove = false }:
           </Button>
         )}
       </div>
+      {asked && <p className="review-asked">{`${asked}.`}</p>}
       {writing && (
         <>
           <TextArea

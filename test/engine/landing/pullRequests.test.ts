@@ -163,3 +163,57 @@ withGitHub('work that conflicts with what was merged on GitHub goes back to its 
     ['MERGED', 'MERGED'],
   ])
 })
+
+withGitHub('what nobody reviews here waits for a look on GitHub, or for the person', async () => {
+  const { shop, github } = await open()
+  const { office } = shop
+  shop.set({ reviewMode: 'off', landing: 'pr' })
+  for (const id of ['menu', 'sign']) {
+    await shop.finish(id, { [`${id}.md`]: id })
+    expect(waitsOnGitHub(shop.cardOf(id), office.state.worktrees)).toBe('Waits for its approval on GitHub')
+  }
+  expect([shop.notices(), github.pulls.map(({ state }) => state)]).toEqual([[], ['OPEN', 'OPEN']])
+  github.review(1, 'APPROVED')
+  await office.lookAtPullRequests()
+  await shop.columnIs('menu', 'done')
+  office.decideReview('sign', 'approve')
+  await shop.columnIs('sign', 'done')
+
+  // The automatic way opens pull requests for what is reviewed.
+  shop.set({ landing: 'auto' })
+  expect(office.getSettings().landingResolved).toBe('local')
+  await shop.finish('soup', { 'soup.md': 'soup' })
+  expect([shop.cardOf('soup').column, github.pulls.length]).toEqual(['done', 2])
+})
+
+withGitHub("an issue's pull request says what changed, and goes when the work is thrown away", async () => {
+  const { shop, github } = await open()
+  const issueUrl = 'https://github.com/shop/site/issues/200'
+  const issue = { title: '#200 The menu is cold', issueUrl, description: '### Describe the bug\n\nCold.' }
+  await shop.begin('menu', { 'menu.md': 'Hot soup\n' }, issue)
+  await shop.inCheckout('menu', 'git add .; git commit -qm "Heat the soup"')
+  await shop.end('menu')
+  expect(github.pulls).toMatchObject([
+    { title: 'Heat the soup', body: `## Report\n\nmenu is written.\n\nCloses ${issueUrl}` },
+  ])
+  await shop.office.landCard('menu', 'discard')
+  expect([github.pulls[0]?.state, github.tipOf('halvo/200-the-menu-is-cold-menu')]).toEqual(['CLOSED', ''])
+  expect(shop.cardOf('menu')).toMatchObject({ column: 'todo', prUrl: undefined })
+})
+
+withGitHub("a fork's cards are offered to the team's repository", async () => {
+  const { shop, github } = await open()
+  await shop.git('remote', 'rename', 'origin', 'upstream')
+  await shop.git('remote', 'add', 'origin', github.fork('kim'))
+  await shop.git('fetch', '-q', 'origin')
+  github.commit('main', { 'news.md': 'New\n' }, 'News')
+  shop.set({ workBranch: 'main', landing: 'pr' })
+  await shop.finish('menu', { 'menu.md': 'Soup\n' })
+  expect(github.pulls).toMatchObject([{ headRefName: 'halvo/menu-menu', fork: 'kim', baseRefName: 'main' }])
+  expect(await shop.inCheckout('menu', 'git log --format=%s')).toBe('menu\nNews\nFirst commit')
+  await shop.review('menu', 'VERDICT: PASS')
+  expect([shop.cardOf('menu').column, github.git('log', '-1', '--format=%s', 'main')]).toEqual([
+    'done',
+    'menu (#1)',
+  ])
+})

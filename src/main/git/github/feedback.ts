@@ -1,5 +1,6 @@
 /** How pull requests stand, and what checks and reviewers said about them. */
 import type { CurrentPr, PrCheck, PrComment, PrFeedback, PrSummary } from '../../../shared/channels/github'
+import { isOwnRemark } from '../../../shared/landing/texts'
 import { plainName } from '../names'
 import { originUrl, root } from '../repository'
 import { gh, ghJson } from './gh'
@@ -41,32 +42,44 @@ export const currentPr = async (folder: string): Promise<CurrentPr | null> => {
 /** An account that was deleted has no name. */
 type Account = { readonly login?: string } | null
 
+type Said = { readonly author: Account; readonly body: string }
+
 type Discussed = Checked & {
   readonly number: number
   readonly url: string
-  readonly reviews:
-    readonly { readonly author: Account; readonly state: string; readonly body: string }[] | null
-  readonly comments:
-    readonly { readonly author: Account; readonly body: string; readonly url: string }[] | null
+  readonly headRefOid: string
+  readonly author: Account
+  readonly reviews: readonly (Said & { readonly id: string; readonly state: string })[] | null
+  readonly comments: readonly (Said & { readonly url: string })[] | null
 }
 
 export const prFeedback = async (folder: string, ref?: string): Promise<PrFeedback | null> => {
   const top = await root(folder)
-  const pr = await viewPr<Discussed>(top, ref, 'number,url,reviews,comments,statusCheckRollup')
+  const pr = await viewPr<Discussed>(
+    top,
+    ref,
+    'number,url,author,headRefOid,reviews,comments,statusCheckRollup',
+  )
   if (!pr) return null
   const [checks, onLines] = await Promise.all([
     checksWithLogs(top, pr.statusCheckRollup ?? []),
     lineComments(top, pr.number).catch(() => []), // The rest is worth having without them.
   ])
+  // The app writes under the account that opened it.
+  const isOthers = ({ author, body }: Said): boolean =>
+    author?.login !== pr.author?.login || !isOwnRemark(body)
   return {
     url: pr.url,
     number: pr.number,
+    head: pr.headRefOid,
     checks,
     reviews: (pr.reviews ?? [])
-      .filter(({ state, body }) => body.trim() || state === 'CHANGES_REQUESTED')
-      .map(({ author, state, body }) => ({ author: author?.login ?? '', state, body })),
+      .filter(review => (review.body.trim() && isOthers(review)) || review.state === 'CHANGES_REQUESTED')
+      .map(({ id, author, state, body }) => ({ id, author: author?.login ?? '', state, body })),
     comments: [
-      ...(pr.comments ?? []).map(({ author, body, url }) => ({ author: author?.login ?? '', body, url })),
+      ...(pr.comments ?? [])
+        .filter(isOthers)
+        .map(({ author, body, url }) => ({ author: author?.login ?? '', body, url })),
       ...onLines,
     ],
   }

@@ -40,12 +40,8 @@ export const ghReady = (folder: string, timeoutMs = 15_000): Promise<boolean> =>
       () => false,
     )
 
-/** Why GitHub, or git on its behalf, did nothing, where that isn't about what it was asked. */
-export const troubleOf = (error: unknown): 'signIn' | 'away' | undefined => {
-  const said = messageOf(error)
-  if (/HTTP 401|Bad credentials|gh auth login/i.test(said)) return 'signIn'
-  return AWAY.test(said) ? 'away' : undefined
-}
+/** Whether GitHub didn't answer, or wants to be left alone for a while. What it was asked may be fine. */
+export const isAway = (error: unknown): boolean => AWAY.test(messageOf(error))
 
 const AWAY =
   /rate limit|HTTP 5\d\d|error connecting to|could not resolve host|no such host|network is unreachable|connection (?:timed out|refused|reset|closed)|operation timed out|i\/o timeout|handshake timeout|deadline exceeded/i

@@ -173,7 +173,9 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
       { name: 'tests', state: 'pending' },
       { name: 'licence', state: 'pass' },
     ])
-    expect(feedback?.reviews).toEqual([{ author: 'kim', state: 'CHANGES_REQUESTED', body: '' }])
+    expect(feedback?.reviews).toEqual([
+      { id: 'review-1', author: 'kim', state: 'CHANGES_REQUESTED', body: '' },
+    ])
     expect(feedback?.comments).toEqual([
       { author: '', body: 'Nice', url: 'https://x.test/1' },
       { author: 'kim', body: 'Two\nlines', path: 'a.txt', line: 3, url: 'https://x.test/2' },

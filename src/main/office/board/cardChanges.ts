@@ -4,7 +4,7 @@ import type { BoardCard, BoardColumn, CardPatch } from '../../../shared/board/bo
 import { BOARD_COLUMNS, inColumn } from '../../../shared/board/board'
 import { awaitingPerson } from '../../../shared/board/people'
 import type { TodoTarget } from '../../../shared/channels/board'
-import { isLanding } from '../../../shared/landing/outcome'
+import { isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
 import { sprintForTodo } from '../../../shared/planning/sprints'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
@@ -110,7 +110,8 @@ export const cardMethods = {
         return { column, note: doneNote?.startsWith('Done') ? doneNote : 'Done' }
       case 'review': {
         if (isLanding(card, this.state.worktrees)) {
-          return { column, note: `Merging into ${this.baseOf(card)}` }
+          const waitsFor = waitsOnGitHub(card, this.state.worktrees)
+          return { column, note: waitsFor ?? `Merging into ${this.baseOf(card)}` }
         }
         if (review?.verdict !== 'running') {
           return { column, note: `In Review for ${awaitingPerson(card, this.settings) ?? 'you'}` }

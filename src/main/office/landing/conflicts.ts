@@ -4,10 +4,10 @@ import { afterConflict } from '../../../shared/landing/rules'
 import { conflictLines, withConflict } from '../../../shared/landing/texts'
 import { CheckoutUnready, LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
-import { troubleOf } from '../../git/github/gh'
+import { isAway } from '../../git/github/gh'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
-import { PersonNeeded } from './personNeeded'
+import { askedBy } from './personNeeded'
 import { callPerson, endCall, tellLead, tellNeed } from './telling'
 
 export const conflictsMethods = {
@@ -15,15 +15,14 @@ export const conflictsMethods = {
   async landingFailed(this: Office, cardId: string, error: unknown, quiet: boolean): Promise<void> {
     const isConflict = error instanceof LandConflict
     const status = isConflict ? undefined : await landingOps.folderStatus(this.folder)
+    const before = this.board.get(cardId)
+    const isOffered = !isConflict && before && (await this.landingRouteNow(before)) === 'pr'
     const card = this.board.get(cardId)
     if (!card || !this.isToLand(cardId)) return
     // It goes on by itself.
-    const isOffered = this.state.worktrees.get(cardId)?.remote !== undefined
-    if (isOffered && troubleOf(error) === 'away')
-      return void this.keepStanding(cardId, { waitsFor: 'answer' })
+    if (isOffered && isAway(error)) return void this.keepStanding(cardId, { waitsFor: 'answer' })
     this.endLanding(cardId)
-    const isSignedOut = isOffered && troubleOf(error) === 'signIn'
-    if (!isConflict) return this.landFailed(cardId, isSignedOut ? new PersonNeeded('signIn') : error, status)
+    if (!isConflict) return this.landFailed(cardId, isOffered ? askedBy(error) : error, status)
 
     if (card.landError) this.saveCard({ id: cardId, landError: undefined })
     if (card.merging) {

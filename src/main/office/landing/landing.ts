@@ -168,7 +168,7 @@ export const landingMethods = {
       const problem = await landingOps.cleanupMerged(folder, record, pr?.head)
       if (problem)
         tellLead(this, 'info', `Merged “${title}”, but couldn't delete ${branch} on GitHub: ${problem}`)
-      await this.followMerge(base)
+      await this.followMerge(base, record.remote)
     } else {
       await this.pushLanded(base, title)
       await landingOps.removeWorktree(folder, record, true)

@@ -9,14 +9,14 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { PrStanding } from '../../../shared/landing/onGitHub'
 import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
-import { prBody, roundNote } from '../../../shared/landing/texts'
+import { roundNote } from '../../../shared/landing/texts'
 import { lockCheckout } from '../../git/checkouts/lock'
 import type { CardPr } from '../../git/github/cardPrs'
-import { troubleOf } from '../../git/github/gh'
+import { isAway } from '../../git/github/gh'
 import { currentBranch } from '../../git/repository'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
-import { PersonNeeded } from './personNeeded'
+import { askedBy, PersonNeeded } from './personNeeded'
 import { tellLead } from './telling'
 
 const LOOK_EVERY_MS = 2 * MINUTE
@@ -71,7 +71,6 @@ export const onGitHubMethods = {
     const pr = latest && (await this.isPrOf(card, record, latest)) ? latest : undefined
     if (pr?.state === 'MERGED') return { isLanded: true, pr }
     if (pr?.state === 'CLOSED' && !isNewRound) throw new PersonNeeded('closed')
-    const task = this.taskById(card.taskId)
     if (!pr && latest?.state === 'MERGED') await landingOps.leaveMerged(record, latest.head)
     else {
       await landingOps.takeInOthers(record)
@@ -81,7 +80,7 @@ export const onGitHubMethods = {
     if (pr?.state !== 'OPEN') {
       // GitHub opens none for a branch without changes.
       if (await landingOps.landedIn(this.folder, record)) return { isLanded: true }
-      await this.openPullRequest(card, record, prBody(card, task))
+      await this.openPullRequest(card, record)
       return { isLanded: false }
     }
     // It may have been approved before, and then GitHub would merge what nobody has seen.
@@ -89,7 +88,7 @@ export const onGitHubMethods = {
     await this.pushCard(record)
     if (isNewRound) {
       this.keepStanding(card.id, { spent: pr.opinions.map(({ id }) => id) })
-      const note = roundNote(task)
+      const note = roundNote(this.taskById(card.taskId))
       // Without it the pull request is as good.
       if (note) await landingOps.commentOnPr(this.folder, pr, note).catch(() => undefined)
     }
@@ -192,7 +191,10 @@ export const onGitHubMethods = {
   keepStanding(this: Office, cardId: string, change: PrStanding): PrStanding {
     const before = this.state.worktrees.get(cardId)?.pr
     const pr = { ...before, ...change }
-    if (!sameValue(before, pr)) this.changeCheckout(cardId, { pr })
+    if (!sameValue(before, pr)) {
+      this.changeCheckout(cardId, { pr })
+      this.refreshOutcome({ id: cardId })
+    }
     this.watchPullRequests()
     return pr
   },
@@ -242,7 +244,8 @@ export const onGitHubMethods = {
       await this.cleanupMergedPrs(prs)
       for (const [id, { branch }] of offered) await this.followPr(id, prs.get(branch))
     } catch (error) {
-      if (!troubleOf(error)) console.error(`Couldn't look at the pull requests of ${this.projectName}`, error)
+      if (!isAway(error) && askedBy(error) === error)
+        console.error(`Couldn't look at the pull requests of ${this.projectName}`, error)
     } finally {
       this.watchPullRequests()
     }

@@ -1,4 +1,5 @@
-/** Why GitHub doesn't merge a card's pull request until the person does something about it. */
+/** Why nothing becomes of a card's pull request until the person does something about it. */
+import { messageOf } from '../../../shared/basics/messageOf'
 import { changesAsked } from '../../../shared/landing/onGitHub'
 
 const WHY = {
@@ -13,6 +14,14 @@ const WHY = {
   signIn: {
     reason: 'GitHub wants you to sign in again',
     advice: 'Run “gh auth login” in a terminal. It then goes on by itself.',
+  },
+  home: {
+    reason: 'the project has no repository on GitHub for its pull requests',
+    advice: 'Add one, or have finished cards merge here, in the project settings under Parallel work.',
+  },
+  program: {
+    reason: "GitHub's program gh isn't installed",
+    advice: 'Install it, and run “gh auth login” in a terminal. It then goes on by itself.',
   },
 } as const
 
@@ -29,3 +38,17 @@ export class PersonNeeded extends Error {
     this.reason = reason
   }
 }
+
+/** What a failure of gh asks of the person; the failure itself when that is nothing, or more than is known. */
+export const askedBy = (error: unknown): unknown => {
+  const said = messageOf(error)
+  const why = SAID.find(([, words]) => words.test(said))?.[0]
+  return why ? new PersonNeeded(why) : error
+}
+
+/** In this order: gh advises a sign-in where it knows no host, too. */
+const SAID: readonly (readonly [keyof typeof WHY, RegExp])[] = [
+  ['home', /known GitHub host|no git remotes|no remote repository/i],
+  ['program', /^gh isn't installed/],
+  ['signIn', /HTTP 401|Bad credentials|gh auth login/i],
+]

@@ -2,11 +2,15 @@
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
+import { prBody, prTitle, verdictNote } from '../../../shared/landing/texts'
+import { commitsBetween } from '../../git/branchDiff'
 import { LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
-import { ghReadyLately, troubleOf } from '../../git/github/gh'
+import { ghReadyLately, isAway } from '../../git/github/gh'
+import { baseRef, localRef } from '../../git/names'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
+import { askedBy, PersonNeeded } from './personNeeded'
 import { tellLead } from './telling'
 
 export const pullRequestsMethods = {
@@ -39,9 +43,11 @@ export const pullRequestsMethods = {
       if (!(error instanceof LandConflict)) {
         // It is opened as soon as GitHub answers, and at the latest when the card lands.
         const isTold = this.state.worktrees.get(cardId)?.pr?.waitsFor === 'answer'
-        if (troubleOf(error)) this.keepStanding(cardId, { waitsFor: 'answer' })
+        const why = askedBy(error)
+        if (isAway(error) || why instanceof PersonNeeded) this.keepStanding(cardId, { waitsFor: 'answer' })
         if (isTold) return true
-        tellLead(this, 'error', `Couldn't open “${card.title}” for review: ${messageOf(error)}`)
+        const said = why instanceof PersonNeeded ? `${why.reason}. ${why.message}` : messageOf(error)
+        tellLead(this, 'error', `Couldn't open “${card.title}” for review: ${said}`)
         return true
       }
       // The person may have decided on it meanwhile.
@@ -74,28 +80,26 @@ export const pullRequestsMethods = {
   },
 
   /** Gives what GitHub's program printed, which ends in the address. */
-  async openPullRequest(
-    this: Office,
-    { id, title }: BoardCard,
-    record: WorktreeRecord,
-    body: string,
-  ): Promise<string> {
+  async openPullRequest(this: Office, card: BoardCard, record: WorktreeRecord): Promise<string> {
+    const { id } = card
     await this.pushCard(record)
-    const said = await landingOps.createPrForBranch(this.folder, {
-      base: record.base,
-      head: record.branch,
-      title,
-      body,
-    })
+    const { base, branch } = record
+    const commits = await commitsBetween(this.folder, baseRef(record), localRef(branch))
+    const title = prTitle(
+      card,
+      commits.map(({ subject }) => subject),
+    )
+    const body = prBody(card, this.taskById(card.taskId))
+    const said = await landingOps.createPrForBranch(this.folder, { base, head: branch, title, body })
     if (this.board.get(id)) this.saveCard({ id, prUrl: said.split('\n').at(-1)?.trim() })
     this.changeCheckout(id, { pr: undefined })
     return said
   },
 
   /** Brings a merge on GitHub to the base here, for the person. The caller holds the folder's lock. */
-  async followMerge(this: Office, base: string): Promise<void> {
+  async followMerge(this: Office, base: string, remote: string | undefined): Promise<void> {
     const wasBehind = this.isBehindGitHub
-    this.isBehindGitHub = !(await landingOps.pullBase(this.folder, base))
+    this.isBehindGitHub = !(await landingOps.pullBase(this.folder, base, remote))
     if (!this.isBehindGitHub || wasBehind) return
     const text = `Couldn't bring ${base} on this computer up to date with GitHub. New cards start from what GitHub has; pull it when you want that here too.`
     tellLead(this, 'info', text)
@@ -105,7 +109,7 @@ export const pullRequestsMethods = {
   postPrReview(this: Office, card: BoardCard, passed: boolean, notes: string, reviewer: string): void {
     const record = this.state.worktrees.get(this.checkoutCardOf(card) ?? '')
     if (!card.prUrl || !record) return
-    const body = `${reviewer}: ${passed ? 'passed' : 'changes needed'}.${notes && `\n\n${notes}`}`
+    const body = verdictNote(reviewer, passed, notes)
     // The card has the verdict too.
     landingOps.reviewPrForBranch(this.folder, record.branch, body).catch(() => undefined)
   },

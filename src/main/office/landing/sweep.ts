@@ -75,7 +75,7 @@ export const sweepMethods = {
     if (!candidates.length || !(known ?? (await this.reachesGitHub()))) return
     const branches = candidates.map(({ checkout }) => checkout.branch)
     const prs = known ?? (await landingOps.cardPrs(folder, branches))
-    const bases = new Set<string>()
+    const bases = new Map<string, string | undefined>()
     const merged: BoardCard[] = []
     for (const found of candidates) {
       const pr = prs.get(found.checkout.branch)
@@ -87,12 +87,13 @@ export const sweepMethods = {
           isDue() && (await landingOps.isMergedWhole(folder, { ...found.checkout, base }, pr.head))
         if (!hasAll || !isDue()) return
         const card = this.board.get(found.cardId)
+        const { remote } = this.state.worktrees.get(found.cardId ?? '') ?? {}
         if (!(await this.closeMergedPr(found, base, pr))) return
-        if (base) bases.add(base)
+        if (base) bases.set(base, remote)
         if (card) merged.push(card)
       })
     }
-    for (const base of bases) await lockWorktree(folder, () => this.followMerge(base))
+    for (const [base, remote] of bases) await lockWorktree(folder, () => this.followMerge(base, remote))
     if (merged.length) await this.afterLanding(merged)
   },
 

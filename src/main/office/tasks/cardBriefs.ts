@@ -1,7 +1,7 @@
 /** A card's text in the brief of its task, which follows it until the work is done. */
 import { isDeepStrictEqual } from 'node:util'
 import type { BoardCard } from '../../../shared/board/board'
-import { appendSection, briefFrom, contextOf } from '../../../shared/board/briefs'
+import { appendSection, briefFrom, contextOf, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -90,7 +90,7 @@ export const fromCard = ({
   problem,
 }: Pick<BoardCard, 'description' | 'problem'>): string | undefined => {
   const own = contextOf(description)
-  return own && !problem ? `From the card: ${own}` : own
+  return own && !problem ? quotedCard(own) : own
 }
 
 /** Whether a draft has sections that its card has yet to take over. */

@@ -1,7 +1,7 @@
 /** The board's Start: a thin card gets a brief first, and for a card with nobody on it the lead picks someone. */
 import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
-import { briefFrom } from '../../../shared/board/briefs'
+import { briefFrom, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, fleshOut, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
 import { isPerson } from '../../../shared/board/people'
@@ -177,7 +177,7 @@ export const withDraft = (card: BoardCard): BoardCard =>
 const draftFields = ({ description, originalNote = description, draftBrief = {} }: BoardCard): CardPatch => {
   const { problem, solution, doneWhen, files, scope } = draftBrief
   const sections = { problem, solution, doneWhen, files, scope }
-  const context = originalNote.trim() && `From the card: ${originalNote.trim()}`
+  const context = originalNote.trim() && quotedCard(originalNote)
   return {
     ...sections,
     description: briefFrom({ ...sections, context }),

@@ -7,7 +7,7 @@ import { cardsById } from '../../../shared/board/cardIndex'
 import { hasTeammates } from '../../../shared/board/people'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { TurnChanges } from '../../../shared/chat/work'
-import { isLanding } from '../../../shared/landing/outcome'
+import { canApprove, isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
 import { taskWord } from '../../../shared/standing/taskWords'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { isActiveTask } from '../../../shared/tasks/tasks'
@@ -96,21 +96,27 @@ export const Branch = (scene: CardScene) => {
 
   const { branch, base, path, setup, refusal } = worktree
   const atWork = task && isActiveTask(task.status) ? 'An agent is still working on it' : undefined
-  const isMerging = isLanding(card, office.worktrees)
+  const onGitHub = waitsOnGitHub(card, office.worktrees)
+  const isMerging = !onGitHub && isLanding(card, office.worktrees)
+  const waitsFor = canApprove(card, office.worktrees) ? undefined : onGitHub
+  // One that somebody has closed can have a successor.
+  const isOffered = Boolean(prUrl) && !worktree.pr?.isClosed
   const byPr = (settings?.landingResolved ?? settings?.landing) === 'pr'
   const land = (how: FieldsOf<'card_land'>['how']): void => act({ type: 'card_land', id, how })
   const discard = async (): Promise<void> => {
     const question = `Throw away all work on “${visibleText(title)}”?`
-    if (await askFirst({ question, text: 'This deletes its branch.', deed: 'Discard', danger: true }))
-      land('discard')
+    const text = isOffered
+      ? 'This deletes its branch and closes its pull request.'
+      : 'This deletes its branch.'
+    if (await askFirst({ question, text, deed: 'Discard', danger: true })) land('discard')
   }
   const merge = (
     <Button
       key="merge"
       kind={byPr ? 'secondary' : 'soft'}
       busy={isMerging}
-      disabled={atWork !== undefined}
-      tip={atWork}
+      disabled={(atWork ?? waitsFor) !== undefined}
+      tip={atWork ?? waitsFor}
       onClick={() => land('merge')}
     >
       {isMerging ? `Merging into ${base}…` : `Merge into ${base}`}
@@ -120,11 +126,11 @@ export const Branch = (scene: CardScene) => {
     <Button
       key="pr"
       kind={byPr ? 'soft' : 'secondary'}
-      disabled={Boolean(prUrl) || atWork !== undefined || repo?.canPr === false}
-      tip={prUrl ? undefined : (atWork ?? (repo?.canPr === false ? NO_PULL_REQUESTS : undefined))}
+      disabled={isOffered || atWork !== undefined || repo?.canPr === false}
+      tip={isOffered ? undefined : (atWork ?? (repo?.canPr === false ? NO_PULL_REQUESTS : undefined))}
       onClick={() => land('pr')}
     >
-      {prUrl ? 'PR opened' : 'Open pull request'}
+      {isOffered ? 'PR opened' : 'Open pull request'}
     </Button>
   )
   return (
@@ -233,14 +239,15 @@ const LastChecks = ({ running, ok, command, at, attempt }: TaskChecks) => (
   </>
 )
 
-export const PullRequest = ({ card, task, projectId }: CardScene) => {
-  const { prUrl } = card
+export const PullRequest = ({ card, task, projectId, office }: CardScene) => {
+  const { id, prUrl } = card
   if (!prUrl) return null
   return (
     <section>
       <header>
         <h3>Pull request</h3>
         <WebLink url={prUrl}>{/\/pull\/(\d+)/.exec(prUrl)?.[1]?.replace(/^/, '#') ?? 'Open'}</WebLink>
+        {office.worktrees[id]?.pr?.isClosed && <Chip tone="danger">Closed on GitHub</Chip>}
       </header>
       <PrFeedbackPanel projectId={projectId} prRef={prUrl} agentId={task?.agentId} card={card} />
     </section>

@@ -4,7 +4,7 @@ import type { BoardCard, CardWait } from '../../../shared/board/board'
 import { cardsById, cardsOf } from '../../../shared/board/cardIndex'
 import { isPerson, personName } from '../../../shared/board/people'
 import { isBlocked } from '../../../shared/board/waitStatus'
-import { isLanding } from '../../../shared/landing/outcome'
+import { changesAskedOnGitHub, isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
 import { runsAfter } from '../../../shared/planning/runWords'
 import { awaitsMe } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -49,7 +49,8 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
       <ChecksChip task={task} />
       <ReviewChip
         card={card}
-        merging={isLanding(card, worktrees)}
+        merging={isLanding(card, worktrees) && !waitsOnGitHub(card, worktrees)}
+        asked={changesAskedOnGitHub(card, worktrees)}
         waits={awaitsMe(card, { ...office, tasks: tasksById(office.tasks) })}
       />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}

@@ -65,13 +65,27 @@ type ReviewChipProps = OfCard & {
   readonly merging: boolean
   /** It has passed, and still waits for a person's approval. */
   readonly waits: boolean
+  /** Who has asked for changes on GitHub, in a sentence. */
+  readonly asked: string | undefined
 }
 
-export const ReviewChip = ({ card: { review, reviewCycles, column }, merging, waits }: ReviewChipProps) => {
+export const ReviewChip = ({
+  card: { review, reviewCycles, column },
+  merging,
+  waits,
+  asked,
+}: ReviewChipProps) => {
   if (merging || review?.verdict === 'running') {
     return (
       <Chip tone="info" busy>
         {merging ? 'Merging…' : 'Reviewing'}
+      </Chip>
+    )
+  }
+  if (asked) {
+    return (
+      <Chip tone="danger" data-tip={asked}>
+        Changes asked for
       </Chip>
     )
   }

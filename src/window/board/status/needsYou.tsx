@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import type { BoardCard, CardInput } from '../../../shared/board/board'
 import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { waitsOnGitHub } from '../../../shared/landing/outcome'
 import { blockerFor, blockerText, parkLabel, parkText } from '../../../shared/planning/runWords'
 import {
   askerOf,
@@ -44,6 +45,14 @@ export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
     return (
       <CardLine wraps>
         <Icon name="clock" size={12} /> {visibleText(parkText(park))}
+      </CardLine>
+    )
+  }
+  const waitsFor = need ? undefined : waitsOnGitHub(card, office.worktrees)
+  if (waitsFor) {
+    return (
+      <CardLine wraps>
+        <Icon name="clock" size={12} /> {waitsFor}
       </CardLine>
     )
   }

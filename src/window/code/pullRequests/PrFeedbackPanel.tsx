@@ -8,9 +8,11 @@ import { useAnswer } from '../../app/state/useAnswer'
 import { Button } from '../../ui/buttons/Button'
 import type { DotTone } from '../../ui/signs/Dot'
 import { Dot } from '../../ui/signs/Dot'
+import { Chip } from '../../ui/signs/Chip'
 import { Select } from '../../ui/fields/Select'
 import type { Remark } from './feedbackText'
-import { failingChecks, feedbackMessage, remarksOf, sendLabel } from './feedbackText'
+import { countFeedback, feedbackMessage, idsIn, newsIn, remarksOf } from './feedbackText'
+import { sentRemarks } from './sentRemarks'
 import './PrFeedbackPanel.css'
 
 type PrFeedbackPanelProps = {
@@ -45,7 +47,8 @@ const SHOWN = 6
 const Feedback = (props: FeedbackProps) => {
   const { feedback } = props
   const { checks } = feedback
-  const remarks = remarksOf(feedback)
+  const news = newsIn(feedback, sentRemarks.useValue(feedback.url))
+  const remarks = remarksOf(news)
   const running = checks.filter(({ state }) => state === 'pending').length
   return (
     <div className="feedback">
@@ -68,7 +71,7 @@ const Feedback = (props: FeedbackProps) => {
           {remarks.length > SHOWN && <li className="muted">{`+${remarks.length - SHOWN} more`}</li>}
         </ul>
       )}
-      {(remarks.length > 0 || failingChecks(feedback).length > 0) && <SendRow {...props} />}
+      {countFeedback(feedback) && <SendRow {...props} news={news} />}
       {running > 0 && <p className="muted">{`${plural(running, 'check')} still running.`}</p>}
     </div>
   )
@@ -99,7 +102,7 @@ const CheckPill = ({ name, state, url }: PrCheck) => {
   )
 }
 
-const RemarkLine = ({ author, path, line, body }: Remark) => (
+const RemarkLine = ({ author, path, line, body, isRequest }: Remark) => (
   <li>
     <b className="clip">{author}</b>
     {path && (
@@ -107,16 +110,25 @@ const RemarkLine = ({ author, path, line, body }: Remark) => (
         {`${path.slice(path.lastIndexOf('/') + 1)}${line ? `:${line}` : ''}`}
       </code>
     )}
+    {isRequest && (
+      <Chip small tone="danger">
+        Changes asked for
+      </Chip>
+    )}
     <span className="clip" data-tip={body}>
       {body}
     </span>
   </li>
 )
 
-const SendRow = ({ agentId, card, feedback, onRefresh }: FeedbackProps) => {
+type SendRowProps = FeedbackProps & {
+  /** What no agent has been sent yet. */
+  readonly news: PrFeedback
+}
+
+const SendRow = ({ agentId, card, feedback, news, onRefresh }: SendRowProps) => {
   const { office, act } = useContext(OfficeContext)
   const [picked, setPicked] = useState(agentId)
-  const [wasSent, setWasSent] = useState(false)
   const agents = office?.agents ?? []
   const agent = agents.find(({ id }) => id === picked) ?? agents.find(({ orchestrator }) => orchestrator)
   const checkout = card && office?.worktrees[card.id]?.path
@@ -124,10 +136,21 @@ const SendRow = ({ agentId, card, feedback, onRefresh }: FeedbackProps) => {
   const goesBack = checkout !== undefined && card?.column === 'review'
   const send = (): void => {
     if (!agent || !act) return
-    const text = feedbackMessage(feedback, goesBack ? undefined : checkout)
+    const text = feedbackMessage(news, goesBack ? undefined : checkout)
     if (goesBack) act({ type: 'card_review', id: card.id, decision: 'send_back', note: text })
     else act({ type: 'send', agentId: agent.id, text, newTopic: true, noPlan: true })
-    setWasSent(true)
+    sentRemarks.change(feedback.url, () => idsIn(feedback))
+  }
+  const unsent = countFeedback(news)
+  if (!unsent) {
+    return (
+      <div className="feedback-send">
+        <span className="muted">{`Sent to an agent: ${countFeedback(feedback)}.`}</span>
+        <Button kind="quiet" onClick={onRefresh}>
+          Refresh
+        </Button>
+      </div>
+    )
   }
   return (
     <div className="feedback-send">
@@ -142,18 +165,11 @@ const SendRow = ({ agentId, card, feedback, onRefresh }: FeedbackProps) => {
       <Button
         kind="soft"
         tip={goesBack ? 'Sends the card back: its agent works it again, with this' : undefined}
-        disabled={wasSent}
         onClick={send}
       >
-        {wasSent ? 'Sent' : sendLabel(failingChecks(feedback).length, remarksOf(feedback).length)}
+        {`Send ${unsent}`}
       </Button>
-      <Button
-        kind="quiet"
-        onClick={() => {
-          setWasSent(false)
-          onRefresh()
-        }}
-      >
+      <Button kind="quiet" onClick={onRefresh}>
         Refresh
       </Button>
     </div>

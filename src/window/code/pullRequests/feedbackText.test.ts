@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PrFeedback } from '../../../shared/channels/github'
-import { feedbackMessage, sendLabel } from './feedbackText'
+import { countFeedback, feedbackMessage, idsIn, newsIn } from './feedbackText'
 
 test('an agent gets every failing check with the end of its log, and every comment', () => {
   const feedback: PrFeedback = {
@@ -11,7 +11,8 @@ test('an agent gets every failing check with the end of its log, and every comme
       { name: 'tests', state: 'fail', url: 'https://x.test/run', log: `${'x'.repeat(9000)}end` },
       { name: 'deploy', state: 'fail' },
     ],
-    reviews: [{ author: 'kim', state: 'CHANGES_REQUESTED', body: '' }],
+    head: 'c0ffee',
+    reviews: [{ id: 'r1', author: 'kim', state: 'CHANGES_REQUESTED', body: '' }],
     comments: [
       { author: 'ada', body: ' Shorter? ', url: '', path: 'src/a.ts', line: 3 },
       { author: 'ada', body: 'Nice', url: '' },
@@ -30,16 +31,31 @@ ${'x'.repeat(3997)}end
 (No log available.)
 
 ## Review comments
-- kim: CHANGES_REQUESTED
+- kim: Asked for changes.
 - ada on src/a.ts:3: Shorter?
 - ada: Nice`,
   )
 })
 
-test.each([
-  [1, 1, 'Send 1 failing check and 1 comment'],
-  [2, 0, 'Send 2 failing checks'],
-  [0, 3, 'Send 3 comments'],
-])('%i failing and %i comments: %s', (failing, remarks, label) => {
-  expect(sendLabel(failing, remarks)).toBe(label)
+test('what an agent has been sent is left out, until a check fails on another commit', () => {
+  const comment = { author: 'ada', body: 'Nice', url: 'c1' }
+  const before: PrFeedback = {
+    number: 7,
+    url: '',
+    head: 'one',
+    checks: [{ name: 'tests', state: 'fail' }],
+    reviews: [],
+    comments: [comment],
+  }
+  const sent = idsIn(before)
+  const counts = [
+    before,
+    { ...before, comments: [comment, { ...comment, url: 'c2' }, { ...comment, url: 'c3' }] },
+    { ...before, head: 'two' },
+  ].map(feedback => [countFeedback(feedback), countFeedback(newsIn(feedback, sent))])
+  expect(counts).toEqual([
+    ['1 failing check and 1 comment', ''],
+    ['1 failing check and 3 comments', '2 comments'],
+    ['1 failing check and 1 comment', '1 failing check'],
+  ])
 })

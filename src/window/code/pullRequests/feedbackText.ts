@@ -2,20 +2,47 @@
 import { plural } from '../../../shared/basics/words'
 import type { PrCheck, PrComment, PrFeedback } from '../../../shared/channels/github'
 
-export type Remark = Omit<PrComment, 'url'>
+export type Remark = Omit<PrComment, 'url'> & {
+  /** It asks for changes before anything merges. */
+  readonly isRequest?: boolean
+}
 
-/** The reviews come first. One without words is known by its verdict. */
+/** The reviews come first. */
 export const remarksOf = ({ reviews, comments }: PrFeedback): readonly Remark[] => [
-  ...reviews.map(({ author, state, body }) => ({ author, body: body.trim() ? body : state })),
+  ...reviews.map(({ author, state, body }) => {
+    const isRequest = state === 'CHANGES_REQUESTED'
+    return { author, body: body.trim() ? body : 'Asked for changes.', ...(isRequest && { isRequest }) }
+  }),
   ...comments,
 ]
+
+/** The same feedback without what an agent has been sent. A check that fails again on a newer commit is new. */
+export const newsIn = (feedback: PrFeedback, sent: readonly string[]): PrFeedback => ({
+  ...feedback,
+  checks: feedback.checks.filter(check => !sent.includes(checkId(feedback, check))),
+  reviews: feedback.reviews.filter(({ id }) => !sent.includes(id)),
+  comments: feedback.comments.filter(({ url }) => !sent.includes(url)),
+})
+
+/** What tells an agent's feedback apart from what comes later. */
+export const idsIn = (feedback: PrFeedback): readonly string[] => [
+  ...failingChecks(feedback).map(check => checkId(feedback, check)),
+  ...feedback.reviews.map(({ id }) => id),
+  ...feedback.comments.map(({ url }) => url),
+]
+
+const checkId = ({ head }: PrFeedback, { name }: PrCheck): string => `${head} ${name}`
 
 export const failingChecks = ({ checks }: PrFeedback): readonly PrCheck[] =>
   checks.filter(({ state }) => state === 'fail')
 
-/** "Send 1 failing check and 2 comments". */
-export const sendLabel = (failing: number, remarks: number): string =>
-  `Send ${[failing && plural(failing, 'failing check'), remarks && plural(remarks, 'comment')].filter(Boolean).join(' and ')}`
+/** "1 failing check and 2 comments". */
+export const countFeedback = (feedback: PrFeedback): string => {
+  const [failing, remarks] = [failingChecks(feedback).length, remarksOf(feedback).length]
+  return [failing && plural(failing, 'failing check'), remarks && plural(remarks, 'comment')]
+    .filter(Boolean)
+    .join(' and ')
+}
 
 /** How much of a failed check's log goes along, in characters. */
 const MOST_LOG = 4000

@@ -3,6 +3,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import type { WorktreeRecord } from '../../../shared/chat/work'
+import { baseName } from '../../../shared/landing/onGitHub'
 import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import type { ReviewSource } from './useReviewFiles'
@@ -23,7 +24,7 @@ export const changesOf = (
   const { title, landedAs } = card
   const checkout = checkoutOf(card, worktrees)
   if (checkout)
-    return { kind: 'branch', base: checkout.base, head: checkout.branch, title: visibleText(title) }
+    return { kind: 'branch', base: baseName(checkout), head: checkout.branch, title: visibleText(title) }
   return landedAs ? changesIn(landedAs, title) : undefined
 }
 
