@@ -101,23 +101,36 @@ export class HeldTurn {
     return this.#isOver
   }
 
-  /** The model works: so many requests, unless a cap ends the turn before. Gives whether it still goes on. */
-  work(requests = 1, text = 'On it.'): boolean {
-    const { maxBudgetUsd = Infinity, maxTurns = Infinity } = this.options
-    for (let left = requests; left > 0 && !this.#isOver; left--) {
-      const trouble = model.troubleNow()
-      if (trouble) this.fail(trouble)
-      else if (this.call.usd >= maxBudgetUsd)
-        this.#end('no budget', { subtype: 'error_max_budget_usd', errors: [] })
-      else if (this.#requests >= maxTurns) this.#end('no turns', { subtype: 'error_max_turns', errors: [] })
-      else this.#request(text)
+  /** The model takes so many steps, unless something ends the turn before. */
+  async work(steps: number): Promise<void> {
+    for (let left = steps; left > 0 && this.#mayAsk(); left--) {
+      const id = randomUUID()
+      const input = { file_path: `notes/${model.requests.length}.md` }
+      this.#request([{ type: 'tool_use', id, name: 'Read', input }])
+      const content = [{ type: 'tool_result', tool_use_id: id, content: 'Nothing new.' }]
+      this.#say({ type: 'user', message: { role: 'user', content } })
+      // Whoever listens may stop it now.
+      while (this.#messages.length) await nextRound()
+      await nextRound()
     }
-    return !this.#isOver
   }
 
   /** The turn's last words. */
   reply(text: string): void {
-    if (this.work(1, text)) this.#end('replied', { subtype: 'success', result: text })
+    if (!this.#mayAsk()) return
+    this.#request([{ type: 'text', text }])
+    this.#end('replied', { subtype: 'success', result: text })
+  }
+
+  /** Whether the model can be asked now. Otherwise the turn ends here, unless it has already. */
+  #mayAsk(): boolean {
+    const { maxBudgetUsd = Infinity, maxTurns = Infinity } = this.options
+    const trouble = model.troubleNow()
+    if (trouble) this.fail(trouble)
+    else if (this.call.usd >= maxBudgetUsd)
+      this.#end('no budget', { subtype: 'error_max_budget_usd', errors: [] })
+    else if (this.#requests >= maxTurns) this.#end('no turns', { subtype: 'error_max_turns', errors: [] })
+    return !this.#isOver
   }
 
   /** The model's service refuses, or can't be reached. */
@@ -217,7 +230,7 @@ export class HeldTurn {
     this.#say({ type: 'system', subtype: 'init', model: this.#model, slash_commands: [], tools: [] })
   }
 
-  #request(text: string): void {
+  #request(content: readonly object[]): void {
     for (const uuid of this.#added)
       this.#say({ type: 'system', subtype: 'command', state: 'started', command_uuid: uuid })
     this.#added = []
@@ -225,7 +238,6 @@ export class HeldTurn {
     this.#requests += 1
     const before = this.#session.models.get(this.#model) ?? { tokens: NO_TOKENS, usd: 0 }
     this.#session.models.set(this.#model, { tokens: addTokens(before.tokens, tokens), usd: before.usd + usd })
-    const content = [{ type: 'text', text }]
     this.#say({ type: 'assistant', message: { id: randomUUID(), model: this.#model, content, usage } })
   }
 

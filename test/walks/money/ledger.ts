@@ -9,6 +9,7 @@ import { RESUME_PROMPT, UNREACHED_PROMPT } from '../../../src/shared/chat/turnNo
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { disk } from '../core/disk'
 import type { Call } from '../core/model'
+import { TASK_CAP } from './caps'
 import { OWN_QUESTIONS } from './ownQuestions'
 
 export const ASKED_FOR =
@@ -68,8 +69,8 @@ export class Ledger {
   }
   readonly #calls: Call[] = []
   #breaches: readonly Breach[] = []
-  /** When the person last came to the Focused view. */
-  focusedSince = 0
+  /** Since when the person has had the business on screen in the Focused view. */
+  #seenSince: number | undefined
 
   /** The person has cards worked on. */
   start(cardIds: readonly string[]): void {
@@ -86,6 +87,12 @@ export class Ledger {
   /** Something calls for another turn of a task. */
   because(taskId: string | undefined, reason: string): void {
     if (taskId) this.#reasons = new Map([...this.#reasons, [taskId, reason]])
+  }
+
+  /** The person looks at the business in the Focused view, or a switch of the view begins that anew or ends it. */
+  see(how?: 'anew' | 'not at all'): void {
+    if (how) this.#seenSince = undefined
+    if (how !== 'not at all') this.#seenSince ??= Date.now()
   }
 
   /** The person asks for something once more that the app puts to a model in these words. */
@@ -129,7 +136,9 @@ export class Ledger {
 
   /** Whether a call's end calls for another by itself. */
   #goesOn(call: Call): boolean {
-    return GOES_ON.has(call.end) || this.#forgotten.has(call)
+    // The budget that was used up may have been the day's.
+    const isOtherDay = localDay(call.at) !== localDay(Date.now())
+    return GOES_ON.has(call.end) || this.#forgotten.has(call) || (call.end === 'no budget' && isOtherDay)
   }
 
   #problemOf(office: Office, call: Call): Breach | undefined {
@@ -169,7 +178,9 @@ export class Ledger {
     if (held) return breach(HELD, `${name} works on ${title}, which the person ${held}.`)
     const before = this.#calls.findLast(({ asker }) => asker?.item.taskId === task.id)
     if (before) {
-      if (this.#reasons.has(task.id) || this.#goesOn(before)) return undefined
+      const { costUsd = 0, budgetFrom = 0 } = task
+      const isUsedUp = before.end === 'no budget' && costUsd - budgetFrom >= TASK_CAP
+      if (this.#reasons.has(task.id) || (this.#goesOn(before) && !isUsedUp)) return undefined
       if (before.end === 'no budget') {
         const why = item?.answersCard
           ? 'because the person wrote to its agent'
@@ -202,6 +213,8 @@ export class Ledger {
 
   #problemOfStandingJob(call: Call, { title, routineId }: Task): Breach | undefined {
     const last = this.#calls.findLast(({ asker }) => asker?.task?.routineId === routineId)
+    // The same job tries again.
+    if (last && this.#goesOn(last) && last.asker?.card?.id === call.asker?.card?.id) return undefined
     const begins = `The standing job “${title}” begins`
     if (last && this.#forgotten.has(last)) {
       return breach(ASKED_FOR, `${begins} once more after a restart on a full disk.`)
@@ -221,7 +234,10 @@ export class Ledger {
 
   #problemOfWeek({ at }: Call): Breach | undefined {
     const what = 'The manager is asked to plan the week'
-    const sinceSwitch = at - this.focusedSince
+    if (this.#seenSince === undefined) {
+      return breach(ASKED_FOR, `${what}, though nobody has opened the business in the Focused view.`)
+    }
+    const sinceSwitch = at - this.#seenSince
     if (sinceSwitch >= 0 && sinceSwitch < QUIET_MS) {
       const minutes = Math.round(sinceSwitch / MINUTE)
       return breach(ASKED_FOR, `${what} ${minutes} minutes after the person came to the Focused view.`)
@@ -230,7 +246,8 @@ export class Ledger {
     const isOthers = ({ asker }: Call): boolean =>
       asker?.item.source === 'user' || (asker?.task !== undefined && !asker.task.routineId)
     const hasWorked = this.#calls.slice(last?.number ?? 0).some(isOthers)
-    if (!last || hasWorked || at - last.at >= 7 * DAY) return undefined
+    if (!last || this.#goesOn(last) || hasWorked || at - last.at >= 7 * DAY) return undefined
+    if (last.end === 'stopped') return breach(HELD, `${what} again, though the person stopped that.`)
     return breach(ASKED_FOR, `${what} again, though only standing jobs have ended since the last time.`)
   }
 

@@ -3,8 +3,9 @@ import { dollars } from '../../../src/shared/basics/dollars'
 import { localDay } from '../../../src/shared/basics/localDay'
 import { type Call, model } from '../core/model'
 import type { Vow } from '../core/walk'
+import { DAY_CAP } from './caps'
 import { ASKED_FOR, CAPPED, HELD, SAME_PRICE } from './ledger'
-import { DAY_CAP, type Shop } from './shop'
+import type { Shop } from './shop'
 
 const byLedger = (says: string): Vow<Shop> => ({ says, broken: ({ ledger }) => ledger.take(says) })
 

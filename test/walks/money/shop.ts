@@ -2,10 +2,12 @@
 import type { LiveAgent } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
 import type { View } from '../../../src/shared/app/view'
+import type { OfficeAction } from '../../../src/shared/channels/actions'
 import type { BoardCard } from '../../../src/shared/board/board'
 import { plansOf } from '../../kit/office'
 import { Computer } from '../core/computer'
 import { type HeldTurn, model } from '../core/model'
+import { DAY_CAP, TASK_CAP } from './caps'
 import { Ledger } from './ledger'
 
 const FILES = {
@@ -21,10 +23,6 @@ const BRIEF = JSON.stringify({
   files: [],
   scope: 'app',
 })
-
-/** What the caps are while they are low enough to be met. */
-export const TASK_CAP = 0.5
-export const DAY_CAP = 3
 
 export class Shop {
   readonly computer: Computer
@@ -66,6 +64,12 @@ export class Shop {
       }))
       return callTool('autopilot', 'autopilot_plan', { phases: [{ goal: 'All of it', budgetUsd: 5, cards }] })
     }
+  }
+
+  /** Whatever the person does in the window, they do with the business on screen. */
+  readonly act = async (action: OfficeAction): Promise<void> => {
+    if (this.view === 'simple') this.ledger.see()
+    await this.computer.act(action)
   }
 
   get office(): Office {

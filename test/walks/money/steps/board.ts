@@ -9,19 +9,19 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
       shop.messages += 1
       const text = `Question ${shop.messages}: how is it going?`
       // What they write is the answer to a card that asks something. It isn't a word on money.
-      const asking = shop.office.cardAsking(info.id, undefined)
+      const asking = shop.office.cardAsking(info.id, text, undefined)
       if (asking?.needsInput?.reason !== 'budget') shop.ledger.because(asking?.taskId, 'answered')
-      await shop.computer.act({ type: 'send', agentId: info.id, text })
+      await shop.act({ type: 'send', agentId: info.id, text })
       return `The person asks ${info.name} how it is going.`
     },
     2,
   ),
   step(
     ({ agents }) => agents.filter(({ running }) => running),
-    async ({ computer, ledger, office }, { info, turn }) => {
+    async ({ act, ledger, office }, { info, turn }) => {
       const card = office.cardForTask(turn?.taskId)
       if (card) ledger.hold([card.id], 'stopped')
-      await computer.act({ type: 'stop', agentId: info.id })
+      await act({ type: 'stop', agentId: info.id })
       return `The person stops ${info.name}.`
     },
   ),
@@ -40,7 +40,7 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
         doneWhen: `${title} is there.`,
         files: [`card${shop.cards}.md`],
       } as const
-      await shop.computer.act({ type: 'card_save', card })
+      await shop.act({ type: 'card_save', card })
       return `The person writes down “${title}” for ${shop.office.nameOf(assignee)}.`
     },
     3,
@@ -59,38 +59,38 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
   ),
   step(
     shop => shop.cardsIn('doing', 'review'),
-    async ({ ledger, computer, office }, { id, title, column }) => {
+    async ({ act, ledger, office }, { id, title, column }) => {
       // What was finished in a run is to be done there once more.
       if (column === 'review' && office.isInRun(id)) ledger.start([id])
       else ledger.hold([id], 'put back')
-      await computer.act({ type: 'card_move', id, column: 'todo' })
+      await act({ type: 'card_move', id, column: 'todo' })
       return `The person moves “${title}” back to To do.`
     },
   ),
   step(
     shop => shop.cardsIn('doing').filter(({ needsInput }) => needsInput),
-    async ({ ledger, computer }, { id, title, taskId, needsInput }) => {
+    async ({ act, ledger }, { id, title, taskId, needsInput }) => {
       const answer = needsInput?.options?.[0] ?? 'Blue'
       ledger.start([id])
       ledger.because(taskId, 'answered')
-      await computer.act({ type: 'card_answer', id, answer })
+      await act({ type: 'card_answer', id, answer })
       return `The person answers “${title}” (${needsInput?.question}): ${answer}.`
     },
     2,
   ),
   step(
     shop => shop.cardsIn('review'),
-    async ({ computer }, { id, title }) => {
-      await computer.act({ type: 'card_review', id, decision: 'approve' })
+    async ({ act }, { id, title }) => {
+      await act({ type: 'card_review', id, decision: 'approve' })
       return `The person approves “${title}”.`
     },
   ),
   step(
     shop => shop.cardsIn('review'),
-    async ({ ledger, computer }, { id, title, taskId }) => {
+    async ({ act, ledger }, { id, title, taskId }) => {
       ledger.start([id])
       ledger.because(taskId, 'sent back')
-      await computer.act({ type: 'card_review', id, decision: 'send_back', note: 'Shorter, please.' })
+      await act({ type: 'card_review', id, decision: 'send_back', note: 'Shorter, please.' })
       return `The person sends “${title}” back.`
     },
   ),

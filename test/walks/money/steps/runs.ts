@@ -10,23 +10,30 @@ const runs = (shop: Shop, ...statuses: readonly string[]): readonly Shop[] =>
 const chosen = ({ office }: Shop): readonly string[] =>
   office.state.autopilot.plan.flatMap(({ cardId, excluded, skipped }) => (excluded || skipped ? [] : cardId))
 
+/** In the Advanced view, a plan for the whole board lets idle agents take what else lies in To do at that moment. */
+const spare = (shop: Shop): readonly string[] => {
+  const isWhole = shop.office.state.autopilot.plan.every(({ excluded }) => !excluded)
+  const isFree = shop.view === 'developer' && isWhole
+  return isFree ? shop.cardsIn('todo').flatMap(({ id, createdBy }) => (createdBy === 'me' ? id : [])) : []
+}
+
 const open = ({ office }: Shop): readonly string[] =>
   office.openRunCards().flatMap(({ card }) => (card.column === 'todo' ? card.id : []))
 
 export const RUN_STEPS: readonly Step<Shop>[] = [
   step(
     shop => (shop.cardsIn('todo').length ? runs(shop, 'idle', 'finished') : []),
-    async ({ computer, ledger }) => {
+    async ({ act, ledger }) => {
       ledger.askAgain(/^\[Autopilot\]/)
-      await computer.act({ type: 'autopilot_start' })
+      await act({ type: 'autopilot_start' })
       return 'The person has a run planned for all of To do.'
     },
     3,
   ),
   step(
     shop => (runs(shop, 'awaiting').length ? shop.office.state.autopilot.plan : []),
-    async ({ computer, office }, { cardId, selected }) => {
-      await computer.act({ type: 'autopilot_select', cardId, selected: selected === false })
+    async ({ act, office }, { cardId, selected }) => {
+      await act({ type: 'autopilot_select', cardId, selected: selected === false })
       return `The person ${selected === false ? 'ticks' : 'unticks'} “${office.titleOf(cardId)}” in the plan.`
     },
   ),
@@ -34,8 +41,8 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
     shop => runs(shop, 'awaiting'),
     async shop => {
       const cards = chosen(shop)
-      shop.ledger.start(cards)
-      await shop.computer.act({ type: 'autopilot_run' })
+      shop.ledger.start([...cards, ...spare(shop)])
+      await shop.act({ type: 'autopilot_run' })
       return `The person starts the plan: ${cards.map(id => `“${shop.office.titleOf(id)}”`).join(', ')}.`
     },
     4,
@@ -44,7 +51,7 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
     shop => runs(shop, 'running', 'waiting'),
     async shop => {
       shop.ledger.hold(open(shop), 'paused')
-      await shop.computer.act({ type: 'autopilot_pause' })
+      await shop.act({ type: 'autopilot_pause' })
       return 'The person pauses the run.'
     },
   ),
@@ -52,15 +59,15 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
     shop => runs(shop, 'paused'),
     async shop => {
       shop.ledger.start(open(shop))
-      await shop.computer.act({ type: 'autopilot_resume' })
+      await shop.act({ type: 'autopilot_resume' })
       return 'The person has the run go on.'
     },
     2,
   ),
   step(
     shop => runs(shop, 'checkpoint'),
-    async ({ computer }) => {
-      await computer.act({ type: 'autopilot_continue' })
+    async ({ act }) => {
+      await act({ type: 'autopilot_continue' })
       return 'The person has the run go on after its phase.'
     },
     2,
@@ -69,7 +76,7 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
     shop => (shop.isOpen && runLive(shop.office.state.autopilot) ? [shop] : []),
     async shop => {
       shop.ledger.hold(open(shop), 'stopped with the run')
-      await shop.computer.act({ type: 'autopilot_stop' })
+      await shop.act({ type: 'autopilot_stop' })
       return 'The person stops the run.'
     },
   ),

@@ -55,8 +55,10 @@ export const TROUBLE_STEPS: readonly Step<Shop>[] = [
   ),
   step(
     ({ isOpen }) => (isOpen ? SHIFTS : []),
-    async ({ computer }, { ms, words }) => {
+    async ({ computer, ledger }, { ms, words }) => {
       clock.shift(ms)
+      // What was noted under the wrong time counts for nothing, so a week may begin anew.
+      if (Math.abs(ms) > DAY) ledger.askAgain(/^\[(Plan|Look back on) the week\]/)
       await computer.pass(5 * MINUTE)
       return words
     },

@@ -34,7 +34,7 @@ export const TURN_STEPS: readonly Step<Shop>[] = [
   step(
     ({ turns }) => turns,
     async ({ computer }, turn) => {
-      turn.work(10)
+      await turn.work(10)
       await computer.settle()
       return `${whose(turn)} works for a while ($${turn.call.usd.toFixed(2)} so far).`
     },

@@ -10,22 +10,38 @@ const jobsOf = ({ isOpen, computer }: Shop) =>
 
 export const WEEK_STEPS: readonly Step<Shop>[] = [
   step(
-    ({ isOpen }) => [true].filter(() => isOpen),
-    async shop => {
+    ({ isOpen }) => (isOpen ? [true, false] : []),
+    async (shop, isShown) => {
+      const { office, ledger, computer } = shop
       shop.view = shop.view === 'simple' ? 'developer' : 'simple'
       setAppView(shop.view)
-      if (shop.view === 'simple') shop.ledger.focusedSince = Date.now()
-      await shop.computer.settle()
-      return `The person switches to the ${shop.view === 'simple' ? 'Focused' : 'Advanced'} view.`
+      // As the app does for each project.
+      office.followView({ isShown })
+      office.resumeAfterBudget()
+      ledger.see(shop.view === 'simple' && isShown ? 'anew' : 'not at all')
+      await computer.settle()
+      const where = isShown ? '' : ', while another business is on screen'
+      return `The person switches to the ${shop.view === 'simple' ? 'Focused' : 'Advanced'} view${where}.`
     },
     2,
+  ),
+  step(
+    shop => (shop.isOpen && shop.view === 'simple' ? [shop] : []),
+    async ({ office, ledger, computer }) => {
+      office.noteSeen()
+      ledger.see()
+      await computer.settle()
+      return 'The person looks at the business.'
+    },
   ),
   step(
     shop =>
       shop.isOpen && shop.view === 'simple'
         ? JOBS.filter(title => jobsOf(shop).every(job => job.title !== title))
         : [],
-    async ({ office, computer }, title) => {
+    async ({ office, computer, ledger }, title) => {
+      office.noteSeen()
+      ledger.see()
       office.addRoutine('sales', {
         title,
         brief: `Do the ${title}.`,
