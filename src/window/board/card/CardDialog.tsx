@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { FocusEvent, KeyboardEvent, ReactNode } from 'react'
 import type { CardPatch } from '../../../shared/board/board'
 import { needsMyReview } from '../../../shared/board/people'
@@ -28,6 +29,7 @@ import {
   AgentWork,
   awaitsReview,
   Branch,
+  ChangesViewer,
   Checks,
   PullRequest,
   ReviewChanges,
@@ -126,6 +128,8 @@ const leaveTitle = (press: KeyboardEvent<HTMLElement>): void => {
 const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly startEditing: boolean }) => {
   const { card, task, office, folder, act, save, starter, onOpenCard, onOpenAgent } = scene
   const { board, agents } = office
+  const [isReviewing, setReviewing] = useState(false)
+  const review = (): void => setReviewing(true)
   const tasks = tasksById(office.tasks)
   const awaitsMe = office.myReviews?.userId !== undefined && needsMyReview(card, office.myReviews)
   const offersStart =
@@ -152,7 +156,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
         <>
           <ReviewResult {...scene} />
           <div className="card-inline">
-            <ReviewChanges {...scene} />
+            <ReviewChanges {...scene} onReview={review} />
           </div>
         </>
       )}
@@ -172,12 +176,13 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       {!awaitsReview(card) && <ReviewResult {...scene} />}
       <Relations {...scene} />
       <Scratchpads {...scene} />
-      <Branch {...scene} />
+      <Branch {...scene} onReview={review} />
       <UndoCard {...scene} />
       <Checks {...scene} />
       <PullRequest {...scene} />
       <AgentWork {...scene} />
       <CardInChat cardId={card.id} title={card.title} />
+      {isReviewing && <ChangesViewer {...scene} onClose={() => setReviewing(false)} />}
     </>
   )
 }

@@ -48,24 +48,30 @@ export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene
 }
 
 /** The way to what was changed; nothing for work in the project's own folder. */
-export const ReviewChanges = ({ card, projectId, office }: CardScene) => {
-  const [isOpen, setOpen] = useState(false)
-  const source = changesOf(card, office.worktrees)
-  if (!source) return null
-  return (
-    <>
-      <Button kind={awaitsReview(card) ? 'secondary' : 'link'} onClick={() => setOpen(true)}>
-        Review changes
-      </Button>
-      {isOpen && <DiffViewer {...{ projectId, source }} onClose={() => setOpen(false)} />}
-    </>
+export const ReviewChanges = ({ card, office, onReview }: Reviewing) =>
+  changesOf(card, office.worktrees) && (
+    <Button kind={awaitsReview(card) ? 'secondary' : 'link'} onClick={onReview}>
+      Review changes
+    </Button>
   )
+
+type Reviewing = CardScene & { readonly onReview: () => void }
+
+/** The changes themselves. They stay open while the card moves on, and with it the button that led here. */
+export const ChangesViewer = ({
+  card,
+  projectId,
+  office,
+  onClose,
+}: CardScene & { readonly onClose: () => void }) => {
+  const source = changesOf(card, office.worktrees)
+  return source && <DiffViewer {...{ projectId, source, onClose }} />
 }
 
 /** What to look at then stands beside the decision, at the card's top. */
 export const awaitsReview = ({ column }: BoardCard): boolean => column === 'review'
 
-export const Branch = (scene: CardScene) => {
+export const Branch = (scene: Reviewing) => {
   const { card, task, projectId, office, settings, act } = scene
   const { state: repo } = useRepoState(card.id in office.worktrees ? projectId : undefined)
   const { id, title, prUrl, doneNote, landedAs } = card
