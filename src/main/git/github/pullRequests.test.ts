@@ -8,7 +8,7 @@ import { type CardPr, cardPrs } from './cardPrs'
 import { currentPr, listPrs, prFeedback, prSummary } from './feedback'
 import { ghReady } from './gh'
 import { githubIssues } from './issues'
-import { isBranchNow, mergeCardPr, mergePr } from './merging'
+import { isBranchNow, holdCardPr, mergeCardPr, mergePr } from './merging'
 import { branchInfo, createPr, createPrForBranch, markPrReady, reviewPrForBranch } from './pullRequests'
 
 const prOf = async (folder: string, branch = 'feature'): Promise<CardPr> =>
@@ -88,12 +88,13 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
   test('a merge counts when GitHub shows it, whatever gh says', async () => {
     const { folder, github, open } = await onFeature()
     await open()
+    github.merges = 'refused'
+    await expect(mergeCardPr(folder, await prOf(folder))).rejects.toThrow('approving review')
     github.merges = 'in a queue'
     await expect(mergePr(folder, 'squash', 1)).rejects.toThrow("GitHub hasn't merged the pull request yet.")
     expect(await localBranches(folder)).toContain('feature')
     expect(github.tipOf('feature')).not.toBe('')
-    github.merges = 'refused'
-    await expect(mergeCardPr(folder, await prOf(folder))).rejects.toThrow('approving review')
+    await holdCardPr(folder, await prOf(folder))
     github.merges = 'with an error afterwards'
     await mergePr(folder, 'squash', 1)
     expect(github.pulls[0]?.state).toBe('MERGED')
