@@ -52,10 +52,14 @@ export class Ledger {
   #started: ReadonlySet<string> = new Set()
   /** Those that the person has stopped since, and how. */
   #held: ReadonlyMap<string, string> = new Map()
+  /** The titles of the jobs that the person agreed to before there was a card. */
+  readonly #agreed = new Set<string>()
   /** By task: what has happened since its last turn that calls for another. */
   #reasons: ReadonlyMap<string, string> = new Map()
   /** The tasks whose work was being checked when the app ended. */
   #checked: ReadonlySet<string> = new Set()
+  /** The calls that ended because the person stopped them, or has to say something first. */
+  readonly #stopped = new Set<Call>()
   /** The calls that may come once more: the app couldn't write down how they ended, or the person asks for that. */
   readonly #forgotten = new Set<Call>()
   /** How things stood when the disk filled up. */
@@ -72,10 +76,18 @@ export class Ledger {
   /** Since when the person has had the business on screen in the Focused view. */
   #seenSince: number | undefined
 
-  /** The person has cards worked on. */
+  /** The person has cards, or standing jobs, worked on. */
   start(cardIds: readonly string[]): void {
     this.#started = new Set([...this.#started, ...cardIds])
     this.#held = new Map([...this.#held].filter(([id]) => !cardIds.includes(id)))
+  }
+
+  /** They agree to jobs of which there is no card yet, or don't want them. */
+  agree(titles: readonly string[], how: 'yes' | 'not now' = 'yes'): void {
+    for (const title of titles) {
+      if (how === 'yes') this.#agreed.add(title)
+      else this.#agreed.delete(title)
+    }
   }
 
   /** They want them left alone. */
@@ -93,6 +105,12 @@ export class Ledger {
   see(how?: 'anew' | 'not at all'): void {
     if (how) this.#seenSince = undefined
     if (how !== 'not at all') this.#seenSince ??= Date.now()
+  }
+
+  /** What an agent is at stops, and goes on only by the person's word. */
+  stop(agentId: string): void {
+    const call = this.#calls.findLast(({ asker }) => asker?.agentId === agentId)
+    if (call && !call.end) this.#stopped.add(call)
   }
 
   /** The person asks for something once more that the app puts to a model in these words. */
@@ -136,9 +154,11 @@ export class Ledger {
 
   /** Whether a call's end calls for another by itself. */
   #goesOn(call: Call): boolean {
-    // The budget that was used up may have been the day's.
+    // The app stops a turn itself for a limit or a budget that holds back all work.
+    const isByApp = call.end === 'stopped' && !this.#stopped.has(call)
     const isOtherDay = localDay(call.at) !== localDay(Date.now())
-    return GOES_ON.has(call.end) || this.#forgotten.has(call) || (call.end === 'no budget' && isOtherDay)
+    const wasOutToday = call.end === 'no budget' && isOtherDay
+    return GOES_ON.has(call.end) || this.#forgotten.has(call) || isByApp || wasOutToday
   }
 
   #problemOf(office: Office, call: Call): Breach | undefined {
@@ -148,11 +168,14 @@ export class Ledger {
     if (item?.prompt.startsWith('[Look back on the week]')) return this.#problemOfLookBack(call)
     if (CUT_OFF.has(call.prompt)) return this.#problemOfCutOff(call)
     const isOwn = item?.source !== 'user'
-    const asked = item ? call.prompt : call.role
-    if (isOwn && !OWN_QUESTIONS.some(question => question.test(asked))) {
-      return breach(ASKED_FOR, `A model is asked what nothing accounts for: ${firstWords(asked)}`)
+    const question = item ? call.prompt : call.role
+    if (isOwn && !OWN_QUESTIONS.some(known => known.test(question))) {
+      return breach(ASKED_FOR, `A model is asked what nothing accounts for: ${firstWords(question)}`)
     }
-    const before = this.#calls.filter(other => isSame(other, call) && !this.#goesOn(other))
+    const asked = this.#calls.filter(other => isSame(other, call))
+    const last = asked.at(-1)
+    if (!last || this.#goesOn(last)) return undefined
+    const before = asked.filter(other => !this.#goesOn(other))
     // Cards of one name are asked about in the same words.
     const cards = office.board.list.filter(({ title }) => call.prompt.includes(title))
     if (before.length < Math.max(1, cards.length)) return undefined
@@ -179,9 +202,10 @@ export class Ledger {
     const before = this.#calls.findLast(({ asker }) => asker?.item.taskId === task.id)
     if (before) {
       const { costUsd = 0, budgetFrom = 0 } = task
-      const isUsedUp = before.end === 'no budget' && costUsd - budgetFrom >= TASK_CAP
+      const isCut = before.end === 'no budget' || before.end === 'stopped'
+      const isUsedUp = isCut && costUsd - budgetFrom >= TASK_CAP
       if (this.#reasons.has(task.id) || (this.#goesOn(before) && !isUsedUp)) return undefined
-      if (before.end === 'no budget') {
+      if (isUsedUp) {
         const why = item?.answersCard
           ? 'because the person wrote to its agent'
           : `on ${task.escalation?.label}`
@@ -202,8 +226,9 @@ export class Ledger {
         `${name} is asked again to work on ${title}. It ${how}, and nothing has happened since.`,
       )
     }
+    if (card && this.#started.has(card.id)) return undefined
     if (task.routineId) return this.#problemOfStandingJob(call, task)
-    if (!card || this.#started.has(card.id)) return undefined
+    if (!card || this.#agreed.has(task.title)) return undefined
     const isPulled = office
       .chatOf(office.leadId)
       .list.some(message => message.kind === 'note' && message.text.includes(`Pulled forward ${title}`))
@@ -212,6 +237,8 @@ export class Ledger {
   }
 
   #problemOfStandingJob(call: Call, { title, routineId }: Task): Breach | undefined {
+    const held = this.#held.get(routineId ?? '')
+    if (held) return breach(HELD, `The standing job “${title}” begins, which the person ${held}.`)
     const last = this.#calls.findLast(({ asker }) => asker?.task?.routineId === routineId)
     // The same job tries again.
     if (last && this.#goesOn(last) && last.asker?.card?.id === call.asker?.card?.id) return undefined
@@ -222,7 +249,8 @@ export class Ledger {
     const first = last && this.#calls.find(({ asker }) => asker?.task?.id === last.asker?.task?.id)
     if (first && localDay(first.at) === localDay(call.at))
       return breach(ASKED_FOR, `${begins} twice on one day.`)
-    if (last && GOES_ON.has(last.end)) {
+    // One that the person put off waits for nothing any more.
+    if (last && GOES_ON.has(last.end) && !this.#held.has(last.asker?.card?.id ?? '')) {
       return breach(ASKED_FOR, `${begins} anew, though the one before still waits (${last.end}).`)
     }
     const lastTurn = this.#calls.findLast(({ asker }) => asker?.agentId === call.asker?.agentId)

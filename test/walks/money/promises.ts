@@ -39,9 +39,11 @@ export const PROMISES: readonly Vow<Shop>[] = [
         if (spent >= DAY_CAP) beyond.set(call, (beyond.get(call) ?? 0) + 1)
         spent += usd
       }
+      const isCut = requests.some(({ call }) => call.end === 'killed')
+      const since = isCut ? ', some of them before the app ended' : ''
       return [...beyond].flatMap(([{ asker }, times]) =>
         times > 1
-          ? `${asker?.name} asks a model ${times} times more in one turn, though the ${dollars(DAY_CAP)} for the day are used up.`
+          ? `${asker?.name} asks a model ${times} times more in one turn, though the ${dollars(DAY_CAP)} for the day are used up${since}.`
           : [],
       )
     },

@@ -19,6 +19,7 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
   step(
     ({ agents }) => agents.filter(({ running }) => running),
     async ({ act, ledger, office }, { info, turn }) => {
+      ledger.stop(info.id)
       const card = office.cardForTask(turn?.taskId)
       if (card) ledger.hold([card.id], 'stopped')
       await act({ type: 'stop', agentId: info.id })

@@ -1,5 +1,6 @@
 /** Autopilot runs and sprints. */
 import { runLive } from '../../../../src/shared/planning/run/runRules'
+import { disk } from '../../core/disk'
 import { step, type Step } from '../../core/walk'
 import type { Shop } from '../shop'
 
@@ -78,6 +79,45 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
       shop.ledger.hold(open(shop), 'stopped with the run')
       await shop.act({ type: 'autopilot_stop' })
       return 'The person stops the run.'
+    },
+  ),
+  step(
+    shop => (shop.cardsIn('todo').some(({ sprintId }) => !sprintId) ? [shop] : []),
+    async shop => {
+      const { office, computer } = shop
+      shop.cards += 1
+      const id = `s${shop.cards}`
+      const cards = shop.cardsIn('todo').filter(({ sprintId }) => !sprintId)
+      const cardIds = cards.map(card => card.id)
+      office.sprints = [
+        ...office.sprints,
+        { id, goal: id, status: 'planning', createdAt: Date.now(), cardIds, burndown: [] },
+      ]
+      for (const card of cards) office.saveCard({ id: card.id, sprintId: id })
+      office.saveSprints()
+      await computer.settle()
+      return `The person plans a sprint with ${cards.map(({ title }) => `“${title}”`).join(', ')}.`
+    },
+  ),
+  step(
+    ({ isOpen, computer }) =>
+      isOpen ? computer.office.sprints.filter(({ status }) => status === 'planning') : [],
+    async ({ act, ledger, office }, { id }) => {
+      // What was only planned for it begins now, without another word where the team may start work by itself.
+      ledger.start(office.board.inSprint(id).map(card => card.id))
+      await act({ type: 'sprint_start', id })
+      return `The person starts the sprint “${id}”.`
+    },
+    2,
+  ),
+  step(
+    // On a full disk, the settings say that they can't be saved.
+    ({ isOpen }) => [isOpen && !disk.isFull].filter(Boolean),
+    async ({ computer, office }) => {
+      const autoApproveTasks = !office.settings.autoApproveTasks
+      computer.set({ autoApproveTasks })
+      await computer.settle()
+      return `From now on, the team ${autoApproveTasks ? 'starts work by itself' : 'asks before it starts work'}.`
     },
   ),
 ]

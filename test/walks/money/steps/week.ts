@@ -54,4 +54,66 @@ export const WEEK_STEPS: readonly Step<Shop>[] = [
     },
     2,
   ),
+  step(
+    ({ turns }) => turns.filter(({ call }) => call.prompt.startsWith('[Plan the week]')),
+    async (shop, turn) => {
+      shop.cards += 1
+      const title = `Job ${shop.cards}`
+      const rhythm = shop.cards % 2 ? { every: 'day' } : undefined
+      const row = { hire: 'ada', title, brief: `Do ${title}.`, ...(rhythm && { rhythm }) }
+      await turn.callTool('office', 'propose_week', { rows: [row] })
+      turn.reply('There is a plan.')
+      await shop.computer.settle()
+      return `Sam plans “${title}”${rhythm ? ', to come back every day' : ''}.`
+    },
+    3,
+  ),
+  step(
+    ({ isOpen, computer }) => {
+      const week = isOpen ? computer.office.state.week : undefined
+      return week?.status === 'open' ? [week] : []
+    },
+    async ({ act, ledger }, { id, rows }) => {
+      ledger.agree(rows.map(({ title }) => title))
+      await act({ type: 'week_start', planId: id, rows: rows.map(row => row.id), choices: {} })
+      return `The person starts the plan for the week: ${rows.map(({ title }) => `“${title}”`).join(', ')}.`
+    },
+    2,
+  ),
+  step(
+    ({ turns, view }) => turns.filter(({ call }) => view === 'simple' && call.asker?.agentId === 'lead'),
+    async (shop, turn) => {
+      shop.cards += 1
+      const title = `Idea ${shop.cards}`
+      const suggestions = [{ title, brief: `Try ${title}.`, area: 'Sales' }]
+      await turn.callTool('office', 'suggest_next', { suggestions })
+      await shop.computer.settle()
+      return `Sam suggests “${title}”.`
+    },
+  ),
+  step(
+    ({ isOpen, computer }) => (isOpen ? computer.office.state.suggestions : []),
+    async ({ act, ledger }, { id, title }) => {
+      ledger.agree([title])
+      await act({ type: 'suggestion_start', id })
+      return `The person starts the suggestion “${title}”.`
+    },
+  ),
+  step(
+    ({ isOpen, computer }) => (isOpen ? computer.office.state.suggestions : []),
+    async ({ act, ledger }, { id, title }) => {
+      ledger.agree([title], 'not now')
+      await act({ type: 'suggestion_dismiss', id })
+      return `The person says Not now to “${title}”.`
+    },
+  ),
+  step(
+    shop => jobsOf(shop),
+    async ({ act, ledger }, { id: routineId, title, paused }) => {
+      ledger.hold(paused ? [] : [routineId], 'paused')
+      ledger.start(paused ? [routineId] : [])
+      await act({ type: 'routine_pause', areaId: 'sales', routineId, paused: !paused })
+      return `The person ${paused ? 'has the standing job' : 'pauses the standing job'} “${title}”${paused ? ' go on' : ''}.`
+    },
+  ),
 ]
