@@ -52,6 +52,8 @@ export class Ledger {
   #started: ReadonlySet<string> = new Set()
   /** Those that the person has stopped since, and how. */
   #held: ReadonlyMap<string, string> = new Map()
+  /** The standing jobs that the person has paused, and since when. */
+  readonly #paused = new Map<string, number>()
   /** The titles of the jobs that the person agreed to before there was a card. */
   readonly #agreed = new Set<string>()
   /** By task: what has happened since its last turn that calls for another. */
@@ -76,7 +78,7 @@ export class Ledger {
   /** Since when the person has had the business on screen in the Focused view. */
   #seenSince: number | undefined
 
-  /** The person has cards, or standing jobs, worked on. */
+  /** The person has cards worked on. */
   start(cardIds: readonly string[]): void {
     this.#started = new Set([...this.#started, ...cardIds])
     this.#held = new Map([...this.#held].filter(([id]) => !cardIds.includes(id)))
@@ -105,6 +107,12 @@ export class Ledger {
   see(how?: 'anew' | 'not at all'): void {
     if (how) this.#seenSince = undefined
     if (how !== 'not at all') this.#seenSince ??= Date.now()
+  }
+
+  /** They pause a standing job, or have it go on. */
+  pause(routineId: string, paused: boolean): void {
+    if (paused) this.#paused.set(routineId, Date.now())
+    else this.#paused.delete(routineId)
   }
 
   /** What an agent is at stops, and goes on only by the person's word. */
@@ -236,9 +244,11 @@ export class Ledger {
     return breach(ASKED_FOR, `${name} works on ${title}, which nobody has started.${how}`)
   }
 
-  #problemOfStandingJob(call: Call, { title, routineId }: Task): Breach | undefined {
-    const held = this.#held.get(routineId ?? '')
-    if (held) return breach(HELD, `The standing job “${title}” begins, which the person ${held}.`)
+  #problemOfStandingJob(call: Call, { title, routineId, createdAt }: Task): Breach | undefined {
+    // One that was in its agent's queue by then may still be done.
+    if (createdAt > (this.#paused.get(routineId ?? '') ?? Infinity)) {
+      return breach(HELD, `The standing job “${title}” begins, which the person paused.`)
+    }
     const last = this.#calls.findLast(({ asker }) => asker?.task?.routineId === routineId)
     // The same job tries again.
     if (last && this.#goesOn(last) && last.asker?.card?.id === call.asker?.card?.id) return undefined

@@ -110,8 +110,7 @@ export const WEEK_STEPS: readonly Step<Shop>[] = [
   step(
     shop => jobsOf(shop),
     async ({ act, ledger }, { id: routineId, title, paused }) => {
-      ledger.hold(paused ? [] : [routineId], 'paused')
-      ledger.start(paused ? [routineId] : [])
+      ledger.pause(routineId, !paused)
       await act({ type: 'routine_pause', areaId: 'sales', routineId, paused: !paused })
       return `The person ${paused ? 'has the standing job' : 'pauses the standing job'} “${title}”${paused ? ' go on' : ''}.`
     },
