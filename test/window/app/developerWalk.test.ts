@@ -72,7 +72,7 @@ test.runIf(hasPrograms('gh'))("a developer's first day", { timeout: 4 * WALK_MS 
   model.on(/Make it stew/, say('Stew', 'menu.md'), finish, 'Stew it is.')
   model.on(/New task from \w+: Prices/, codex.command('echo 4 > prices.md'), 'All cost 4.')
   const resolve =
-    'git rebase dev || { git checkout --theirs . && git add . && GIT_EDITOR=true git rebase --continue; }'
+    'git rebase --onto origin/dev refs/worktree/start || { git checkout --theirs . && git add . && GIT_EDITOR=true git rebase --continue; }'
   model.on(/## Merge conflict/, tool('Bash', { command: resolve }), finish, 'Stew it stays.')
   model.on(/Review this finished card/, 'VERDICT: PASS')
   await type('What do you want to get done first?', 'Open')
