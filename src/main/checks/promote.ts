@@ -7,7 +7,8 @@ import { LandConflict } from '../git/checkouts/errors'
 import { lockWorktree } from '../git/checkouts/lock'
 import { learnPromoted } from '../git/github/promoted'
 import type { BranchPr } from '../git/github/pullRequests'
-import { mergeIntoBase } from '../git/mergeIntoBase'
+import { joinNewest } from '../git/joinOrigin'
+import { mergeIntoBase, refuseOverEdits } from '../git/mergeIntoBase'
 import { localRef } from '../git/names'
 import { pushCommit } from '../git/origin'
 import { baseRefs, commitOf } from '../git/repository'
@@ -63,6 +64,11 @@ export const promote = async (
       const said = await openPr({ ...text, base, head: work })
       return { prUrl: said.trim().split('\n').at(-1) ?? '' }
     }
+    // Others merge there too, and origin would take the promote only on top of that.
+    await refuseOverEdits(folder, base)
+    const left = await joinNewest(folder, base)
+    if (left)
+      throw new Error(`${base} can't take in what ${left.base} has, so nothing was promoted.\n${left.why}`)
     await mergeIntoBase(folder, { work, commit: headSha, base, message: text.title }).catch(
       (error: unknown) => {
         if (!(error instanceof LandConflict)) throw error

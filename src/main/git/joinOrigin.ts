@@ -9,7 +9,7 @@ import { mergeIntoBase } from './mergeIntoBase'
 import { localRef, originRef } from './names'
 import { gitFolders } from './plainHead'
 import { hasUpstream } from './remote'
-import { commitOf, isAncestor, originUrl } from './repository'
+import { commitOf, hasBranch, isAncestor, originUrl } from './repository'
 
 /** Asks origin for branches. Those who ask meanwhile share its answer. Without a connection there is none. */
 export const fetchNewest = async (folder: string, branches: readonly string[]): Promise<void> => {
@@ -56,7 +56,8 @@ export const hasNews = async (folder: string, ref: string, branch: string): Prom
 /** Origin's copy of a branch, as it was last fetched, where that has commits that the branch lacks. */
 export const pushedByOthers = async (folder: string, branch: string): Promise<string | undefined> => {
   const ref = originRef(branch)
-  return (await commitOf(folder, ref)) && (await hasNews(folder, ref, branch)) ? ref : undefined
+  if (!(await commitOf(folder, ref)) || !(await hasBranch(folder, branch))) return undefined
+  return (await hasNews(folder, ref, branch)) ? ref : undefined
 }
 
 /**

@@ -12,7 +12,7 @@ import { plainName } from './names'
 import { onBranch } from './onBranch'
 import { pastOwnFiles } from './ownFilesAside'
 import { settleOwnConflicts } from './ownLists'
-import { isMerging, pathFromRoot, root } from './repository'
+import { currentBranch, isMerging, pathFromRoot, root } from './repository'
 import { changedTrackedFiles } from './status'
 
 type Merge = {
@@ -70,13 +70,18 @@ const mergeOrAbort = async (checkout: string, merge: Merge): Promise<void> => {
   }
 }
 
+/** Fails while the person has edits to tracked files on a branch that is to change for good. */
+export const refuseOverEdits = async (folder: string, branch: string): Promise<void> => {
+  if ((await currentBranch(folder)) === branch && (await changedTrackedFiles(folder)).length)
+    throw new Error(`Commit or stash your changes on ${branch} first.`)
+}
+
 const refuseOverOwnWork = async (
   folder: string,
   top: string,
   { work, commit, base, isCatchUp }: Merge,
 ): Promise<void> => {
-  if (!isCatchUp && (await changedTrackedFiles(folder)).length)
-    throw new Error(`Commit or stash your changes on ${base} first.`)
+  if (!isCatchUp) await refuseOverEdits(folder, base)
   // Theirs may have changed only the board. It would be taken back with a merge that git refuses to begin.
   if (await isMerging(top))
     throw new Error(`A merge or cherry-pick is under way on ${base}. Finish it first.`)
