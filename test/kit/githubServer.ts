@@ -104,7 +104,10 @@ const hubOf = (bare: string): GitHub => {
   const forkOf = (account: string): string => join(bare, '..', '..', account, 'site.git')
   const tipOf = (branch: string, fork?: string): string => {
     const args = ['for-each-ref', '--format=%(objectname)', `refs/heads/${branch}`]
-    return gitWith(undefined, args, fork && forkOf(fork))
+    const tip = gitWith(undefined, args, fork && forkOf(fork))
+    // It is compared with the base here.
+    if (fork && tip) git('fetch', '--quiet', forkOf(fork), tip)
+    return tip
   }
   const mustFind = (number: number): PullRequest => {
     const pull = github.pulls[number - 1]

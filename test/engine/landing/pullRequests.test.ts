@@ -206,6 +206,7 @@ withGitHub("a fork's cards are offered to the team's repository", async () => {
   await shop.git('remote', 'rename', 'origin', 'upstream')
   await shop.git('remote', 'add', 'origin', github.fork('kim'))
   await shop.git('fetch', '-q', 'origin')
+  await shop.office.seeOrigin()
   github.commit('main', { 'news.md': 'New\n' }, 'News')
   shop.set({ workBranch: 'main', landing: 'pr' })
   await shop.finish('menu', { 'menu.md': 'Soup\n' })

@@ -99,6 +99,7 @@ it.runIf(hasKeyring)('stays signed in over a restart, and signed out when the se
     teams: [{ id: team, name: 'Harbour Bakery', plan: 'free', role: 'owner' }],
     account: { plan: 'team', creditsUsd: 2.5, teamName: 'Harbour Bakery' },
     teammates: 1,
+    members: expect.stringContaining(ben.id),
   })
   expect(readFileSync(join(folder, 'team-session.bin'), 'latin1')).not.toContain('access_token')
 
