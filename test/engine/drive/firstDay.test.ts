@@ -50,6 +50,9 @@ test(
     await approve('Loaves')
     answer(1, 'Two to five euros.')
     answer(3, 'Google Drive')
+    // The owner named the service, and not its address.
+    const asked = await vi.waitFor(() => office.snapshot().permissions[0] ?? expect.unreachable())
+    office.act({ type: 'permission_decision', id: asked.id, allow: true })
     await soon(states).toBe('done done waiting done')
     answer(2, '', true)
 
