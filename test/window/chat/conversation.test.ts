@@ -267,6 +267,8 @@ test('the Focused view shows a file to read, or says why it has nothing to show'
   const { page } = app
   model.on(() => true, 'See `PLAN.MD`, `full.txt`, `over.txt`, `data.db` and `gone.txt`.')
   await write('Where is the plan?')
+  // The end of a turn draws its reply anew, and closes what was opened from it.
+  await page.waitForSelector('.turn-foot')
 
   const look = async (name: string, shown: RegExp): Promise<void> => {
     await page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
