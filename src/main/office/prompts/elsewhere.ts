@@ -81,7 +81,7 @@ export const elsewhereMethods = {
   },
 }
 
-/** The statuses of tasks that their agent does nothing for now. */
+/** The statuses of a task that has ended, or that waits for the person. */
 const STANDS_STILL: ReadonlySet<TaskStatus> = new Set(['done', 'failed', 'input'])
 
 /** A message as another session hears of it; nothing for what is no part of the talk, or is yet to be answered. */
