@@ -46,9 +46,9 @@ const withoutPlace = (output: string, folder: string): string =>
 
 /** Whether two runs failed alike. Times and counts don't matter, nor does what passed. Where it isn't sure, they didn't. */
 export const sameFailure = (one: string, other: string): boolean =>
-  isWithin(one, other) && isWithin(other, one)
+  failsNoMoreThan(one, other) && failsNoMoreThan(other, one)
 
-const isWithin = (output: string, other: string): boolean => {
+const failsNoMoreThan = (output: string, other: string): boolean => {
   const known = new Set(failureLines(other))
   // Two long outputs begin at different lines.
   const isCut = output.length > LONGEST_OUTPUT * 0.9

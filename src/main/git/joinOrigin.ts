@@ -102,7 +102,7 @@ export const takeIn = async (
 const countNews = async (folder: string, ref: string, branch: string): Promise<number> =>
   Number(await git(folder, ['rev-list', '--count', `${localRef(branch)}..${ref}`]))
 
-/** The same, once origin has been asked what it has now. */
+/** Has a branch take in what origin has at this moment, which is asked first, and says what it couldn't. */
 export const joinNewest = async (folder: string, branch: string): Promise<LeftBehind | undefined> => {
   await fetchNewest(folder, [branch])
   return joinOrigin(folder, branch)

@@ -1,3 +1,6 @@
+/** Words between single asterisks. */
+export const EMPHASIS = /(?<![\p{L}\p{N}*])\*(?=[^\s*])([^*\n]+?)(?<=[^\s*])\*(?![\p{L}\p{N}*])/gu
+
 /** Markdown as the words that a reader sees. Signs that mark nothing stay: "12 * 30", "sales_report.md", "Issue #12". */
 export const withoutMarks = (markdown: string): string =>
   markdown
@@ -5,6 +8,6 @@ export const withoutMarks = (markdown: string): string =>
     .replaceAll(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replaceAll(/`+([^`]+)`+/g, '$1')
     .replaceAll(/(\*\*|~~)(?=\S)(.+?)(?<=\S)\1/g, '$2')
-    .replaceAll(/(?<![\p{L}\p{N}*])\*(?=[^\s*])([^*\n]+?)(?<=[^\s*])\*(?![\p{L}\p{N}*])/gu, '$1')
+    .replaceAll(EMPHASIS, '$1')
     .replaceAll(/(?<![\p{L}\p{N}_])(__?)(?=[^\s_])(.+?)(?<=[^\s_])\1(?![\p{L}\p{N}_])/gu, '$2')
     .replaceAll(/\\([!-/:-@[-`{-~])/g, '$1')

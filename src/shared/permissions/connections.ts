@@ -1,4 +1,5 @@
 /** The project's list of connected services, which agents' runtimes read. */
+import { parsedJson } from '../basics/parsedJson'
 import { isRecord, isText } from '../basics/shapes'
 
 /** What an entry may hold. Anything else may name a program that starts here. */
@@ -6,7 +7,7 @@ const ONLINE_KEYS = new Set(['type', 'url', 'headers'])
 
 /** The hosts that such a list connects agents to; nothing when any entry is more than a service on the web. */
 export const onlineHosts = (text: unknown): readonly string[] | undefined => {
-  const list = isText(text) ? parsed(text) : undefined
+  const list = isText(text) ? parsedJson(text) : undefined
   const servers = isRecord(list) ? list.mcpServers : undefined
   if (!isRecord(servers) || !Object.values(servers).every(isOnline)) return undefined
   return Object.values(servers).flatMap(entry =>
@@ -26,12 +27,4 @@ const isOnline = (entry: unknown) => {
     // The value of a variable, such as the person's own key, would be sent there.
     !JSON.stringify(entry).includes('${')
   )
-}
-
-const parsed = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

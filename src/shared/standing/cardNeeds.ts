@@ -144,7 +144,7 @@ const isTeammates = ({ taskId }: BoardCard, { tasks, myReviews }: Standings): bo
 export const hasFailed = (card: BoardCard, { tasks, autopilot, taskInbox = [] }: Standings): boolean => {
   const task = findTask(tasks, card.taskId)
   if (card.column !== 'todo' || task?.status !== 'failed' || wasStopped(task)) return false
-  return failedTasks(taskInbox).has(task.id) && !isRuns(card, autopilot)
+  return failedTasks(taskInbox).has(task.id) && !startsInRun(card, autopilot)
 }
 
 const failedTasks = oncePer(
@@ -153,7 +153,7 @@ const failedTasks = oncePer(
 )
 
 /** Whether a live run starts a card by itself. */
-export const isRuns = ({ id }: Pick<BoardCard, 'id'>, run: AutopilotRun): boolean => {
+export const startsInRun = ({ id }: Pick<BoardCard, 'id'>, run: AutopilotRun): boolean => {
   const entry = runLive(run) ? entriesOf(run.plan).get(id) : undefined
   return entry?.tag === 'auto' && inRun(entry)
 }

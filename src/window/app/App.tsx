@@ -1,6 +1,6 @@
-import { focusComposerOnceThere } from '../chat/composer/focusWish'
 import { useEffect, useMemo } from 'react'
 import { inFirstRun } from '../../shared/app/settings'
+import { focusComposerOnceThere } from '../chat/composer/focusWish'
 import { FileLinkContext } from '../code/files/fileLinks'
 import { useSettings } from '../settings/useSettings'
 import { Questions } from '../ui/overlays/askFirst'

@@ -1,5 +1,4 @@
 /** Turns a listed project into a live office, and decides what becomes of everything it announces. */
-import { checkConnection } from '../announceConnection'
 import type { Project } from '../../../shared/app/projects'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { EngineEvent, OfficeEvent, WindowEvent } from '../../../shared/channels/officeEvents'
@@ -13,6 +12,7 @@ import { forwardOfficeEvent } from '../../server/codrive'
 import { refreshTeamSpend } from '../../server/projectRules'
 import { requestReview } from '../../server/teamSync'
 import { recordUsage } from '../../server/usage'
+import { checkConnection } from '../announceConnection'
 import { attentionGate, handleAttention } from '../attention/attention'
 import { migrateDataFolder } from '../formerNames'
 import { saveAccount } from '../saveAccount'

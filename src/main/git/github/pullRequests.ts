@@ -52,10 +52,9 @@ export const createPr = async (folder: string, pr: NewPr): Promise<string> => {
 /** Opens one for a branch that has been pushed, or finds the one that is open; the last line is its address. */
 export const createPrForBranch = async (folder: string, pr: BranchPr): Promise<string> => {
   const top = await root(folder)
-  const { fork } = await homeOf(top)
-  const head = plainName(pr.head)
+  const head = await headOnGitHub(top, pr.head)
   try {
-    return await open(top, pr, ['--head', fork ? `${fork}:${head}` : head])
+    return await open(top, pr, ['--head', head])
   } catch (error) {
     const address = /already exists:\s*(https?:\S+)/.exec(String(error))?.[1]
     if (!address) throw error
@@ -73,9 +72,14 @@ export const markPrReady = async (folder: string, number: number): Promise<void>
 /** A verdict is a comment and never an approval: the account that gives it opened the pull request. */
 export const reviewPrForBranch = async (folder: string, head: string, body: string): Promise<void> => {
   const top = await root(folder)
-  const { fork } = await homeOf(top)
-  const args = ['pr', 'review', fork ? `${fork}:${head}` : plainName(head), '--comment', '--body-file', '-']
+  const args = ['pr', 'review', await headOnGitHub(top, head), '--comment', '--body-file', '-']
   await gh(top, args, { input: asBody(body) })
+}
+
+/** A branch as gh knows it, which names the owner of a fork too. */
+const headOnGitHub = async (top: string, branch: string): Promise<string> => {
+  const { fork } = await homeOf(top)
+  return fork ? `${fork}:${plainName(branch)}` : plainName(branch)
 }
 
 export const commentOnPr = async (

@@ -1,6 +1,6 @@
 /** What the manager's drive remembers across restarts. */
 import { HOUR } from '../../../shared/basics/durations'
-import { isWithin, type Timestamp } from '../../../shared/basics/timestamp'
+import { isRecent, type Timestamp } from '../../../shared/basics/timestamp'
 import type { TeamIdeas } from '../../../shared/focused/teamIdeas'
 
 export type DriveState = {
@@ -50,4 +50,4 @@ export type Correction = {
 
 /** Those of some times that count toward a limit for each hour. */
 export const inLastHour = (times: readonly Timestamp[] = []): readonly Timestamp[] =>
-  times.filter(at => isWithin(at, HOUR))
+  times.filter(at => isRecent(at, HOUR))

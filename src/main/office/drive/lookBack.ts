@@ -1,7 +1,7 @@
 /** Once a week, and when the owner asks, the manager writes down how the team is doing. */
 import { shorten } from '../../../shared/basics/cutText'
 import { DAY, WEEK } from '../../../shared/basics/durations'
-import { isWithin, type Timestamp } from '../../../shared/basics/timestamp'
+import { isRecent, type Timestamp } from '../../../shared/basics/timestamp'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { lookBackPrompt } from '../prompts/drivePrompts'
@@ -16,9 +16,9 @@ export const lookBackMethods = {
     const start = asked ? now - WEEK : lookBackAt
     // The first week begins with the first tick. One that is yet to come was noted while the clock ran ahead.
     if (start > now) this.saveLearning({ lookBackAt: now })
-    if (start > now || isWithin(start, WEEK) || this.autoTurnsBlocked()) return false
+    if (start > now || isRecent(start, WEEK) || this.autoTurnsBlocked()) return false
     // One that failed, or that a quit cut off, is tried again a day later.
-    if (!asked && isWithin(lookBackAskedAt, DAY)) return false
+    if (!asked && isRecent(lookBackAskedAt, DAY)) return false
     const finished = this.state.tasks.list.filter(task => task.status === 'done' && finishTime(task) >= start)
     if (!asked && (!finished.length || this.ownerWaiting())) return false
     this.saveLearning({ lookBackAskedAt: now })

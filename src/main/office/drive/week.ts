@@ -4,7 +4,7 @@ import { shorten } from '../../../shared/basics/cutText'
 import { DAY, MINUTE, WEEK } from '../../../shared/basics/durations'
 import { newId } from '../../../shared/basics/newId'
 import { own } from '../../../shared/basics/shapes'
-import { isWithin } from '../../../shared/basics/timestamp'
+import { isRecent } from '../../../shared/basics/timestamp'
 import { paragraphs, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Area, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
@@ -39,7 +39,7 @@ export const weekMethods = {
   /** Asks for a plan when one is due: once for each setup, and for a long quiet stretch after other work or a week. */
   maybePlanWeek(this: Office, why: 'setup' | 'idle'): void {
     const { week, drive } = this.state
-    if (!this.drives() || week?.status === 'open' || isWithin(drive.planAskedAt, PLAN_GAP_MS)) return
+    if (!this.drives() || week?.status === 'open' || isRecent(drive.planAskedAt, PLAN_GAP_MS)) return
     if ((!this.hiresNow().length && !this.soloManager()) || this.openProposals().some(changesWhoWorks)) return
     if (this.autoTurnsBlocked()) return
     if (why === 'setup') this.planForSetup()
@@ -59,7 +59,7 @@ export const weekMethods = {
       this.startPending.has(id) ||
       !!start?.preparing ||
       !!start?.items.some(({ state }) => state === 'manager')
-    if (hires.some(isStarting) && isWithin(drive.setupAt ?? setup.createdAt, SETUP_WAIT_MS)) return
+    if (hires.some(isStarting) && isRecent(drive.setupAt ?? setup.createdAt, SETUP_WAIT_MS)) return
     this.saveDrive({ setupFor: setup.id, planningSetup: true })
     const reason = hires.length
       ? 'The owner just picked the setup and the team has its getting-started packs.'
@@ -79,8 +79,8 @@ export const weekMethods = {
 
   planForIdle(this: Office): void {
     const { suggestions } = this.state
-    if (isWithin(this.idleSince(), IDLE_MS) || !this.allIdle() || this.ownerWaiting()) return
-    if (suggestions.some(({ at }) => isWithin(at, FRESH_SUGGESTIONS_MS)) || !this.hasNewToPlan()) return
+    if (isRecent(this.idleSince(), IDLE_MS) || !this.allIdle() || this.ownerWaiting()) return
+    if (suggestions.some(({ at }) => isRecent(at, FRESH_SUGGESTIONS_MS)) || !this.hasNewToPlan()) return
     this.askForPlan('Everyone has been idle with nothing planned.', () => undefined)
   },
 
@@ -88,7 +88,7 @@ export const weekMethods = {
   hasNewToPlan(this: Office): boolean {
     const { week, drive, tasks } = this.state
     const { planAskedAt = 0, planLastsMs = WEEK } = drive
-    if (!isWithin(planAskedAt, planLastsMs) && !isWithin(week?.startedAt, WEEK)) return true
+    if (!isRecent(planAskedAt, planLastsMs) && !isRecent(week?.startedAt, WEEK)) return true
     const since = Math.max(planAskedAt, week?.startedAt ?? 0)
     return tasks.list.some(
       task =>

@@ -79,7 +79,7 @@ export const broughtProgramsMethods = {
   },
 }
 
-/** The same for another folder than the project's, which was never opened. */
+/** Whether the programs of another folder may run, which is no project here. */
 const mayRunOther = async (folder: string): Promise<boolean> => {
   beginLook(folder)
   if (needsLook(folder)) await lookAt(folder)

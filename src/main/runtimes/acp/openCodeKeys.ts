@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { parsedJson } from '../../../shared/basics/parsedJson'
 import { isRecord } from '../../../shared/basics/shapes'
 import { userDataFolder } from '../../../shell/folders'
 import { keepAs } from '../../files/replaceFile'
@@ -28,21 +29,12 @@ export const Keys = async () => ({
 /** The variables that it is to be started with; none without such a key. */
 export const openCodeKeys = (): Environment => {
   const { [KEY]: key, OPENCODE_CONFIG_CONTENT: given = '{}' } = withKeys()
-  const settings = parsed(given)
+  const settings = parsedJson(given)
   // With settings that can't be added to, the commands would get the key.
-  if (!key || !settings) return { [KEY]: undefined }
+  if (!key || !isRecord(settings)) return { [KEY]: undefined }
   const file = join(userDataFolder(), 'opencode-keys.js')
   keepAs(file, PLUGIN)
   const { plugin } = settings
   const plugins = [...(Array.isArray(plugin) ? plugin : []), pathToFileURL(file).href]
   return { [KEY]: key, OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...settings, plugin: plugins }) }
-}
-
-const parsed = (text: string): Readonly<Record<string, unknown>> | undefined => {
-  try {
-    const settings: unknown = JSON.parse(text)
-    return isRecord(settings) ? settings : undefined
-  } catch {
-    return undefined
-  }
 }

@@ -2,6 +2,7 @@
 import { tmpdir } from 'node:os'
 import type { LimitWindow } from '../../../shared/accounts/accounts'
 import { messageOf } from '../../../shared/basics/messageOf'
+import { parsedJson } from '../../../shared/basics/parsedJson'
 import { own } from '../../../shared/basics/shapes'
 import { AcpAgent } from '../acp/acpAgent'
 import { entriesOf, fieldsOf, NEEDS_SIGN_IN, textOf } from '../acp/protocol'
@@ -38,20 +39,13 @@ export const probeAgyUsage = async (program: string, env: Environment): Promise<
 
 /** The limits in what the usage command printed; nothing without any. Each group of models is metered apart. */
 const parseUsage = (output: string): readonly LimitWindow[] | undefined => {
-  const { status, command } = fieldsOf(parsed(output))
+  // An older one prints a table.
+  const { status, command } = fieldsOf(parsedJson(output))
   if (status !== 'SUCCESS') return undefined
   const windows = entriesOf(fieldsOf(fieldsOf(command).data).groups).flatMap(({ name, buckets }) =>
     entriesOf(buckets).flatMap(bucket => windowOf(textOf(name)?.trim() || 'Antigravity', bucket) ?? []),
   )
   return windows.length ? windows : undefined
-}
-
-const parsed = (json: string): unknown => {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return undefined // An older one prints a table.
-  }
 }
 
 const SPANS = { '5h': '5-hour', weekly: 'Weekly' }

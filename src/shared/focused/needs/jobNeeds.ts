@@ -7,7 +7,7 @@ import type { Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
 import { depsOf } from '../../planning/run/runRules'
 import { runBlockers } from '../../planning/runWords'
-import { type CardNeed, isRuns, needOfCard } from '../../standing/cardNeeds'
+import { type CardNeed, needOfCard, startsInRun } from '../../standing/cardNeeds'
 import type { InboxItem } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
 import { isQuestion } from '../jobs/simpleBoard'
@@ -124,7 +124,8 @@ const failureNeed = ({ office, tasks, blockers, cardAt }: Jobs, ended: InboxItem
   const status = task?.status ?? own(olderTasks, taskId)?.[1]
   const isAsItEnded = cardId === undefined || (card?.column === 'todo' && card.taskId === taskId)
   // A run starts its cards again by itself, or names them as blockers. One whose hire has left needs another first.
-  const isOwnersToRetry = !card || (!isRuns(card, autopilot) && agents.some(({ id }) => id === card.assignee))
+  const isOwnersToRetry =
+    !card || (!startsInRun(card, autopilot) && agents.some(({ id }) => id === card.assignee))
   if (status !== 'failed' || !isAsItEnded || !isOwnersToRetry) return undefined
   return failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes)
 }
@@ -142,7 +143,8 @@ const waitNeed = ({ office, cardAt, jobOf }: Jobs, card: BoardCard, inTheWay: st
   // A parked card, and a failed one of the run, is listed or goes on by itself.
   const other = cardAt(inTheWay)
   if (other?.needsInput) return undefined
-  if (other && isRuns(other, office.autopilot) && jobOf(other).task?.status === 'failed') return undefined
+  if (other && startsInRun(other, office.autopilot) && jobOf(other).task?.status === 'failed')
+    return undefined
   const job = jobOf(card)
   return job.task?.status === 'waiting' ? strandedJob(job) : undefined
 }

@@ -1,4 +1,5 @@
 /** The three sections of a structured brief: as one text while they are edited, and as Markdown for a model. */
+import { parsedJson } from '../../../shared/basics/parsedJson'
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import type { Sections } from '../touches'
 
@@ -13,7 +14,7 @@ export const packSections = ({ problem = '', solution = '', doneWhen = '' }: Par
 
 /** A text that wasn't packed is the problem. */
 export const unpackSections = (text: string): Sections => {
-  const packed = parsed(text)
+  const packed = parsedJson(text)
   if (!isRecord(packed)) return { problem: text, solution: '', doneWhen: '' }
   const section = (key: keyof Sections): string => (isText(packed[key]) ? packed[key] : '')
   return { problem: section('problem'), solution: section('solution'), doneWhen: section('doneWhen') }
@@ -21,14 +22,6 @@ export const unpackSections = (text: string): Sections => {
 
 /** Whether a text is sections that were packed. */
 export const isPacked = (text: string): boolean => packSections(unpackSections(text)) === text
-
-const parsed = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 export const sectionsToMarkdown = (sections: Sections): string =>
   SECTION_HEADS.map(([key, heading]) => `## ${heading}\n${sections[key].trim()}`).join('\n\n')

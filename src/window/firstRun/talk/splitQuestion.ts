@@ -1,3 +1,5 @@
+import { EMPHASIS } from '../../../shared/documents/withoutMarks'
+
 /** A question as the heading of a screen: without the greeting before it, which stays in the chat. */
 export type Heading = {
   readonly title: string
@@ -10,7 +12,7 @@ export const splitQuestion = (reply: string): Heading => {
   const plain = reply
     .replaceAll(/\*\*|__/g, '')
     .replaceAll(/^ {0,3}#{1,6} +/gm, '')
-    .replaceAll(/(?<![\p{L}\p{N}*])\*(?=[^\s*])([^*\n]+?)(?<=[^\s*])\*(?![\p{L}\p{N}*])/gu, '$1')
+    .replaceAll(EMPHASIS, '$1')
     .replaceAll(/^(\s*)[•–](?=\s)/gm, '$1-')
     .replaceAll(LETTERED, '$1- $2')
   const parts = partsOf(plain.trim())

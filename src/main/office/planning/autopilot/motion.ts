@@ -1,5 +1,5 @@
 /** Which of a run's cards move on by themselves, which may start, and whether a phase is over. */
-import { isWithin } from '../../../../shared/basics/timestamp'
+import { isRecent } from '../../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../../shared/board/board'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { retryTiming } from '../../../../shared/planning/autopilotFixes'
@@ -79,7 +79,7 @@ export const motionMethods = {
   mayStartInRun(this: Office, card: BoardCard): 'now' | 'later' | 'no' {
     const entry = this.autopilotEntry(card.id)
     if (!this.mayStart(card) || (entry && (!runsByItself(entry) || entry.heldBy))) return 'no'
-    if (entry?.failedAt && isWithin(entry.failedAt, retryTiming.gapMs)) {
+    if (entry?.failedAt && isRecent(entry.failedAt, retryTiming.gapMs)) {
       this.retryLater(entry.failedAt)
       return 'later'
     }
