@@ -89,7 +89,7 @@ test('a file that an agent names before it writes it is a link, and is named onc
   await held.reached
   expect(await page.$('.file-link')).toBeNull()
   held.release()
-  await page.locator('.worked-answer .file-link ::-p-text(notes.md)').wait()
+  await page.locator('.worked-fold + .reply .file-link ::-p-text(notes.md)').wait()
   expect((await texts(page, '.worked')).join().split(/\s*\n\s*/)).toEqual([
     expect.stringMatching(/1 step · 1 file changed$/),
     'notes.md',
@@ -267,8 +267,6 @@ test('the Focused view shows a file to read, or says why it has nothing to show'
   const { page } = app
   model.on(() => true, 'See `PLAN.MD`, `full.txt`, `over.txt`, `data.db` and `gone.txt`.')
   await write('Where is the plan?')
-  // The end of a turn draws its reply anew, and closes what was opened from it.
-  await page.waitForSelector('.turn-foot')
 
   const look = async (name: string, shown: RegExp): Promise<void> => {
     await page.locator(`::-p-aria([name="${name}"][role="button"])`).click()

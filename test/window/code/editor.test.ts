@@ -22,8 +22,6 @@ const open = async (files: Record<string, string>, reply: string) => {
   expect(await loaded()).toBe(false)
   await page.locator('.composer textarea').fill('Which file?')
   await page.keyboard.press('Enter')
-  // The end of a turn draws its reply anew, and a press just then would be lost.
-  await page.waitForSelector('.turn-foot', SLOW)
   return { project, page, loaded, ...editorOf(page), ...screenOf(page) }
 }
 

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { useState } from 'react'
 import { classes } from '../../ui/classes'
 import { duration } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
@@ -6,52 +7,45 @@ import type { TurnFold } from './turns'
 import { workLabel } from './turns'
 
 type FoldedWorkProps = {
+  /** The turn's name in the chat. */
+  readonly name: string
   readonly fold: TurnFold
   /** How many files of the project it changed. */
   readonly files: number
-  readonly open: boolean
   /** The turn has only just ended. */
   readonly animate: boolean
-  readonly onToggle: () => void
   /** The lines of changed files, with their buttons. */
   readonly actions: ReactNode
-  readonly body: ReactNode
-  readonly summary: ReactNode
-  readonly after: ReactNode
+  readonly steps: () => ReactNode
 }
 
-/** A finished turn: its work in one line that opens to every step, and below it the answer. */
-export const FoldedWork = ({
-  fold,
-  files,
-  open,
-  animate,
-  onToggle,
-  actions,
-  body,
-  summary,
-  after,
-}: FoldedWorkProps) => (
-  <>
-    <div className="worked-fold" data-unfolds>
-      <div className={classes('worked', animate && 'worked-new', fold.summary.length > 0 && 'worked-line')}>
+/** The finished turns whose work the person has opened. It lasts until the window closes. */
+const openedWork = new Set<string>()
+
+/** The work of a finished turn in one line, which opens to every step. The answer stands below it. */
+export const FoldedWork = ({ name, fold, files, animate, actions, steps }: FoldedWorkProps) => {
+  const [open, setOpen] = useState(() => openedWork.has(name))
+  const toggle = (): void => {
+    if (open) openedWork.delete(name)
+    else openedWork.add(name)
+    setOpen(!open)
+  }
+  return (
+    <div className={classes('worked-fold', animate && 'worked-new')} data-unfolds>
+      <div className={classes('worked', fold.summary.length > 0 && 'worked-line')}>
         <button
           type="button"
           className="fold-label"
           aria-expanded={open}
           data-tip={open ? 'Hide the steps' : 'Show every step'}
-          onClick={onToggle}
+          onClick={toggle}
         >
           <Icon name="chevron-right" size={12} />
           {workLabel(fold, files, duration)}
         </button>
         <span className="worked-actions">{actions}</span>
       </div>
-      {open && <div className="worked-steps">{body}</div>}
+      {open && <div className="worked-steps">{steps()}</div>}
     </div>
-    {fold.summary.length > 0 && (
-      <div className={classes('worked-answer', animate && 'worked-new')}>{summary}</div>
-    )}
-    {after}
-  </>
-)
+  )
+}

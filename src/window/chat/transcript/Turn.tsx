@@ -9,13 +9,15 @@ import { StatusBadge } from '../../agents/StatusBadge'
 import { Markdown } from '../../markdown/Markdown'
 import { clockTime, duration, timeAgo } from '../../ui/format'
 import { useNow } from '../../ui/useNow'
+import { useUntilLetGo } from '../../ui/useUntilLetGo'
 import type { Drawing } from './drawing'
 import { FoldedWork } from './FoldedWork'
 import { LiveStatus } from './LiveStatus'
 import { useFullTime } from './MsgFoot'
+import type { Inline } from './placeInline'
 import { placeInline } from './placeInline'
 import { QuietFold } from './QuietFold'
-import { Drawn, showsSteps, TurnItems } from './TurnItems'
+import { Drawn, showsSteps, turnItems } from './turnItems'
 import type { TranscriptTurn, TurnFold } from './turns'
 import { foldTurn, isBare, isTool, keptFirst, startOf } from './turns'
 
@@ -36,126 +38,129 @@ type TurnProps = {
   readonly now?: Now
 }
 
-/** A message of the person, or the start of a run, and all that came of it. */
+/**
+ * A message of the person, or the start of a run, and all that came of it. Its parts lie side by side, each under its own
+ * key: so what stays when the turn ends is the same element as before, with all that was opened, typed or selected in it.
+ */
 export const Turn = memo(({ turn, name, drawing, now }: TurnProps) => {
-  const live = now !== undefined && now.agent.status !== 'idle'
-  const opens = drawing.view === 'developer'
-  const fold = useMemo(() => (live ? null : foldTurn(turn, opens)), [live, turn, opens])
+  // The end moves cards to the words that name them. One that is being pressed stays until it is let go.
+  const { value: live, whilePressed } = useUntilLetGo(now !== undefined && now.agent.status !== 'idle')
+  const simple = drawing.view === 'simple'
+  const fold = useMemo(() => (live ? null : foldTurn(turn, !simple)), [live, turn, simple])
+  const { cardKeys } = drawing
+  const inline = useMemo(
+    () => placeInline(turn, fold, live ? undefined : cardKeys),
+    [turn, fold, live, cardKeys],
+  )
   const [wasLive, setWasLive] = useState(live)
   if (live && !wasLive) setWasLive(true)
   const { head } = turn
+  const parts = { turn, drawing, inline }
   return (
-    <article className="turn">
-      {head && (
-        <Drawn message={head} draw={head.kind === 'user' ? drawing.renderUser : drawing.renderOther} />
-      )}
-      {live ? (
-        <LiveItems {...{ turn, drawing, now }} />
-      ) : fold ? (
-        <FoldedTurn {...{ turn, name, drawing, fold }} animate={wasLive} />
-      ) : (
-        <PlainTurn {...{ turn, drawing }} />
-      )}
-      {!live && !(drawing.view === 'simple' && isBare(fold)) && <TurnFoot {...{ turn, drawing, now }} />}
+    <article className="turn" {...(live && whilePressed)}>
+      {[
+        head && (
+          <Drawn
+            key={head.id}
+            message={head}
+            draw={head.kind === 'user' ? drawing.renderUser : drawing.renderOther}
+          />
+        ),
+        ...(live && now
+          ? liveParts({ turn, drawing, now })
+          : !fold
+            ? plainParts(parts)
+            : simple
+              ? answerParts({ ...parts, fold })
+              : workParts({ ...parts, fold, name, animate: wasLive })),
+        !live && !(simple && isBare(fold)) && <TurnFoot key="foot" {...{ turn, drawing, now }} />,
+      ]}
     </article>
   )
 })
 
 type PartProps = { readonly turn: TranscriptTurn; readonly drawing: Drawing }
+type Parts = readonly ReactNode[]
 
-const LiveItems = ({ turn, drawing, now }: PartProps & { readonly now: Now }) => (
-  <>
-    <TurnItems items={turn.items} drawing={drawing} live />
-    {now.typing && <div className="reply read">{now.streaming}</div>}
-    <LiveStatus
-      agent={now.agent}
-      typing={now.typing}
-      since={startOf(turn)}
-      detailed={drawing.prefs.toolDisplay === 'detailed'}
-      stepping={showsSteps(drawing) && turn.items.some(item => isTool(item) && !item.done)}
-    />
-  </>
-)
+const liveParts = ({ turn, drawing, now }: PartProps & { readonly now: Now }): Parts => [
+  ...turnItems({ items: turn.items, drawing, live: true }),
+  now.typing && (
+    <div key="typing" className="reply read">
+      {now.streaming}
+    </div>
+  ),
+  <LiveStatus
+    key="status"
+    agent={now.agent}
+    typing={now.typing}
+    since={startOf(turn)}
+    detailed={drawing.prefs.toolDisplay === 'detailed'}
+    stepping={showsSteps(drawing) && turn.items.some(item => isTool(item) && !item.done)}
+  />,
+]
+
+type EndedProps = PartProps & { readonly inline: Inline }
 
 /** A finished turn without steps. Cards that no reply names come last. */
-const PlainTurn = ({ turn, drawing }: PartProps) => {
-  const { cardKeys } = drawing
-  const { cards, placed } = useMemo(() => placeInline(turn, null, cardKeys), [turn, cardKeys])
-  const keyed = turn.items.filter(item => cardKeys?.(item))
+const plainParts = ({ turn, drawing, inline: { cards, placed } }: EndedProps): Parts => {
+  const keyed = turn.items.filter(item => drawing.cardKeys?.(item))
   const others = turn.items.filter(item => !keyed.includes(item))
   const unplaced = keyed.filter(({ id }) => !placed.has(id))
-  return <TurnItems items={[...others, ...unplaced]} drawing={drawing} cards={cards} />
+  return turnItems({ items: [...others, ...unplaced], drawing, cards })
 }
 
-/** The finished turns whose work the person has opened. It lasts until the window closes. */
-const openedWork = new Set<string>()
+type FoldedProps = EndedProps & { readonly fold: TurnFold }
 
-type FoldedTurnProps = PartProps & {
-  readonly name: string
-  readonly fold: TurnFold
-  readonly animate: boolean
-}
+const changesOf = ({ fold, drawing }: FoldedProps): Parts =>
+  fold.changes.map(message => <Drawn key={message.id} message={message} draw={drawing.renderOther} />)
 
-const FoldedTurn = ({ turn, name, drawing, fold, animate }: FoldedTurnProps) => {
-  const { cardKeys, filesChanged, view, renderOther } = drawing
-  const { cards, placed } = useMemo(() => placeInline(turn, fold, cardKeys), [turn, fold, cardKeys])
-  const [open, setOpen] = useState(() => openedWork.has(name))
-  const after = fold.after.filter(({ id }) => !placed.has(id))
-  const summary = <TurnItems items={fold.summary} drawing={drawing} cards={cards} />
-  const changes = fold.changes.map(message => <Drawn key={message.id} message={message} draw={renderOther} />)
-
-  if (view === 'simple') {
-    const notes = keptFirst(after)
-    return (
-      <>
-        {changes.length > 0 && <div className="turn-changes">{changes}</div>}
-        <TurnItems items={notes} drawing={drawing} />
-        <EarlierReplies fold={fold} drawing={drawing} />
-        {summary}
-        <TurnItems items={after.filter(message => !notes.includes(message))} drawing={drawing} />
-      </>
-    )
-  }
-  const toggle = (): void => {
-    if (open) openedWork.delete(name)
-    else openedWork.add(name)
-    setOpen(!open)
-  }
-  return (
-    <FoldedWork
-      fold={fold}
-      files={filesChanged?.(fold.changes.map(({ turnId }) => turnId)) ?? 0}
-      open={open}
-      animate={animate}
-      onToggle={toggle}
-      actions={changes}
-      body={<TurnItems items={fold.work} drawing={drawing} everyStep />}
-      summary={summary}
-      after={<TurnItems items={after} drawing={drawing} />}
-    />
-  )
+/** What is left of a finished turn where nobody opens its work. */
+const answerParts = (props: FoldedProps): Parts => {
+  const { fold, drawing, inline } = props
+  const after = fold.after.filter(({ id }) => !inline.placed.has(id))
+  const notes = keptFirst(after)
+  return [
+    fold.changes.length > 0 && (
+      <div key="changes" className="turn-changes">
+        {changesOf(props)}
+      </div>
+    ),
+    ...turnItems({ items: notes, drawing }),
+    ...earlierReplies(fold, drawing),
+    ...turnItems({ items: fold.summary, drawing, cards: inline.cards }),
+    ...turnItems({ items: after.filter(message => !notes.includes(message)), drawing }),
+  ]
 }
 
 /** Nothing that was written to the owner is out of reach. Passing remarks stand behind one line. */
-const EarlierReplies = ({
-  fold: { earlier, summary },
-  drawing,
-}: Pick<FoldedTurnProps, 'fold' | 'drawing'>) => {
+const earlierReplies = ({ earlier, summary }: TurnFold, drawing: Drawing): Parts => {
   const last = summary.at(-1)?.text ?? ''
   const open = earlier.filter(reply => staysOpen(reply, last))
   const remarks = earlier.filter(reply => !open.includes(reply))
-  return (
-    <>
-      {remarks.length > 0 && (
-        <QuietFold label="Said along the way">
-          <Markdown text={remarks.map(({ text }) => text).join('\n\n')} />
-        </QuietFold>
-      )}
-      {open.map(message => (
-        <TurnItems key={message.id} items={[message]} drawing={drawing} />
-      ))}
-    </>
-  )
+  return [
+    remarks.length > 0 && (
+      <QuietFold key="remarks" label="Said along the way">
+        <Markdown text={remarks.map(({ text }) => text).join('\n\n')} />
+      </QuietFold>
+    ),
+    ...open.flatMap(message => turnItems({ items: [message], drawing })),
+  ]
+}
+
+/** A finished turn whose work opens from one line above the answer. */
+const workParts = (props: FoldedProps & { readonly name: string; readonly animate: boolean }): Parts => {
+  const { fold, drawing, inline, name, animate } = props
+  return [
+    <FoldedWork
+      key="work"
+      {...{ fold, name, animate }}
+      files={drawing.filesChanged?.(fold.changes.map(({ turnId }) => turnId)) ?? 0}
+      actions={changesOf(props)}
+      steps={() => turnItems({ items: fold.work, drawing, everyStep: true })}
+    />,
+    ...turnItems({ items: fold.summary, drawing, cards: inline.cards }),
+    ...turnItems({ items: fold.after.filter(({ id }) => !inline.placed.has(id)), drawing }),
+  ]
 }
 
 /** Who answered, when, and how long it took. */

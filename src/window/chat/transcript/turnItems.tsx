@@ -27,8 +27,17 @@ type TurnItemsProps = {
 export const showsSteps = ({ view, prefs }: Pick<Drawing, 'view' | 'prefs'>): boolean =>
   view === 'developer' && prefs.toolDisplay === 'detailed'
 
-/** Messages of a turn, in order. The last reply is the answer, however it reads; only those before it may fold. */
-export const TurnItems = ({ items, drawing, live = false, everyStep = false, cards }: TurnItemsProps) => {
+/**
+ * Messages of a turn, in order, each under its own key. The last reply is the answer, however it reads; only those before
+ * it may fold.
+ */
+export const turnItems = ({
+  items,
+  drawing,
+  live = false,
+  everyStep = false,
+  cards,
+}: TurnItemsProps): readonly ReactNode[] => {
   const answer = items.findLast(({ kind }) => kind === 'assistant')
   return segments(items).map(segment => {
     if (!('kind' in segment)) {
