@@ -12,7 +12,8 @@ export const MODE_LABELS: readonly [ModeLabel, ...ModeLabel[]] = [
   {
     value: 'acceptEdits',
     label: 'Accept edits',
-    description: 'Edits files without asking. Asks before running commands.',
+    description:
+      'Edits files without asking. Asks before running commands; on an Autopilot run, only before risky ones.',
   },
   {
     value: 'plan',

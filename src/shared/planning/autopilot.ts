@@ -282,6 +282,8 @@ export type Blocker = {
   readonly ofService?: true
   /** For a question: the answers on offer. */
   readonly options?: readonly string[]
+  /** For one that an agent's turn waits with: the agent in whose chat it is answered. */
+  readonly askerId?: string
   /** For a merge: the failed command's own words, and the project files in the way. */
   readonly detail?: string
   readonly files?: readonly string[]
@@ -301,6 +303,8 @@ export type BlockerFixKind =
   | 'try-again'
   /** Only leads to the proposal, which is decided in the lead's chat. */
   | 'see-replan'
+  /** Only leads to the chat of the agent that asks. */
+  | 'open-chat'
 
 /** Where every card of the run stands. */
 type RunOutcome = {

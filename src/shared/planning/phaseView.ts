@@ -33,7 +33,8 @@ export const cardState = (
   const card = cardsById(board).get(cardId)
   if (!card) return 'skipped'
   if (card.column === 'done') return 'done'
-  if (card.needsInput) return 'waiting on you'
+  if (card.needsInput || blockers.some(({ askerId, cardId: held }) => askerId && held === cardId))
+    return 'waiting on you'
   if (skipped) return 'skipped'
   if (tag === 'needs-you' && status !== 'awaiting') return 'waiting on you'
   // Finished work that waits for their yes, or couldn't land.

@@ -18,12 +18,13 @@ type RunCounts = { readonly done: number; readonly running: number; readonly wai
 /** Each planned card that is still on the board counts once at most. */
 const runCounts = (run: AutopilotRun, board: Board, tasks: Tasks): RunCounts => {
   const counts = { done: 0, running: 0, waiting: 0 }
+  const asking = new Set(run.blockers?.flatMap(({ askerId, cardId }) => (askerId ? cardId : [])))
   for (const entry of run.plan) {
     const card = cardsById(board).get(entry.cardId)
     if (!card) continue
     if (card.column === 'done') counts.done++
     // With its own entry alone, a long plan isn't searched once for each card.
-    else if (needsYou(card, { status: run.status, plan: [entry] })) counts.waiting++
+    else if (asking.has(card.id) || needsYou(card, { status: run.status, plan: [entry] })) counts.waiting++
     else if (isWorkedOn(card, tasks)) counts.running++
   }
   return counts
@@ -53,7 +54,7 @@ export const boardLinkLine = (run: AutopilotRun, board: Board, tasks: Tasks): st
   const { status } = run
   if (!runLive(run)) return undefined
   const plan = run.plan.filter(({ excluded }) => !excluded)
-  const progress = `${runCounts({ status, plan }, board, tasks).done} of ${plan.length}`
+  const progress = `${runCounts({ ...run, plan }, board, tasks).done} of ${plan.length}`
   if (status === 'checkpoint') return `Autopilot · Checkpoint · ${progress}`
   if (status === 'paused') return `Autopilot paused · ${progress}`
   const { running, waiting } = runCounts(run, board, tasks)

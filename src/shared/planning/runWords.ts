@@ -181,6 +181,7 @@ export const blockerText = (blocker: Blocker, view: View): BlockerWords => {
         'Approve',
       )
     case 'question':
+      if (blocker.askerId) return words(blocker.reason, blocker.primary.label)
       return words('Has a question. Answer it to carry on.', 'Answer')
     case 'out-of-turns':
       return isExact

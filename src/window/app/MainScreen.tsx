@@ -63,6 +63,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
           key={projectId}
           {...{ office, act, projectId }}
           onOpenCard={openCard}
+          onOpenAgent={openAgent}
           onPreview={preview}
         />
       )

@@ -19,7 +19,7 @@ import './AutopilotView.css'
 
 /** The Autopilot tab. All it shows is the project's run; its own state is only folds and what is being typed. */
 export const AutopilotView = (props: PlanProps) => {
-  const { office, act, onOpenCard } = props
+  const { office, act, onOpenCard, onOpenAgent } = props
   const { autopilot: run } = office
   const { planning, sprints = [], history = [] } = run
   const busy = isBusy(run)
@@ -36,7 +36,7 @@ export const AutopilotView = (props: PlanProps) => {
           {hasPlan(run) ? (
             // Only hidden during an update, so that folds and a half-typed answer are still there after it.
             <div className="pilot-run" hidden={busy}>
-              {runLive(run) && <NeedsYou {...{ office, act, onOpenCard }} />}
+              {runLive(run) && <NeedsYou {...{ office, act, onOpenCard, onOpenAgent }} />}
               {failure}
               {planning && !failed && !busy && (
                 <Fold className="pilot-planned" summary={plannedLine(tookMs, sprints.length, planning.kind)}>

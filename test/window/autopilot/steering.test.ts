@@ -130,10 +130,15 @@ test(
     await more('edit', 'Skip it')
     await holds().toEqual(['halt failed'])
 
-    // It is tried again; then the sign-in is gone, and after it the person stops the run.
-    model.on(taskFor('halt'), finish, 'It is done.')
+    // It is tried again, and asks about a step; then the sign-in is gone, and after it the person stops the run.
+    model.on(taskFor('halt'), tool('Bash', { command: 'git push' }), finish, 'It is done.')
     model.on(taskFor('door'), failure(401, 'OAuth token has expired'))
     await press('Try again')
+    await shows('.run-needs', 'Ben waits for your answer in its chat.')
+    await shows('.run-needs-status', 'Waiting on you: 1')
+    await press('Open chat')
+    await screen.press('Deny')
+    await app.page.locator('.sidebar ::-p-text(Autopilot)').click()
     await holds().toEqual(['halt review'])
     await press('Approve')
     await holds().toEqual(['Sign in to carry on account'])

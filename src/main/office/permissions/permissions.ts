@@ -11,6 +11,7 @@ import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../../sha
 import { permissionTitle } from '../../../shared/permissions/stepExplain'
 import { shortTool, WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { repositoryPlace } from '../../../shared/permissions/webHosts'
+import type { Asker } from '../../../shared/planning/run/blockers'
 import { appView } from '../../basics/appView'
 import { after } from '../../basics/timers'
 import { isEnvFile } from '../../git/checkouts/setup'
@@ -168,6 +169,7 @@ export const permissionsMethods = {
       }
       signal.addEventListener('abort', giveUp, { once: true })
       this.permissions.set(request.id, { request, settle })
+      this.refreshBlockers()
       if (isQuestion) this.markAsking(agent, request)
       this.emit({ type: 'permission', request })
       this.setStatus(agent, 'needs_you')
@@ -212,6 +214,7 @@ export const permissionsMethods = {
     const pending = this.permissions.get(id)
     if (!pending) return
     this.permissions.delete(id)
+    this.refreshBlockers()
     this.emit({ type: 'permission_resolved', id })
     const { agentId } = pending.request
     const agent = this.agents.get(agentId)
@@ -228,6 +231,16 @@ export const permissionsMethods = {
 
   hasPendingPermission(this: Office, agentId: string): boolean {
     return [...this.permissions.values()].some(({ request }) => request.agentId === agentId)
+  },
+
+  /** The agents that wait for the person in the middle of a card's turn, by that card. */
+  askersOfCards(this: Office): ReadonlyMap<string, Asker> {
+    const askers = [...this.permissions.values()].flatMap(({ request: { agentId: id } }) => {
+      const agent = this.agents.get(id)
+      const cardId = agent && this.cardInTurn(agent)
+      return cardId === undefined ? [] : [[cardId, { id, name: agent?.info.name ?? id }] as const]
+    })
+    return new Map(askers)
   },
 
   /** The questions that an agent's turn waits with. */

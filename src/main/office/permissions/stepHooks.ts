@@ -244,8 +244,8 @@ const NO_STASHES =
   "Nothing was stashed or taken back: all checkouts of this repository share one list of stashes, so this would mix your work with the user's and other agents'. Commit on your branch instead. To see how things were before, run `git switch --detach` with an earlier commit, and then go back to your branch. It lands as one commit, however many you make."
 
 /** What a command may not read, a program may not read for it. That takes the programs' text, so it comes late. */
-const programs: Check = (office, _, { input }, { scene }) =>
-  office.programReadsPrivate(input, scene) ? refuse(REFUSED_MESSAGE) : undefined
+const programs: Check = (office, agent, { input }, { scene }) =>
+  office.programReadsPrivate(agent, input, scene) ? refuse(REFUSED_MESSAGE) : undefined
 
 const sites: Check = async (office, agent, { tool, input, ...options }, { scene, turn }) => {
   const host = urlHost(tool, input)

@@ -35,11 +35,19 @@ const LONGEST_COMMAND = 200
 const ANSWER_MS = 1000
 
 export const stepJudgementMethods = {
-  /** Whether an agent takes ordinary steps without asking. In the Focused view most do. */
+  /**
+   * Whether an agent takes ordinary steps without asking. In the Focused view most do. On the cards of a live run they do
+   * in both views: its start was a yes to them, and often nobody watches.
+   */
   handsOff(this: Office, agent: LiveAgent): boolean {
-    if (appView() !== 'simple' || askBeforeSteps()) return false
+    if (appView() === 'simple' ? askBeforeSteps() : !this.isInRun(this.cardInTurn(agent) ?? '')) return false
     const mode = this.liveMode(agent)
     return mode === 'acceptEdits' || mode === 'auto'
+  },
+
+  /** Whether what an agent's step would do decides if the person is asked. Claude Code's own rules do otherwise. */
+  asksByRisk(this: Office, agent: LiveAgent): boolean {
+    return appView() === 'simple' || this.handsOff(agent)
   },
 
   /** What a step would do that needs the person; nothing for an ordinary one. */
@@ -74,7 +82,12 @@ export const stepJudgementMethods = {
     // Whoever reviews a card looks at it and changes nothing.
     const isOtherCommand = hasCommand(input) && toolName !== RUN_CHECKS && !readOnlyCommand(input, scene)
     if (agent.turn?.cardId !== undefined && isOtherCommand) return true
-    return appView() === 'simple' && this.stepAsk(agent, toolName, input, scene) !== undefined
+    if (!this.asksByRisk(agent)) return false
+    const readsElsewhere = () => hasCommand(input) && this.judgeRead(toolName, input, scene) !== undefined
+    return (
+      this.stepAsk(agent, toolName, input, scene) !== undefined ||
+      (appView() !== 'simple' && readsElsewhere())
+    )
   },
 
   /** Whether a step runs without asking. */
@@ -135,8 +148,8 @@ export const stepJudgementMethods = {
   },
 
   /** The same for the private stores that a program of the step would read. */
-  programReadsPrivate(this: Office, input: Input, scene: StepScene): boolean {
-    return appView() === 'simple' && programReadsPrivate(input, scene)
+  programReadsPrivate(this: Office, agent: LiveAgent, input: Input, scene: StepScene): boolean {
+    return this.asksByRisk(agent) && programReadsPrivate(input, scene)
   },
 
   /**

@@ -27,6 +27,11 @@ export const lookupMethods = {
     return task && card && { task, card }
   },
 
+  /** The id of the card that an agent's turn works on or reviews. */
+  cardInTurn(this: Office, { turn }: LiveAgent): string | undefined {
+    return turn?.cardId ?? this.cardForTask(turn?.taskId)?.id
+  },
+
   /** What the changelog says of a card, oldest first. */
   changelogFor(this: Office, cardId: string): readonly ChangelogEntry[] {
     const { byCard } = this.changelogIndex

@@ -20,12 +20,19 @@ export const GOES_ON_ELSEWHERE = "Its work isn't on this computer."
 /** A new plan for the cards after one, which the person has yet to decide about. */
 export type OpenReplan = { readonly proposalId: string; readonly changedCardId: string }
 
-/** The account first, then what holds the most cards. `landing` are the cards that move on by themselves right now. */
+/** Who waits in its chat for the person's answer. */
+export type Asker = { readonly id: string; readonly name: string }
+
+/**
+ * The account first, then what holds the most cards. `landing` are the cards that move on by themselves right now, and
+ * `askers` the agents that wait for an answer, by the cards they work on.
+ */
 export const blockers = (
   run: AutopilotRun,
   board: Board,
   landing: Pick<ReadonlySet<string>, 'has'> = new Set(),
   replans: readonly OpenReplan[] = [],
+  askers: ReadonlyMap<string, Asker> = new Map(),
 ): readonly Blocker[] => {
   if (!runLive(run)) return []
   const { plan, account, pausedAtCap, budgetUsd } = run
@@ -45,7 +52,10 @@ export const blockers = (
     // What stopped at a cap of the run or the whole project goes on once that is raised.
     if (entry.skippedBy || isCapPark(card.needsInput) || isStopPark(card.needsInput)) return []
     const held = () => holding(waitingOn(card.id, plan, cards))
-    const cause = causeOf(entry, card, landing.has(card.id), () => held().unblocks)
+    const asker = askers.get(card.id)
+    const cause = asker
+      ? askerCause(asker)
+      : causeOf(entry, card, landing.has(card.id), () => held().unblocks)
     if (!cause) return []
     return [
       { id: `card:${card.id}`, cardId: card.id, title: card.title, secondary: [SKIP], ...cause, ...held() },
@@ -176,6 +186,14 @@ const replanCause = (title: string): Omit<RunCause, 'id'> & Pick<Blocker, 'secon
   reason: 'The cards after it wait until you have decided about their new plan.',
   primary: fix('see-replan', 'See the new plan'),
   secondary: [],
+})
+
+const askerCause = ({ id, name }: Asker): Cause => ({
+  kind: 'question',
+  reason: `${name} waits for your answer in its chat.`,
+  primary: fix('open-chat', 'Open chat'),
+  secondary: [],
+  askerId: id,
 })
 
 const causeOf = (

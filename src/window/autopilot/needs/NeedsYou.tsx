@@ -8,13 +8,14 @@ import { useConnection } from '../../settings/useConnection'
 import { classes } from '../../ui/classes'
 import { onePress } from '../../ui/buttons/onePress'
 import { useSteadyRows } from '../../ui/useSteadyRows'
+import type { PlanProps } from '../plan/Plan'
 import type { TabProps } from '../tabRules'
 import { LeftToYouRow } from './LeftToYouRow'
 import { NeedsYouRow } from './NeedsYouRow'
 import './NeedsYou.css'
 
 /** How a run stands, and what holds it up: first what frees the most cards. */
-export const NeedsYou = (props: TabProps) => {
+export const NeedsYou = (props: TabProps & Pick<PlanProps, 'onOpenAgent'>) => {
   const { autopilot: run, board, tasks } = props.office
   const { line, stalled } = needsYouStatus(props.office, tasksById(tasks))
   const needs = [

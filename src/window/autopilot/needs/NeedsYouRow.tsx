@@ -32,11 +32,13 @@ type NeedsYouRowProps = TabProps & {
   /** Its place in the list, from 1. */
   readonly number: number
   readonly signedIn: boolean
+  readonly onOpenAgent: (agentId: string) => void
 }
 
 /** One thing that holds a run up, with the one button that clears it. */
-export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard }: NeedsYouRowProps) => {
-  const { id: blockerId, kind, cardId, primary } = blocker
+export const NeedsYouRow = (props: NeedsYouRowProps) => {
+  const { blocker, number, signedIn, office, act, onOpenCard, onOpenAgent } = props
+  const { id: blockerId, kind, cardId, primary, askerId } = blocker
   const { autopilot: run, board, tasks } = office
   const { budgetUsd: cap = 0 } = run
   const isRunCap = kind === 'budget' && !cardId
@@ -57,6 +59,7 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
   }
   /** What the main button does; nothing while what it needs isn't typed. */
   const mainDeed = (): (() => void) | undefined => {
+    if (askerId) return () => onOpenAgent(askerId)
     if (primary.fix === 'answer')
       return answer.trim() ? () => send('answer', { answer: answer.trim() }) : undefined
     if (isRunCap) {
@@ -99,7 +102,7 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
         <More {...{ blocker, onOpenCard }} onFix={send} />
       </header>
       <p className="muted">{visibleText(reason)}</p>
-      {kind === 'question' && (
+      {kind === 'question' && !askerId && (
         <>
           <p className="run-need-question">{visibleText(card?.needsInput?.question ?? blocker.reason)}</p>
           {asked?.text && <pre className="printed">{visibleStep(asked.text)}</pre>}

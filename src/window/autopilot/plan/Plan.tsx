@@ -13,6 +13,7 @@ export type PlanProps = TabProps & {
   readonly projectId: string
   /** Shows an address of the project's dev server. */
   readonly onPreview: ((url: string) => void) | undefined
+  readonly onOpenAgent: (agentId: string) => void
 }
 
 /** A run's plan, as a draft or under way: what it combines, the checkpoint, the phases, and the run's buttons. */

@@ -303,3 +303,40 @@ test('a kill right after a task has ended costs neither its review nor the cards
     ['a', 'b'],
   ])
 })
+
+// Steps that need the person
+
+test.each(['developer', 'simple'] as const)(
+  'a run’s card waits for nobody with ordinary steps, and shows at once what it waits with (%s)',
+  async view => {
+    setAppView(view)
+    atEnd(() => setAppView('simple'))
+    await team.run([{ a: {} }])
+    const { office } = team
+    const agent = team.agentAt('a')
+    const verdicts = (...commands: readonly string[]) =>
+      commands.map(command => office.goesAhead(agent, 'Bash', { command }))
+    expect(verdicts('npx vitest run', 'git commit -am Soup')).toEqual([true, true])
+    expect(verdicts('git push', 'echo a > .git/hooks/post-commit')).toEqual([false, false])
+    // The Focused view has asked about the folder before.
+    expect(verdicts('cat /var/mail/ann')).toEqual([view === 'simple'])
+
+    const input = { command: 'git push' }
+    const answer = office.askPermission(agent, 'Bash', input, { signal: new AbortController().signal })
+    await vi.waitFor(() => expect(team.blockers()).toHaveLength(1))
+    expect(run().blockers).toMatchObject([
+      {
+        cardId: 'a',
+        askerId: agent.info.id,
+        reason: `${agent.info.name} waits for your answer in its chat.`,
+      },
+    ])
+    const { id = '' } = office.snapshot().permissions[0] ?? {}
+    office.act({ type: 'permission_decision', id, allow: true })
+    expect([await answer, team.blockers()]).toEqual([true, []])
+
+    // Outside a run, the person has the say over each command in the Advanced view.
+    const ben = office.mustGet('ben')
+    expect(office.goesAhead(ben, 'Bash', { command: 'npx vitest run' })).toBe(view === 'simple')
+  },
+)

@@ -62,6 +62,7 @@ export const fixesMethods = {
         return this.tryAgain(card, entry)
       case 'sign-in':
       case 'see-replan':
+      case 'open-chat':
         return undefined
       default:
         return assertNever(fix)

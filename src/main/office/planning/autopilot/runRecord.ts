@@ -125,7 +125,8 @@ export const runRecordMethods = {
     const replans = this.openReplans().flatMap(({ id: proposalId, autopilot }) =>
       autopilot?.changedCardId ? { proposalId, changedCardId: autopilot.changedCardId } : [],
     )
-    return blockers(run, this.board, { has: cardId => this.isMovingOn(cardId) }, replans)
+    const landing = { has: (cardId: string) => this.isMovingOn(cardId) }
+    return blockers(run, this.board, landing, replans, this.askersOfCards())
   },
 
   refreshBlockers(this: Office): void {
