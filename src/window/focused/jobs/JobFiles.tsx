@@ -1,8 +1,7 @@
 import { use, useState } from 'react'
 import { PRODUCT_ID } from '../../../shared/app/brand'
-import { unique } from '../../../shared/basics/lists'
 import type { BoardCard } from '../../../shared/board/board'
-import { isFinished } from '../../../shared/tasks/taskStates'
+import { findTask, isFinished } from '../../../shared/tasks/taskStates'
 import { OfficeContext } from '../../app/officeContext'
 import { api } from '../../app/state/api'
 import type { OfficeState } from '../../app/state/officeState'
@@ -52,8 +51,6 @@ export const JobFiles = ({ card, office }: JobFilesProps) => {
 const jobFiles = (card: BoardCard, { tasks, turns }: OfficeState, folder: string): readonly string[] => {
   const known = tasksById(tasks)
   if (!isFinished(card, known)) return []
-  const { changedFiles: named = [] } = known.get(card.taskId ?? '') ?? {}
-  return unique([...named, ...changedFiles(card, turns, folder)]).filter(
-    file => !file.startsWith(`.${PRODUCT_ID}/`) && !file.endsWith('.md'),
-  )
+  const files = findTask(known, card.taskId)?.changedFiles ?? changedFiles(card, turns, folder)
+  return files.filter(file => !file.startsWith(`.${PRODUCT_ID}/`) && !file.endsWith('.md'))
 }

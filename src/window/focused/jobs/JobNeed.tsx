@@ -105,7 +105,7 @@ export const JobActions = ({ card, isReview, retry, reply }: JobActionsProps) =>
   const isUnchecked = uncheckedDone(card)
   if (!isReview && !isUnchecked && !retry) return null
   return (
-    <div>
+    <div className={isReview ? 'job-page-decide' : undefined}>
       <div className="job-answers worded">
         {isReview && (
           <>

@@ -159,7 +159,13 @@ const Asked = ({ text }: { readonly text: string }) => {
   const { brief, later } = splitBrief(text)
   return (
     <Titled title="What was asked">
-      {brief ? <Markdown text={brief} /> : <p className="muted">No brief was written for this job.</p>}
+      {brief ? (
+        <div className="job-page-brief">
+          <Markdown text={brief} />
+        </div>
+      ) : (
+        <p className="muted">No brief was written for this job.</p>
+      )}
       {later && (
         <Button kind="link" aria-expanded={isUnfolded} onClick={() => setUnfolded(!isUnfolded)}>
           {isUnfolded ? 'Hide what was added later' : 'What was added later (follow-ups and changes)'}
