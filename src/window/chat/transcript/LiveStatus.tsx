@@ -29,6 +29,8 @@ export const LiveStatus = ({ agent, typing, since, detailed, stepping }: LiveSta
       </p>
     )
   }
+  // What it names besides the steps, such as the project's checks, has a time of its own.
+  const named = !stepping && agent.activity?.kind === 'tool' ? agent.activity : undefined
   return (
     <p className="live-status">
       <Spinner />
@@ -37,7 +39,7 @@ export const LiveStatus = ({ agent, typing, since, detailed, stepping }: LiveSta
       ) : detailed ? (
         <>
           <span className="clip">{(!stepping && agentState(agent, typing).detail) || 'Working'}</span>
-          <Clock since={since} />
+          <Clock since={named?.since ?? since} />
         </>
       ) : (
         <span className="spoken">Working</span>
