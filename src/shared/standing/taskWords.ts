@@ -1,7 +1,8 @@
 /** How a run of work stands, in a word. Every screen has the same one. */
+import type { AgentInfo } from '../agents/agents'
 import { type BoardCard, isFinishedColumn } from '../board/board'
 import type { InboxItem, Task, TaskStatus } from '../tasks/tasks'
-import { wasStopped } from '../tasks/taskStates'
+import { asksPerson, wasStopped } from '../tasks/taskStates'
 import { needOfCard, type Standings } from './cardNeeds'
 
 export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
@@ -16,6 +17,10 @@ export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
   failed: "Couldn't finish",
   superseded: 'Superseded',
 }
+
+/** A task as it stands for the person: one whose agent has asked them something in its chat waits for them. */
+export const asItStands = (task: Task, agents: readonly AgentInfo[]): Task =>
+  asksPerson(task, agents) ? { ...task, status: 'input' } : task
 
 /** What the person ended themselves hasn't failed. */
 export const taskWord = (task: Pick<Task, 'status' | 'result'>): string =>

@@ -40,5 +40,8 @@ export const YOU_STOPPED_IT = 'You stopped it.'
 export const IT_WAS_STOPPED = 'It was stopped.'
 
 /** Whether a running task's agent has asked the person something in its chat, and waits there. */
-export const asksPerson = (task: Task | undefined, agents: readonly AgentInfo[]): boolean =>
+export const asksPerson = (
+  task: Pick<Task, 'status' | 'agentId'> | undefined,
+  agents: readonly (Pick<AgentInfo, 'id'> & Partial<Pick<AgentInfo, 'status'>>)[],
+): boolean =>
   task?.status === 'running' && agents.find(({ id }) => id === task.agentId)?.status === 'needs_you'

@@ -2,7 +2,6 @@ import { useContext } from 'react'
 import { OfficeContext } from '../app/officeContext'
 import { openCard } from '../board/cardOpen'
 import { cardFacts } from './cardFacts'
-import { STATUS_TEXT } from './cardLinks'
 import './CardLink.css'
 
 type CardLinkProps = {
@@ -17,7 +16,7 @@ export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
   const facts = office && cardFacts(office, cardId)
   if (!facts) return cardId
 
-  const { title, status, tip, isOnBoard } = facts
+  const { title, status, standing, tip, isOnBoard } = facts
   return (
     <button
       type="button"
@@ -25,7 +24,7 @@ export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
       data-card={cardId}
       data-status={status}
       data-tip={tip}
-      aria-label={`Open card: ${title} (${STATUS_TEXT[status]})`}
+      aria-label={`Open card: ${title} (${standing})`}
       onClick={click => {
         click.stopPropagation()
         if (isOnBoard) openCard(cardId, projectId)

@@ -1,6 +1,7 @@
 /** What a text that names a card shows of it. */
 import { cardsById } from '../../shared/board/cardIndex'
 import { personName } from '../../shared/board/people'
+import { asItStands, taskWord } from '../../shared/standing/taskWords'
 import { findTask } from '../../shared/tasks/taskStates'
 import type { OfficeState } from '../app/state/officeState'
 import { tasksById } from '../app/state/taskList'
@@ -12,6 +13,8 @@ import { visibleText } from './visibleText'
 type CardFacts = {
   readonly title: string
   readonly status: CardLinkStatus
+  /** That, in words. */
+  readonly standing: string
   /** Its title, and below it who answers for it and how it stands. */
   readonly tip: string
   /** A draft has no card yet that could be opened. */
@@ -25,16 +28,16 @@ export const cardFacts = (
   const onBoard = cardsById(board).get(cardId)
   const card: LinkableCard | undefined = onBoard ?? linkable([], tasks).find(({ id }) => id === cardId)
   if (!card) return undefined
-  const status = cardLinkStatus(card, findTask(tasksById(tasks), card.taskId))
+  const task = findTask(tasksById(tasks), card.taskId)
+  const status = cardLinkStatus(card, task && asItStands(task, agents))
+  // A failed card has the same word everywhere.
+  const standing = status === 'blocked' && !card.blocked && task ? taskWord(task) : STATUS_TEXT[status]
   const title = visibleText(card.title)
-  const whose = [
-    holder(card, agents),
-    STATUS_TEXT[card.column],
-    status !== card.column && STATUS_TEXT[status],
-  ]
+  const whose = [holder(card, agents), STATUS_TEXT[card.column], status !== card.column && standing]
   return {
     title,
     status,
+    standing,
     tip: `${title}\n${whose.filter(Boolean).join(' · ')}`,
     isOnBoard: onBoard !== undefined,
   }

@@ -67,7 +67,13 @@ test.each([
   [{}, 'proposed', 'needs-you'],
   [{ blocked: 'why' }, 'input', 'needs-you'],
   [{ blocked: 'why' }, undefined, 'blocked'],
+  [{ needsInput: { reason: 'asked', question: 'Which?', since: 1 } }, 'input', 'needs-you'],
+  [{ needsInput: { reason: 'usage-limit', question: 'Paused', since: 1 } }, 'input', 'doing'],
   [{}, 'failed', 'blocked'],
 ] as const)('a card with %o and a task that is %s shows as %s', (extra, status, shown) => {
   expect(cardLinkStatus({ column: 'doing', ...extra }, status && { status })).toBe(shown)
+})
+
+test('what the person stopped is not shown as a failure', () => {
+  expect(cardLinkStatus({ column: 'todo' }, { status: 'failed', result: 'Stopped.' })).toBe('todo')
 })

@@ -3,7 +3,9 @@ import type { Node, Nodes, Parent, PhrasingContent, Root, RootContent } from 'md
 import type { BoardCard, BoardColumn } from '../../shared/board/board'
 import { BOARD_COLUMNS } from '../../shared/board/board'
 import { hasWords } from '../../shared/basics/words'
+import { waitsByItself } from '../../shared/standing/cardNeeds'
 import type { Task } from '../../shared/tasks/tasks'
+import { wasStopped } from '../../shared/tasks/taskStates'
 
 /** A card that a text can link to: one of the board, or a draft that waits for the person's choice. */
 export type LinkableCard = Pick<
@@ -81,11 +83,13 @@ export const cardIndex = (cards: readonly LinkableCard[]): CardIndex => {
 }
 
 export const cardLinkStatus = (
-  card: Pick<LinkableCard, 'column' | 'needsInput' | 'blocked'>,
-  task: Pick<Task, 'status'> | undefined,
+  { column, needsInput, blocked }: Pick<LinkableCard, 'column' | 'needsInput' | 'blocked'>,
+  task: Pick<Task, 'status' | 'result'> | undefined,
 ): CardLinkStatus => {
-  if (card.needsInput || task?.status === 'input' || task?.status === 'proposed') return 'needs-you'
-  return card.blocked || task?.status === 'failed' ? 'blocked' : card.column
+  // What goes on by itself needs nobody.
+  if (needsInput && waitsByItself(needsInput)) return column
+  if (needsInput || task?.status === 'input' || task?.status === 'proposed') return 'needs-you'
+  return blocked || (task?.status === 'failed' && !wasStopped(task)) ? 'blocked' : column
 }
 
 export const columnTitle = (column: string): string | undefined =>

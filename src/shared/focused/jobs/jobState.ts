@@ -1,4 +1,5 @@
 /** How a job stands, and how it got there. */
+import type { AgentInfo } from '../../agents/agents'
 import type { Timestamp } from '../../basics/timestamp'
 import { capitalized } from '../../basics/words'
 import type { BoardCard, CardReview } from '../../board/board'
@@ -9,6 +10,7 @@ import { checkerName } from '../../board/reviewMarks'
 import { type Checkouts, isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
+import { asksPerson } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
 import { BEING_ADDED, goesOnByItself, isQuestion, reviewedFromAfar } from './simpleBoard'
 
@@ -20,8 +22,8 @@ const free = (word: string): JobState => ({ dot: 'free', word })
 
 export const jobState = (
   card?: BoardCard,
-  task?: Pick<Task, 'status'>,
-  agents: Named = [],
+  task?: Pick<Task, 'status' | 'agentId'>,
+  agents: readonly (Pick<AgentInfo, 'id' | 'name'> & Partial<Pick<AgentInfo, 'status'>>)[] = [],
   worktrees: Checkouts = {},
 ): JobState => {
   const status = task?.status
@@ -35,7 +37,7 @@ export const jobState = (
   if (card?.review?.verdict === 'running') {
     return { dot: 'busy', word: `Being checked by ${checkerName(card, agents)}` }
   }
-  if (status === 'running') return WORKING
+  if (status === 'running') return asksPerson(task, agents) ? WAITING : WORKING
   if (status === 'queued' || status === 'waiting') return free('Up next')
   if (status === 'input') return WAITING
   if (card && card.column !== 'done' && wasSkipped(card)) return free('Skipped')

@@ -56,6 +56,13 @@ test.each<[Partial<BoardCard>, TaskStatus, board: string, job: string, person: s
   expect(uncheckedDone(job)).toBe(words[0] === 'Finished')
 })
 
+test('a job waits on the owner while its person asks them something in the chat', () => {
+  const job = card('c', { column: 'doing', taskId: 't' })
+  const asking = (status: 'working' | 'needs_you') =>
+    jobState(job, task('t', 'running'), [{ id: 'ada', name: 'Ada', status }]).word
+  expect([asking('working'), asking('needs_you')]).toEqual(['Working', 'Waiting on you'])
+})
+
 test("a teammate's job is decided before their computer hears of it", () => {
   const by = 'person:Ana'
   const job = card('c', {

@@ -43,9 +43,6 @@ export const simpleLanes = (
 const byOrder = (a: BoardCard, b: BoardCard): number => a.order - b.order
 const standsFirst = ({ column, needsInput }: BoardCard): boolean => column === 'review' || Boolean(needsInput)
 
-export const needsPerson = (card: BoardCard): boolean =>
-  standsFirst(card) || (Boolean(card.blocked) && !wasSkipped(card))
-
 /** What a card has cost, or else what it is thought to. */
 export const simpleCost = (
   { actual, estimate }: BoardCard,

@@ -8,7 +8,7 @@ import { hasTeammates } from '../../../shared/board/people'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { canApprove, isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
-import { taskWord } from '../../../shared/standing/taskWords'
+import { asItStands, taskWord } from '../../../shared/standing/taskWords'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
@@ -271,7 +271,7 @@ export const AgentWork = (scene: CardScene) => {
       {task ? (
         <div className="card-inline">
           {agent ? <AgentLink agent={agent} size={18} onOpen={onOpenAgent} /> : <span>{task.agentId}</span>}
-          <span>{`· ${task.status === 'done' ? `Finished ${timeAgo(task.updatedAt)}` : taskWord(task)}`}</span>
+          <span>{`· ${task.status === 'done' ? `Finished ${timeAgo(task.updatedAt)}` : taskWord(asItStands(task, office.agents))}`}</span>
           <Spent task={task} />
         </div>
       ) : isElsewhere ? (

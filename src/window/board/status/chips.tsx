@@ -5,8 +5,8 @@ import type { BoardCard } from '../../../shared/board/board'
 import { isPerson } from '../../../shared/board/people'
 import type { Task } from '../../../shared/tasks/tasks'
 import { taskWord } from '../../../shared/standing/taskWords'
-import { wasStopped } from '../../../shared/tasks/taskStates'
 import { Chip } from '../../ui/signs/Chip'
+import { taskTone } from '../draftCard'
 import { minutes } from '../sprintFormats'
 import { money, spentOn } from './figures'
 
@@ -37,7 +37,7 @@ export const TaskChip = ({ task, agent, asks = false }: TaskChipProps) => {
         </Chip>
       )
     case 'failed':
-      return <Chip tone={wasStopped(task) ? undefined : 'danger'}>{taskWord(task)}</Chip>
+      return <Chip tone={taskTone(task)}>{taskWord(task)}</Chip>
     default:
       return null
   }

@@ -12,7 +12,6 @@ import { useTaskBody } from '../../board/cardMemory'
 import { openCard } from '../../board/cardOpen'
 import { CardFold, CardToggle } from '../../board/CardRow'
 import { DraftActions } from '../../board/DraftActions'
-import { taskTone } from '../../board/draftCard'
 import { FinishedActions } from '../../board/ReviewActions'
 import { sectionsOf, writtenSections } from '../../board/touches'
 import { TouchesEdit } from '../../board/TouchesEdit'
@@ -97,7 +96,7 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
 
 const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardProps) => {
   const focused = useView() === 'simple'
-  const { own, linked, checked, plan, outcome } = facts
+  const { own, linked, checked, plan, outcome, tone } = facts
   const what = focused ? 'job' : 'card'
   return (
     <header>
@@ -106,7 +105,7 @@ const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardP
       ) : (
         <span className="clip">{task.agentId}</span>
       )}
-      <Chip tone={taskTone(task)} className="task-status" data-tip={outcome}>
+      <Chip tone={tone} className="task-status" data-tip={outcome}>
         {outcome}
       </Chip>
       {checked && <span className="muted small">{checked}</span>}

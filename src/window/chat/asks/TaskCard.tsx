@@ -11,7 +11,7 @@ import { openCard } from '../../board/cardOpen'
 import { useCardOpen } from '../../board/cardMemory'
 import { CardRow } from '../../board/CardRow'
 import { DraftActions } from '../../board/DraftActions'
-import { estimateText, taskTone } from '../../board/draftCard'
+import { estimateText } from '../../board/draftCard'
 import { visibleText } from '../../markdown/visibleText'
 import { FocusedJobCard } from '../../focused/jobs/FocusedJobCard'
 import { Avatar } from '../../agents/Avatar'
@@ -52,7 +52,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
   return (
     <section
       data-unfolds
-      className={classes('card', 'task-card', (isDraft || task.status === 'input') && 'task-card-asks')}
+      className={classes('card', 'task-card', facts.asks && 'task-card-asks')}
       aria-label={facts.title}
     >
       {open ? (
@@ -72,7 +72,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
             }
             title={facts.title}
             status={isDraft ? undefined : facts.outcome}
-            tone={taskTone(task)}
+            tone={facts.tone}
             estimate={dotted(facts.checked, facts.plan) || estimateText(facts.own?.estimate?.usd)}
             onOpen={() => {
               if (task.status === 'carded' && facts.linked) openCard(facts.linked.id)

@@ -1,10 +1,12 @@
 import { planName } from '../../../shared/accounts/plans'
 import type { BoardCard } from '../../../shared/board/board'
 import { reviewMark } from '../../../shared/board/reviewMarks'
+import { asItStands } from '../../../shared/standing/taskWords'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { OfficeState } from '../../app/state/officeState'
-import { draftAsCard, draftOutcome } from '../../board/draftCard'
+import { draftAsCard, draftOutcome, taskTone } from '../../board/draftCard'
 import { visibleText } from '../../markdown/visibleText'
+import type { Tone } from '../../ui/signs/Chip'
 
 /** What a task card shows besides the task itself. */
 export type TaskFacts = {
@@ -16,6 +18,10 @@ export type TaskFacts = {
   /** What card views show of it. */
   readonly shown?: BoardCard
   readonly outcome: string
+  /** The colour of that. */
+  readonly tone: Tone | undefined
+  /** It waits for the person. */
+  readonly asks: boolean
   /** In the Focused view: how a finished job was checked, and on which plan it ran. */
   readonly checked?: string
   readonly plan?: string
@@ -23,6 +29,7 @@ export type TaskFacts = {
 
 export const factsOf = (task: Task, { board, agents }: OfficeState, focused: boolean): TaskFacts => {
   const isDraft = task.status === 'proposed'
+  const standing = asItStands(task, agents)
   const linked = board.find(({ taskId }) => taskId === task.id)
   const own = isDraft && linked?.id === task.cardId ? undefined : linked
   const title = visibleText(task.title)
@@ -32,7 +39,9 @@ export const factsOf = (task: Task, { board, agents }: OfficeState, focused: boo
     linked,
     own,
     shown: own ?? (isDraft ? draftAsCard(task) : undefined),
-    outcome: draftOutcome(task, own, focused),
+    outcome: draftOutcome(standing, own, focused),
+    tone: taskTone(standing),
+    asks: isDraft || standing.status === 'input',
     checked: finished ? reviewMark(own ?? board.find(card => card.title === task.title), agents) : undefined,
     plan: finished && task.donePlan ? `Done on ${planName(task.donePlan)}` : undefined,
   }

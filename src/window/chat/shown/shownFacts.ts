@@ -3,6 +3,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import { isPerson, personName } from '../../../shared/board/people'
 import type { CardEdit, CardMessage } from '../../../shared/chat/chat'
+import { asItStands } from '../../../shared/standing/taskWords'
 import type { Task } from '../../../shared/tasks/tasks'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { agentName } from '../../agents/agentName'
@@ -16,6 +17,7 @@ export type ShownFacts = {
   readonly real: BoardCard | undefined
   /** That one, or the card that the draft will make. */
   readonly card: BoardCard
+  /** As it stands for the person. */
   readonly task: Task | undefined
   readonly agent: AgentInfo | undefined
   /** The proposed edit, while it is undecided. */
@@ -35,7 +37,7 @@ export const shownFacts = (
     card && {
       real,
       card,
-      task,
+      task: task && asItStands(task, agents),
       agent: agents.find(({ id }) => id === card.assignee),
       edit: msg.resolved ? undefined : msg.changes,
       offersRevision: Boolean(msg.revision && !msg.resolved && card.revision),

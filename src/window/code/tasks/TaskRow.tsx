@@ -5,8 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { outcomeLine } from '../../../shared/tasks/reports'
 import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
-import { asksPerson } from '../../../shared/tasks/taskStates'
-import { taskWord } from '../../../shared/standing/taskWords'
+import { asItStands, taskWord } from '../../../shared/standing/taskWords'
 import { Avatar } from '../../agents/Avatar'
 import { DraftActions } from '../../board/DraftActions'
 import { money } from '../../board/sprintFormats'
@@ -32,7 +31,7 @@ type TaskRowProps = {
 /** A task in one line. A draft also has its choices, and what is over a second line with how it went. */
 export const TaskRow = memo(({ task, agent, card, selected, now, onOpen, act }: TaskRowProps) => {
   const { id: taskId, status, suggest, updatedAt } = task
-  const standing = agent && asksPerson(task, [agent]) ? 'input' : status
+  const standing = agent ? asItStands(task, [agent]) : task
   const title = visibleText(task.title)
   const isOver = status === 'done' || status === 'failed'
   const outcome = isOver && visibleText(outcomeLine(task.result))
@@ -46,7 +45,7 @@ export const TaskRow = memo(({ task, agent, card, selected, now, onOpen, act }: 
           aria-current={selected || undefined}
           onClick={() => card && onOpen(card.id)}
         >
-          <Dot tone={TONES[standing]} label={taskWord({ ...task, status: standing })} />
+          <Dot tone={TONES[standing.status]} label={taskWord(standing)} />
           <span className="clip" data-tip={title}>
             {title}
           </span>

@@ -3,8 +3,9 @@ import { unique } from '../../../shared/basics/lists'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { resultOf } from '../../../shared/focused/jobs/jobTexts'
-import { briefRows, needsPerson, simpleCost, simpleStatus } from '../../../shared/focused/jobs/simpleBoard'
+import { briefRows, simpleCost, simpleStatus } from '../../../shared/focused/jobs/simpleBoard'
 import { changeSummary } from '../../../shared/planning/phaseView'
+import { needOfCard } from '../../../shared/standing/cardNeeds'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import { OfficeContext } from '../../app/officeContext'
@@ -39,15 +40,13 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
     [isDone, card, task, outputs, changelog],
   )
   const result = isDone ? resultOf(card, tasksById(tasks), shots, live) : undefined
+  const need = needOfCard(card, { ...office, tasks: tasksById(tasks) })
   const rows = briefRows(card)
   const title = visibleText(card.title)
   const open = (): void => openCard(card.id)
 
   return (
-    <article
-      className={classes('card simple-card', needsPerson(card) && 'simple-card-needs')}
-      aria-label={title}
-    >
+    <article className={classes('card simple-card', need && 'simple-card-needs')} aria-label={title}>
       <Picture {...{ shots, title }} at={card.updatedAt} />
       <button type="button" className="simple-card-title" data-tip={title} onClick={open}>
         <span>{title}</span>
@@ -63,7 +62,9 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
         <span className="clip">{agent?.name ?? 'Not assigned yet'}</span>
         <span className="push num">{simpleCost(card, task)}</span>
       </div>
-      <p className="simple-card-status small">{simpleStatus(card, task, office.worktrees)}</p>
+      <p className="simple-card-status small">
+        {need?.kind === 'chat' ? 'Waiting on you' : simpleStatus(card, task, office.worktrees)}
+      </p>
       {rows.length > 0 && (
         <Button kind="link" className="small" aria-expanded={isUnfolded} onClick={onFold}>
           {isUnfolded ? 'Hide details' : 'Details'}

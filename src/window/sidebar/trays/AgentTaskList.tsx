@@ -4,6 +4,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { TrayRow } from '../../../shared/tasks/trayRows'
 import { RETRYABLE } from '../../../shared/tasks/trayRows'
 import { openCard } from '../../board/cardOpen'
+import { taskTone } from '../../board/draftCard'
 import { BlockerActions, RowAction } from '../../board/status/BlockerActions'
 import { visibleText } from '../../markdown/visibleText'
 import { classes } from '../../ui/classes'
@@ -83,7 +84,7 @@ type TaskBoxProps = {
 }
 
 const TaskBox = ({ row, act, moves, isCurrent, isFresh }: TaskBoxProps) => {
-  const { card, state, paused, blocked, asks } = row
+  const { card, task, state, paused, blocked, asks, reason } = row
   const title = visibleText(card.title)
   const line = state === 'queued' ? (paused ? 'Paused' : 'Queued') : visibleText(row.line)
   const tip = [title, line, moves.movable && REORDER_TIP, state === 'stopped' && 'Click for its options']
@@ -94,6 +95,7 @@ const TaskBox = ({ row, act, moves, isCurrent, isFresh }: TaskBoxProps) => {
         'tray-row',
         `tray-${blocked ? 'blocked' : state}`,
         asks && 'tray-asks',
+        reason === 'failed' && task && `tray-${taskTone(task) ?? 'ended'}`,
         paused && 'tray-paused',
         isCurrent && 'tray-current',
         isFresh && 'tray-fresh',
