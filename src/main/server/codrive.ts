@@ -65,7 +65,7 @@ export const grant = async (
 
 export const revoke = async (id: string): Promise<void> => {
   await revokeDrive(id)
-  stopHosting(id, 'Access revoked.')
+  stopHosting(id, 'Access revoked.', { stopsTurn: true })
   dropReads()
   takeGrants(grants.filter(grant => grant.id !== id))
 }
@@ -126,7 +126,9 @@ const takeGrants = (found: readonly DriveGrant[]): void => {
 export const hostGrants = (): void => {
   for (const [id, { grant, agentId }] of hosted) {
     if (!grants.some(each => each.id === id) || placeOf(grant)?.agentId !== agentId) {
-      stopHosting(id, 'Access ended.')
+      // One that ran out just now isn't among them either.
+      const isOver = Date.now() > grant.expiresAt
+      stopHosting(id, isOver ? "Time's up." : 'Access ended.', { stopsTurn: !isOver })
     }
   }
   const now = Date.now()
@@ -166,7 +168,8 @@ const host = (lent: DriveGrant): void => {
   })
 }
 
-const stopHosting = (id: string, reason: string): void => {
+/** What the driver asked in time is done to its end, unless somebody took the access back. */
+const stopHosting = (id: string, reason: string, { stopsTurn = false } = {}): void => {
   const ended = hosted.get(id)
   if (!ended) return
   hosted.delete(id)
@@ -179,7 +182,8 @@ const stopHosting = (id: string, reason: string): void => {
     other => other.projectId === projectId && other.agentId === agentId && other.grant.toId === grant.toId,
   )
   // What the driver sent ahead would still be paid for here.
-  if (!goesOn) offices.get(projectId)?.dropDriven(agentId, grant.toName)
+  const why = stopsTurn ? `Stopped: ${grant.toName}'s access has ended.` : undefined
+  if (!goesOn) offices.get(projectId)?.dropDriven(agentId, grant.toName, why)
 }
 
 const sendSnapshot = (id: string): void => {

@@ -5,7 +5,7 @@ import type { DriveEvent, DriveGrant } from '../../../src/shared/server/teamServ
 import { applyDriveEvent, UNKNOWN } from '../../../src/window/server/codrive/driven'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
-import { scriptedModel } from '../../kit/model'
+import { hold, scriptedModel } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { TEAM_FILES } from '../../kit/team'
@@ -98,6 +98,18 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
   const chat = [{ text: '[Ben, co-driving] Write a menu' }, { text: 'Soup, then cake.' }]
   await expect.poll(() => seen().messages, SLOW).toMatchObject(chat)
   expect(model.requests).toHaveLength(1)
+
+  // The turn under way ends with the access that it was asked by.
+  const { id: short } = await here.grant(here.project, ben.id, 'ben', 30)
+  const other = await drive({ ...lent, id: short })
+  await expect.poll(other.seen).toMatchObject({ agent: { name: 'Ben' } })
+  const held = hold()
+  model.on(/Write a book/, held)
+  await other.say('Write a book')
+  await held.reached
+  await here.revoke(short)
+  const end = { kind: 'note', text: "Stopped: Ben's access has ended." }
+  await expect.poll(() => here.office.chatOf('ben').list.at(-1), SLOW).toMatchObject(end)
 
   // A line that waits for its turn doesn't run any more. Before the first turn has ended, it would go into that.
   await expect.poll(() => here.office.idle(), SLOW).toBe(true)

@@ -43,6 +43,8 @@ export type LiveAgent = {
   quiet?: { readonly text: string; readonly block?: number } | undefined
   /** The card that the turn under way reviews, from before that begins until all that follows it is done. */
   reviewing?: string | undefined
+  /** The teammate who has the turn under way done, from before that begins until all that follows it is done. */
+  driver?: string | undefined
   /** The first answer of the turn under way gets the clarifying header. */
   clarifying?: boolean | undefined
   /** Its chat was cleared during the turn under way, which leaves nothing in the new one. */

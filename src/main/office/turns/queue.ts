@@ -61,14 +61,18 @@ export const queueMethods = {
     }
   },
 
-  /** Takes out what a teammate said to an agent and hasn't been heard yet. */
-  dropDriven(this: Office, agentId: string, driver: string): void {
+  /**
+   * Takes out what a teammate said to an agent and hasn't been heard yet. With `why`, their turn under way ends too, in
+   * these words.
+   */
+  dropDriven(this: Office, agentId: string, driver: string, why?: string): void {
     const agent = this.agents.get(agentId)
     if (!agent) return
     // Only who started a turn adds to it.
-    if (agent.turn?.driver === driver) {
-      agent.turn.input?.dropUnread()
+    if (agent.driver === driver) {
+      agent.turn?.input?.dropUnread()
       agent.driverLeft = true
+      if (why !== undefined) agent.abort?.abort(why)
     }
     const dropped = agent.queue.filter(item => item.driver === driver)
     agent.queue = agent.queue.filter(item => !dropped.includes(item))

@@ -111,6 +111,7 @@ export const runItemMethods = {
     if (item.waitingMessageId) this.sent(agentId, item.waitingMessageId)
     agent.clarifying = item.clarify
     agent.reviewing = item.reviewCardId
+    agent.driver = item.driver
     agent.isCleared = undefined
     agent.quiet = item.quiet || item.silent ? { text: '' } : undefined
     if (item.quiet) agent.info = { ...agent.info, recommending: { draft: [] } }
@@ -122,6 +123,7 @@ export const runItemMethods = {
   endTurn(this: Office, agent: LiveAgent, item: QueueItem): void {
     agent.clarifying = undefined
     agent.reviewing = undefined
+    agent.driver = undefined
     agent.isCleared = undefined
     agent.quiet = undefined
     agent.info = { ...agent.info, runStart: undefined }
