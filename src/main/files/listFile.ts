@@ -193,12 +193,7 @@ export class ListFile<T extends Entry> {
     let records: readonly T[] | undefined
     readParsed(file, text => {
       const sides = (hasConflictMarks(text) ? conflictSides(text) : [text]).map(side => this.parse(side))
-      const byId = new Map<string, T>()
-      for (const record of sides.flatMap(side => side.records)) {
-        const other = byId.get(record.id)
-        if (!other || (record.updatedAt ?? 0) > (other.updatedAt ?? 0)) byId.set(record.id, record)
-      }
-      records = [...byId.values()]
+      records = [...newest(sides.flatMap(side => side.records)).values()]
       // The rest is worth a copy before the file is saved again.
       if (sides.some(({ isWhole }) => !isWhole)) throw new PartlyDamaged()
     })
@@ -238,19 +233,31 @@ export class ListFile<T extends Entry> {
   }
 
   private recordsOf(entries: readonly unknown[]): Found<T> {
-    const byId = new Map<string, T>()
+    const records: T[] = []
     let isWhole = true
     for (const entry of entries) {
       const record = isRecord(entry) ? this.toRecord(entry) : undefined
-      if (!isRecord(entry) || !record || byId.has(record.id)) {
-        isWhole = false
-        continue
-      }
-      byId.set(record.id, record)
-      isWhole &&= holdsAll(record, entry)
+      isWhole &&= isRecord(entry) && record !== undefined && holdsAll(record, entry)
+      if (record) records.push(record)
     }
+    const byId = newest(records)
+    // A merge may put a record of both sides into the file twice, which loses nothing.
+    isWhole &&= records.every(record => {
+      const kept = byId.get(record.id)
+      return !kept || isOlder(record, kept) || difference(kept, record) === 'none'
+    })
     return { records: [...byId.values()], isWhole }
   }
+}
+
+/** Records by their ids; of two with one id the newer. */
+const newest = <T extends Entry>(records: readonly T[]): ReadonlyMap<string, T> => {
+  const byId = new Map<string, T>()
+  for (const record of records) {
+    const other = byId.get(record.id)
+    if (!other || isOlder(other, record)) byId.set(record.id, record)
+  }
+  return byId
 }
 
 /** The projects whose lists wait, while git changes files there for the app. */

@@ -180,6 +180,29 @@ test.each([
   expect(copies).toHaveLength(1)
 })
 
+test('a merge that leaves a card in the file twice counts as no damage', async () => {
+  const git = (...args: string[]) => spawnSync('git', args, { cwd: project.folder })
+  const commit = async (...cards: readonly BoardCard[]): Promise<void> => {
+    await project.write({ [BOARD]: boardOf(...cards) })
+    git('add', BOARD)
+    git('commit', '-m', 'Cards')
+  }
+  // Both sides have the cards again that their last common commit lacked.
+  await commit(card('a'), card('d'))
+  git('checkout', '-b', 'theirs')
+  await commit(...['a', 'd', 'b', 'c', 'e', 'f'].map(id => card(id)))
+  git('checkout', '-')
+  await commit(...['d', 'a', 'f', 'c', 'e', 'b'].map(id => card(id, { updatedAt: 2 })))
+  git('merge', 'theirs')
+  const text = await project.read(BOARD)
+  expect(text.match(/"id": "f"/g)).toHaveLength(2)
+  const report = vi.spyOn(console, 'error').mockReturnValue()
+  const { office } = await openOffice(project)
+  expect(office.board.size).toBe(6)
+  expect(report).not.toHaveBeenCalled()
+  expect(readdirSync(office.dataDir).filter(name => name.includes('damaged'))).toEqual([])
+})
+
 test('what can’t be saved is told once, and is saved when that works again', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const opened = await openWith(card('a'))
