@@ -180,25 +180,24 @@ test.each([
   expect(copies).toHaveLength(1)
 })
 
-test('a merge that leaves a card in the file twice counts as no damage', async () => {
+test.each([1, 2])('a merge that leaves a card in the file twice counts as no damage (%s)', async updatedAt => {
   const git = (...args: string[]) => spawnSync('git', args, { cwd: project.folder })
   const commit = async (...cards: readonly BoardCard[]): Promise<void> => {
     await project.write({ [BOARD]: boardOf(...cards) })
     git('add', BOARD)
     git('commit', '-m', 'Cards')
   }
-  // Both sides have the cards again that their last common commit lacked.
-  await commit(card('a'), card('d'))
+  // Both sides have a card again that their last common commit lacked.
+  await commit(card('a'))
   git('checkout', '-b', 'theirs')
-  await commit(...['a', 'd', 'b', 'c', 'e', 'f'].map(id => card(id)))
+  await commit(card('a'), card('b'))
   git('checkout', '-')
-  await commit(...['d', 'a', 'f', 'c', 'e', 'b'].map(id => card(id, { updatedAt: 2 })))
-  git('merge', 'theirs')
-  const text = await project.read(BOARD)
-  expect(text.match(/"id": "f"/g)).toHaveLength(2)
+  await commit(card('b', { updatedAt }), card('a', { updatedAt }))
+  expect(git('merge', 'theirs').status).toBe(updatedAt - 1)
+  expect((await project.read(BOARD)).match(/"id": "b"/g)).toHaveLength(2)
   const report = vi.spyOn(console, 'error').mockReturnValue()
   const { office } = await openOffice(project)
-  expect(office.board.size).toBe(6)
+  expect(office.board.size).toBe(2)
   expect(report).not.toHaveBeenCalled()
   expect(readdirSync(office.dataDir).filter(name => name.includes('damaged'))).toEqual([])
 })
