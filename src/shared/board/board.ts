@@ -3,6 +3,7 @@ import type { ModelFamily } from '../accounts/ladder'
 import type { Timestamp } from '../basics/timestamp'
 import type { PermissionRequest } from '../permissions/permissions'
 import type { BriefSections, JobTraits } from './jobs'
+import type { WorkReport } from './workReport'
 
 /** The columns, left to right. */
 export const BOARD_COLUMNS = [
@@ -129,6 +130,8 @@ export type BoardCard = BriefSections &
     readonly landTries?: number
     /** It is landing right now. */
     readonly merging?: true
+    /** For whoever reviews it on another computer; only in Review. */
+    readonly report?: WorkReport
 
     readonly createdAt: Timestamp
     readonly updatedAt: Timestamp
@@ -143,7 +146,7 @@ export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
   column,
   ...(column !== card.column && { unassigned: undefined }),
   ...(column !== 'done' && { doneNote: undefined }),
-  ...(column !== 'review' && { landError: undefined, merging: undefined }),
+  ...(column !== 'review' && { landError: undefined, merging: undefined, report: undefined }),
   ...(column !== 'review' && column !== 'done' && { landedAs: undefined }),
 })
 

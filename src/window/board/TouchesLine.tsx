@@ -1,5 +1,6 @@
 import { useContext } from 'react'
 import type { BoardCard } from '../../shared/board/board'
+import { changesElsewhere } from '../../shared/board/workReport'
 import { hasMerged } from '../../shared/landing/outcome'
 import { findTask } from '../../shared/tasks/taskStates'
 import type { OfficeState } from '../app/state/officeState'
@@ -35,7 +36,8 @@ export const TouchesLine = ({
   const { openDiff, review } = useContext(FileLinkContext)
   if (!card) return null
   const folder = checkoutOf(card, office.worktrees)?.path ?? projectFolder
-  const value = touches(card, findTask(tasksById(office.tasks), card.taskId), office.turns, folder)
+  const task = findTask(tasksById(office.tasks), card.taskId)
+  const value = touches(card, task, office.turns, folder)
   if (!value) return null
 
   const { chips, changed, scope } = value
@@ -43,7 +45,7 @@ export const TouchesLine = ({
   const source = changesOf(card, office.worktrees)
   const open = source ? review && ((path: string) => review(source, path)) : openDiff
   // What was merged by hand isn't among the project's own changes.
-  const opens = changed && (source || !hasMerged(card))
+  const opens = changed && (source || !(hasMerged(card) || changesElsewhere(card, task)))
   return (
     <div className={classes('touches', compact && 'touches-compact')}>
       {chips.length > 0 && <span className="muted">{changed ? 'Changed' : 'Touches'}</span>}

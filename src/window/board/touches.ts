@@ -27,7 +27,7 @@ export type Touches = {
   readonly scope?: Scope
 }
 
-type Touching = Pick<BoardCard, 'taskId' | 'column' | 'files' | 'scope'>
+type Touching = Pick<BoardCard, 'taskId' | 'column' | 'files' | 'scope' | 'report'>
 
 /** What a card's turns changed, relative to the folder they worked in. */
 export const changedFiles = (
@@ -51,7 +51,8 @@ export const touches = (
 ): Touches | undefined => {
   const scope = isScope(card.scope) ? card.scope : undefined
   const finished = task ? task.status === 'done' : card.column === 'done'
-  const changed = finished ? (task?.changedFiles ?? changedFiles(card, turns, folder)) : []
+  const own = finished ? (task?.changedFiles ?? changedFiles(card, turns, folder)) : []
+  const changed = task ? own : (card.report?.files ?? own)
   const files = changed.length ? changed : (card.files ?? []).filter(file => file.trim())
   if (!files.length && !scope) return undefined
   return { chips: files.map(chip), changed: changed.length > 0, ...(scope && { scope }) }

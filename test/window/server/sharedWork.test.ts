@@ -46,6 +46,11 @@ it.runIf(hasKeyring)(
     const board = await showBoard(ben.app.page)
     await ben.app.page.waitForSelector(`[data-column=review] ${face('Menu')}`, TURNS)
     await board.open('Menu')
+    // What lies on her computer can't be looked at here, but he sees what became of it.
+    const his = screenOf(ben.app.page)
+    await his.sees('It is written.')
+    await his.sees('menu.md')
+    await his.sees("The changes are on Ana's computer.")
     await ben.app.page.locator('::-p-aria([name="Approve"][role="button"])').click()
     await ben.app.page.waitForSelector(`[data-column=done] ${face('Menu')}`, TURNS)
     expect(await ana.project.git('log', '--format=%s', 'main..dev')).toBe('Menu')

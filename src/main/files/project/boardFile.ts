@@ -130,6 +130,7 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
     value => isRecord(value) && areTexts(value.before) && areTexts(value.after),
   ),
   review: both(withTexts('verdict'), withSound({ notes: isText, by: isText, at: isTime })),
+  report: both(withTexts('text', 'at'), value => isRecord(value) && isTextList(value.files)),
   landError: both(withTexts('reason'), withSound({ detail: isText, files: isTextList, at: isTime })),
   order: Number.isFinite,
   reviewCycles: Number.isFinite,

@@ -46,7 +46,7 @@ export const cardMethods = {
     if (!card) return
     const others = this.board.inColumn(column).filter(({ id }) => id !== cardId)
     const at = others.findIndex(({ id }) => id === beforeId)
-    const moved = { ...inColumn(card, column), updatedAt: Date.now() }
+    const moved = { ...this.withReport(inColumn(card, column)), updatedAt: Date.now() }
     const changed = withRoom(others, at < 0 ? others.length : at, moved)
     for (const each of changed) this.board.put(each)
     this.settleCleared(card, moved)

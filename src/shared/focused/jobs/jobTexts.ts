@@ -4,6 +4,7 @@ import { singleSpaced } from '../../basics/words'
 import type { BoardCard } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
 import { wasCancelled } from '../../board/doneNotes'
+import { reportOf } from '../../board/workReport'
 import type { Note } from '../../documents/notes'
 import type { Task } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
@@ -106,7 +107,7 @@ export const cardPreview = ({ board, tasks, notes }: Work, cardId: string | unde
   const card = cardsById(board).get(cardId)
   if (!card) return {}
   const doc = jobDocument(card, notes)
-  const all = (doc?.body.trim() || findTask(tasks, card.taskId)?.result || '').split('\n')
+  const all = (doc?.body.trim() || reportOf(card, findTask(tasks, card.taskId)) || '').split('\n')
   const lines = all
     .slice(all.findIndex((line, at) => at > 0 && opensTheWork(line)) + 1)
     .filter(line => !HEADING.test(line) && !/^\*\*[^*]{1,30}:\*\*/.test(line))

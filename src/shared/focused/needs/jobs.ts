@@ -5,6 +5,7 @@ import type { BoardCard, CardInput, LandError } from '../../board/board'
 import { DESTRUCTIVE_OPTIONS } from '../../board/board'
 import { REVIEW_GAVE_UP } from '../../board/doneNotes'
 import { checkedByReviewer, checkerName, readyToSend } from '../../board/reviewMarks'
+import { changesElsewhere } from '../../board/workReport'
 import { ASK_USER_TOOL, readQuestions } from '../../chat/askUser'
 import type { Note } from '../../documents/notes'
 import { isRisky } from '../../permissions/askWords'
@@ -160,15 +161,16 @@ export const finishedJob = (job: Job, agents: Named, isFirst: boolean): NeedsYou
   }
 }
 
-/** It was finished on a teammate's computer, who asked the owner to review it. */
+/** It was finished on a teammate's computer, who asked the owner to review it. What it changed may be seen only there. */
 export const teammatesJob = (card: BoardCard, agents: Named): NeedsYouItem => {
   const name = nameIn(agents, card.assignee)
+  const elsewhere = changesElsewhere(card, undefined)
   return {
     ...about({ card, task: undefined }),
     kind: 'review',
     from: name && card.assignee,
-    sentence: line(fromLine(name), 'Ready to look at'),
-    buttons: [...sendButtons(card.id), LOOK_FIRST],
+    sentence: line(fromLine(name), elsewhere ? `The work is ${elsewhere}` : 'Ready to look at'),
+    buttons: [...sendButtons(card.id), ...(elsewhere ? [] : [LOOK_FIRST])],
   }
 }
 

@@ -52,6 +52,7 @@ const parked = (reason: CardInput['reason'], rest: Partial<CardInput> = {}, id =
   board: [job({ column: 'doing', needsInput: { reason, question: 'Which branch?', since: 5, ...rest } }, id)],
   tasks: [task(id, 'input')],
 })
+const ofAnas = (...files: readonly string[]) => ({ text: 'Written.', files, at: 'person:Ana' })
 const finished = (fields: Partial<BoardCard> = {}) => ({
   board: [job({ column: 'review', ...fields })],
   tasks: [task('Menu', 'done')],
@@ -117,10 +118,15 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
   [
     'work of a teammate that the owner is to review',
     {
-      board: [job({ column: 'review', reviewer: 'person:Ben' }), job({ column: 'review' }, 'Sign')],
+      board: [
+        job({ column: 'review', reviewer: 'person:Ben', taskId: 'theirs', report: ofAnas('menu.html') }),
+        job({ column: 'review', reviewer: 'person:Ben', taskId: 'theirs', report: ofAnas() }, 'Plan'),
+        job({ column: 'review' }, 'Sign'),
+      ],
       myReviews: { userId: 'ben', people: [{ name: 'Ben', userId: 'ben' }] },
     },
-    'Menu | From Ada · Ready to look at | Approve, Send back, Look first',
+    "Menu | From Ada · The work is on Ana's computer | Approve, Send back",
+    'Plan | From Ada · Ready to look at | Approve, Send back, Look first',
   ],
   ['work that is landing', finished({ merging: true })],
   ['work that went into another card', finished({ mergedInto: 'other' })],

@@ -151,7 +151,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       )}
       <OriginalNote card={card} />
       <Lineage {...{ card, board, onOpenCard }} />
-      <TaskResult task={task} />
+      <TaskResult {...{ card, task }} />
       {awaitsReview(card) && (
         <>
           <ReviewResult {...scene} />

@@ -5,6 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { isUnstartedColumn } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import { hasTeammates } from '../../../shared/board/people'
+import { changesElsewhere } from '../../../shared/board/workReport'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { canApprove, isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
@@ -48,12 +49,18 @@ export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene
 }
 
 /** The way to what was changed; nothing for work in the project's own folder. */
-export const ReviewChanges = ({ card, office, onReview }: Reviewing) =>
-  changesOf(card, office.worktrees) && (
-    <Button kind={awaitsReview(card) ? 'secondary' : 'link'} onClick={onReview}>
-      Review changes
-    </Button>
-  )
+export const ReviewChanges = ({ card, task, office, onReview }: Reviewing) => {
+  if (changesOf(card, office.worktrees)) {
+    return (
+      <Button kind={awaitsReview(card) ? 'secondary' : 'link'} onClick={onReview}>
+        Review changes
+      </Button>
+    )
+  }
+  // A pull request shows them to everybody.
+  const elsewhere = !card.prUrl && changesElsewhere(card, task)
+  return elsewhere && <p className="muted">{`The changes are ${elsewhere}.`}</p>
+}
 
 type Reviewing = CardScene & { readonly onReview: () => void }
 

@@ -4,6 +4,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
 import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BoardCard } from '../../../shared/board/board'
+import { reportOf } from '../../../shared/board/workReport'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { reportSummary } from '../../../shared/tasks/reports'
 import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
@@ -20,14 +21,17 @@ import './status.css'
 
 type OfTask = { readonly task: Task | undefined }
 
-export const TaskResult = ({ task }: OfTask) => {
+type OfCard = OfTask & { readonly card: BoardCard }
+
+export const TaskResult = ({ card, task }: OfCard) => {
   const [isWhole, setWhole] = useState(false)
-  const { summary, more } = reportSummary(task?.result)
-  if (!task?.result || !summary) return null
+  const report = reportOf(card, task)
+  const { summary, more } = reportSummary(report)
+  if (!report || !summary) return null
   return (
     <section className="card-panel card-result">
       <header>
-        <h3>{task.status === 'failed' && !wasStopped(task) ? 'What went wrong' : 'Result'}</h3>
+        <h3>{task?.status === 'failed' && !wasStopped(task) ? 'What went wrong' : 'Result'}</h3>
         {more && (
           <Button kind="link" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
             {isWhole ? 'Show summary' : 'Show full report'}
@@ -35,13 +39,13 @@ export const TaskResult = ({ task }: OfTask) => {
         )}
       </header>
       <div className="read">
-        <Markdown text={isWhole ? task.result : summary} />
+        <Markdown text={isWhole ? report : summary} />
       </div>
     </section>
   )
 }
 
-export const CardCostLine = ({ card: { actual }, task }: OfTask & { readonly card: BoardCard }) => {
+export const CardCostLine = ({ card: { actual }, task }: OfCard) => {
   const usd = actual?.usd || task?.costUsd
   const unpriced = actual?.unpriced ?? task?.unpriced
   const turns = task?.turnsUsed
@@ -56,8 +60,7 @@ export const CardCostLine = ({ card: { actual }, task }: OfTask & { readonly car
   )
 }
 
-type CardTaskActionsProps = OfTask & {
-  readonly card: BoardCard
+type CardTaskActionsProps = OfCard & {
   readonly tasks: Tasks
   readonly act: (action: OfficeAction) => void
   /** It waits for the person's review. A teammate's computer may have done the work, and then its task is there. */

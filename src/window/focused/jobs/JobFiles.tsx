@@ -1,6 +1,8 @@
 import { use, useState } from 'react'
 import { PRODUCT_ID } from '../../../shared/app/brand'
+import { andList, isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
+import { changesElsewhere } from '../../../shared/board/workReport'
 import { findTask, isFinished } from '../../../shared/tasks/taskStates'
 import { OfficeContext } from '../../app/officeContext'
 import { api } from '../../app/state/api'
@@ -16,6 +18,13 @@ type JobFilesProps = { readonly card: BoardCard; readonly office: OfficeState }
 export const JobFiles = ({ card, office }: JobFilesProps) => {
   const { folder = '' } = use(OfficeContext)
   const [failed, setFailed] = useState<string>()
+  const elsewhere = changesElsewhere(card, findTask(tasksById(office.tasks), card.taskId))
+  if (elsewhere) {
+    const names = card.report?.files.filter(isWork).map(fileName) ?? []
+    const rest = names.length > MOST_NAMED ? [`${names.length - MOST_NAMED} more`] : []
+    const listed = andList([...names.slice(0, MOST_NAMED), ...rest])
+    return listed && <p className="muted">{`${visibleText(listed)} ${isAre(names)} ${elsewhere}.`}</p>
+  }
   const files = jobFiles(card, office, folder)
   if (!files.length) return null
   const place = office.worktrees[card.id]?.path ?? folder
@@ -35,7 +44,7 @@ export const JobFiles = ({ card, office }: JobFilesProps) => {
           onClick={() => open(file)}
         >
           <Icon name="file" />
-          <span className="clip">{visibleText(file.split('/').at(-1) ?? file)}</span>
+          <span className="clip">{visibleText(fileName(file))}</span>
         </button>
       ))}
       {failed && (
@@ -52,5 +61,11 @@ const jobFiles = (card: BoardCard, { tasks, turns }: OfficeState, folder: string
   const known = tasksById(tasks)
   if (!isFinished(card, known)) return []
   const files = findTask(known, card.taskId)?.changedFiles ?? changedFiles(card, turns, folder)
-  return files.filter(file => !file.startsWith(`.${PRODUCT_ID}/`) && !file.endsWith('.md'))
+  return files.filter(file => isWork(file) && !file.endsWith('.md'))
 }
+
+const MOST_NAMED = 5
+
+const isWork = (file: string): boolean => !file.startsWith(`.${PRODUCT_ID}/`)
+
+const fileName = (path: string): string => path.split('/').at(-1) ?? path

@@ -4,6 +4,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { dotted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { partsFromBrief } from '../../../shared/board/briefs'
+import { changesElsewhere, reportOf } from '../../../shared/board/workReport'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
 import type { ProgressLine } from '../../../shared/focused/jobs/jobState'
@@ -52,6 +53,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const workerId = task?.agentId ?? cardAgent(card)
   const worker = agents.find(({ id }) => id === workerId)
   const { dot, word } = jobState(card, task, agents, office.worktrees)
+  const elsewhere = changesElsewhere(card, task)
   const need = needOfCard(office, card.id)
   const cause = `${need?.id} ${causeOf(card)}`
   const reply = useReply(cause, act)
@@ -96,10 +98,12 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
         {/* What the owner came for stands first. */}
         <Result
           documents={jobNotes(card, notes)}
-          report={isFinished(card, tasksById(office.tasks)) ? task?.result?.trim() : undefined}
+          report={
+            !task || isFinished(card, tasksById(office.tasks)) ? reportOf(card, task)?.trim() : undefined
+          }
           nothing={
-            !task && card.taskId && card.column === 'review'
-              ? 'It was made on another computer.'
+            elsewhere
+              ? `The work is ${elsewhere}.`
               : `Nothing written yet.${dot === 'busy' ? " It shows here when it's ready." : ''}`
           }
           onOpen={onOpenNote}

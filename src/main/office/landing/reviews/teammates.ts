@@ -2,6 +2,7 @@
  * Reviews between the computers of a team. Finished work lies on the computer that did it, and a person elsewhere
  * decides on it: the card carries the decision there.
  */
+import { clip } from '../../../../shared/basics/cutText'
 import { type BoardCard, inColumn } from '../../../../shared/board/board'
 import { wasCancelled } from '../../../../shared/board/doneNotes'
 import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
@@ -10,6 +11,10 @@ import { cardFromTeam, withRunOf } from '../../../../shared/server/teamCards'
 import { isUnderWay } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
 import { endCall } from '../telling'
+
+/** Every change of a card in Review sends its report once more. */
+const LONGEST_REPORT = 10_000
+const MOST_FILES = 200
 
 export const teammatesMethods = {
   /** The signed-in person decides on work that was done on another computer. */
@@ -30,6 +35,15 @@ export const teammatesMethods = {
     }
     const verdict = decision === 'approve' ? 'pass' : 'fail'
     this.saveCard({ id, review: { verdict, notes: note.trim(), by, at: Date.now() } })
+  },
+
+  /** A card in Review with what somebody needs who looks at it on another computer. */
+  withReport(this: Office, card: BoardCard): BoardCard {
+    const task = this.taskById(card.taskId)
+    if (card.column !== 'review' || task?.status !== 'done' || !this.isShared()) return card
+    const { result = '', changedFiles = [] } = task
+    const text = clip(result, LONGEST_REPORT)
+    return { ...card, report: { text, files: changedFiles.slice(0, MOST_FILES), at: 'me' } }
   },
 
   /** A card as a teammate has changed it. Work that was done on this computer has to land before its card is done. */
