@@ -117,6 +117,26 @@ test('a run tries the service itself where all that is queued waits for the pers
   expect([team.status(), team.working()]).toEqual(['running', ['b']])
 })
 
+test.each(['stopped', 'refused'])('the next card tries at once when the one that tried was %s', async how => {
+  const start = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: start })
+  const team = await openHeldTeam()
+  const { office } = team
+  team.add({ a: { column: 'todo' }, b: { column: 'todo' } })
+  for (const id of ['a', 'b']) office.delegateCard(id, 'ada')
+  await team.settle()
+  team.agentAt('a').unreached = { wasHeard: false, text: '' }
+  await team.end('a', "Claude couldn't be reached.", false)
+  vi.setSystemTime(start + MINUTE)
+  office.wakeQueues()
+  await team.settle()
+  expect(team.working()).toEqual(['a'])
+  if (how === 'stopped') await team.act({ type: 'card_move', id: 'a', column: 'todo' })
+  else await team.end('a', 'Error: That model is gone.', false)
+  expect(team.working()).toEqual(['b'])
+  expect(team.taskOf('b').waitsFor).toBeUndefined()
+})
+
 test('a card that never reached Claude goes on where it was, and nothing counts against it', async () => {
   const model = await scriptedModel()
   setEnvironment({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:1', CLAUDE_CODE_MAX_RETRIES: '0' })

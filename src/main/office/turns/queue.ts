@@ -40,8 +40,8 @@ export const queueMethods = {
     for (const task of this.state.tasks.list) {
       if (task.agentId !== agent.config.id) continue
       const place = task.status === 'queued' ? waiting.indexOf(task.id) + 1 : 0
-      // Only the next one waits for a plan. Those behind it wait for their agent.
-      const waitsFor = place > 1 ? undefined : task.waitsFor
+      // Only the next one waits for a plan. Those behind it wait for their agent, as all do that is at work.
+      const waitsFor = place > 1 || agent.abort ? undefined : task.waitsFor
       if (place === (task.queuePos ?? 0) && waitsFor === task.waitsFor) continue
       const placed = { ...task, queuePos: place || undefined, waitsFor }
       this.state.tasks.put(placed)
@@ -118,6 +118,7 @@ export const queueMethods = {
         const item = await this.nextItem(agent)
         if (!item) break
         last = (await this.runItem(agent, item)) ?? last
+        this.passTryOn(agent)
       }
     } catch (error) {
       this.tellTurnProblem(agent, error)

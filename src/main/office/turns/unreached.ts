@@ -13,6 +13,8 @@ import type { Office } from '../office'
 export type Unreached = {
   /** When the next turn tries, unless one does already. */
   readonly until: Timestamp
+  /** The agent whose turn tries now. */
+  readonly triedBy?: string
   /** How many turns in a row came to nothing. */
   readonly tries: number
   /** The agents whose chats tell of it. */
@@ -71,8 +73,17 @@ export const unreachedMethods = {
     if (!stop || (source === 'user' && !taskId)) return undefined
     const now = Date.now()
     if (stop.until > now) return stop.until
-    this.unreached.set(runtime, { ...stop, until: now + TRYING_MS })
+    this.unreached.set(runtime, { ...stop, until: now + TRYING_MS, triedBy: agent.info.id })
     return undefined
+  },
+
+  /** A turn that the person stopped, or that failed in another way, says nothing of the service: the next one tries. */
+  passTryOn(this: Office, { info: { id } }: LiveAgent): void {
+    for (const [runtime, { triedBy, ...stop }] of this.unreached) {
+      if (triedBy !== id) continue
+      this.unreached.set(runtime, { ...stop, until: 0 })
+      this.wakeQueues()
+    }
   },
 
   /** A model has answered. */
