@@ -17,11 +17,6 @@ export const KNOWN_FAULTS: readonly KnownFault[] = [
     is: /^The manager is asked to plan the week again, though the person stopped that\.$/,
   },
   {
-    name: 'what a turn had cost when the app ended counts toward no budget until the turn is over',
-    walk: 'money',
-    is: /^\w+ asks a model \d+ times more in one turn, though .+ are used up, some of them before the app ended\.$/,
-  },
-  {
     name: 'a standing job that waits for its account starts once more when the person puts it in a plan',
     walk: 'money',
     is: /^The standing job “[^”]+” begins anew, though the one before still waits \((signed out|no credit)\)\.$/,

@@ -90,6 +90,13 @@ export class SdkMeter {
 
   /** What a session cost that ended before its result; nothing when no request came back. */
   unanswered(): CallCost | undefined {
+    const { uncharged } = this
+    this.#forgetReplies()
+    return uncharged
+  }
+
+  /** What no result has answered for so far; nothing when no request came back. */
+  get uncharged(): CallCost | undefined {
     if (this.#replies.size === 0) return undefined
     const models = new Map<string, { readonly tokens: Tokens; readonly long: Tokens }>()
     for (const reply of this.#replies.values()) {
@@ -100,7 +107,6 @@ export class SdkMeter {
         long: addTokens(long, longTokens(reply) ?? NO_TOKENS),
       })
     }
-    this.#forgetReplies()
     const lines = [...models].map(([model, { tokens, long }]) => ({
       model,
       tokens,
@@ -217,9 +223,10 @@ export async function* metered<Message extends SessionMessage>(
 
 /** What a turn cost on another program than Claude Code, which may report dollars of its own. */
 export const acpUsage = (model: string | undefined, tokens: Tokens, reported = 0): CallCost => {
-  const usd = costOf(model ?? '', tokens)
   const used = totalTokens(tokens) > 0
   const reportedUsd = reported > 0 ? reported : undefined
+  // A turn that was cut off may only have said its dollars.
+  const usd = used || !reportedUsd ? costOf(model ?? '', tokens) : reportedUsd
   return {
     lines: used || reportedUsd ? [{ model: model || 'unknown', tokens, usd, reportedUsd }] : [],
     usd: usd ?? reportedUsd ?? 0,

@@ -272,6 +272,7 @@ export class Office {
   dispose(): void {
     // While what it changes can still be saved; the files are written below, as everything then is.
     this.stopAll()
+    for (const agent of this.agents.values()) this.chargeRest(agent)
     this.persist()
     this.writeDueNotes()
     this.keepLog()

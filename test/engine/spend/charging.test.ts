@@ -6,7 +6,7 @@ import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
 import { localDay } from '../../../src/shared/basics/localDay'
 import { runCost } from '../../../src/shared/planning/run/runRules'
 import { card } from '../../kit/card'
-import { scriptedModel, tool, usage } from '../../kit/model'
+import { hold, scriptedModel, tool, usage } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
@@ -83,6 +83,31 @@ test('a turn after a full disk, on which its session couldn’t save its totals,
   const before = again.office.spendToday()
   await run(again, { prompt: 'Still there?', source: 'user' })
   expect(again.office.spendToday() - before).toBeLessThan(0.01)
+})
+
+test('what a turn had cost when the app ended counts from the next start on, once, and for its own day', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2025, 2, 31, 23, 50) })
+  const model = await scriptedModel()
+  const held = hold()
+  const read = tool('Glob', { pattern: '*.md' })
+  model.replies([usage({ input_tokens: 200_000 }), read], held, 'Never heard.')
+  model.replies([usage({ input_tokens: 10 }), 'All read.'])
+  const opened = await openOffice(await temporaryProject())
+  const lead = opened.office.mustGet('lead')
+  opened.office.act({ type: 'send', agentId: 'lead', text: 'Read it.' })
+  await held.reached
+  await vi.waitFor(() => expect(opened.office.spendingNow()).toBeGreaterThan(0.1))
+  const used = opened.office.spendingNow()
+  expect(lead.info.costUsd).toBe(0)
+
+  vi.setSystemTime(new Date(2025, 3, 1, 8))
+  const { office } = await opened.reopen()
+  await vi.waitFor(() => expect(office.mustGet('lead').info.costUsd).toBeCloseTo(used, 9))
+  expect([...office.state.spend]).toEqual([['2025-03-31', expect.closeTo(used, 9)]])
+  await vi.waitFor(() => expect(office.lastReply('lead')).toBe('All read.'))
+  await vi.waitFor(() => expect(office.mustGet('lead').running).toBe(false))
+  expect(office.spendToday()).toBeLessThan(0.01)
+  expect(office.mustGet('lead').info.costUsd).toBeCloseTo(office.spendInAll(), 9)
 })
 
 test('an answer counts as one turn, however many files the agent reads in it', async () => {

@@ -127,10 +127,10 @@ export class Computer {
   async quit(): Promise<void> {
     const { office } = this
     // As the app does: turns end because of it, and leave no trace.
-    office.disposed = true
-    for (const turn of this.turns) turn.kill()
-    await this.settle()
     flushSaves()
+    office.disposed = true
+    for (const turn of this.turns) turn.kill('asked to end')
+    await this.settle()
     this.#end(office)
   }
 

@@ -56,10 +56,10 @@ export type End = 'replied' | 'stopped' | 'killed' | 'no budget' | 'no turns' | 
 /** Why no model answers. */
 export type Trouble = 'limit' | 'signed out' | 'no credit' | 'no network'
 
-type Totals = { tokens: Tokens; usd: number }
+type Totals = { readonly tokens: Tokens; readonly usd: number }
 
 /** A conversation, which outlasts the app. */
-type Session = { context: number; lastAt: number; readonly models: Map<string, Totals> }
+type Session = { context: number; lastAt: number; models: ReadonlyMap<string, Totals> }
 
 /** What a request adds to its conversation, and what its answer has. */
 const GROWTH = 20_000
@@ -80,6 +80,8 @@ export class HeldTurn {
   readonly #model: string
   readonly #messages: unknown[] = []
   #wake = (): void => undefined
+  /** The conversation's totals as this began. */
+  #noted: Session['models'] = new Map()
   #requests = 0
   #isOver = false
   #isKilled = false
@@ -195,8 +197,10 @@ export class HeldTurn {
     return { still_queued: [], cancelled }
   }
 
-  kill(): void {
+  /** Its program ends. Only one that was asked to notes down what its conversation has cost by then. */
+  kill(how?: 'asked to end'): void {
     if (!this.#isOver) this.call.end = 'killed'
+    if (!this.#isOver && !how) this.#session.models = this.#noted
     this.#isKilled = true
     this.#isOver = true
     model.turns.delete(this)
@@ -227,6 +231,7 @@ export class HeldTurn {
   }
 
   #begin(): void {
+    this.#noted = this.#session.models
     this.#say({ type: 'system', subtype: 'init', model: this.#model, slash_commands: [], tools: [] })
   }
 
@@ -237,7 +242,8 @@ export class HeldTurn {
     const { tokens, usage, usd } = pay(this.#session, this.#model, this.call)
     this.#requests += 1
     const before = this.#session.models.get(this.#model) ?? { tokens: NO_TOKENS, usd: 0 }
-    this.#session.models.set(this.#model, { tokens: addTokens(before.tokens, tokens), usd: before.usd + usd })
+    const totals = { tokens: addTokens(before.tokens, tokens), usd: before.usd + usd }
+    this.#session.models = new Map([...this.#session.models, [this.#model, totals]])
     this.#say({ type: 'assistant', message: { id: randomUUID(), model: this.#model, content, usage } })
   }
 

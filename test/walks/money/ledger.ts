@@ -8,7 +8,7 @@ import { localDay } from '../../../src/shared/basics/localDay'
 import { RESUME_PROMPT, UNREACHED_PROMPT } from '../../../src/shared/chat/turnNotes'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { disk } from '../core/disk'
-import type { Call } from '../core/model'
+import { type Call, model } from '../core/model'
 import { TASK_CAP } from './caps'
 import { OWN_QUESTIONS } from './ownQuestions'
 
@@ -40,8 +40,9 @@ const QUIET_MS = 20 * MINUTE
 type Unsaved = {
   readonly underWay: readonly Call[]
   readonly checked: readonly string[]
-  /** The first call that came after. */
+  /** The first call that came after, and the first request. */
   readonly from: number
+  readonly fromRequest: number
   readonly started: ReadonlySet<string>
   readonly held: ReadonlyMap<string, string>
   readonly reasons: ReadonlyMap<string, string>
@@ -69,11 +70,13 @@ export class Ledger {
     underWay: [],
     checked: [],
     from: 0,
+    fromRequest: 0,
     started: this.#started,
     held: this.#held,
     reasons: this.#reasons,
   }
   readonly #calls: Call[] = []
+  #unsavedUsd = 0
   #breaches: readonly Breach[] = []
   /** Since when the person has had the business on screen in the Focused view. */
   #seenSince: number | undefined
@@ -129,7 +132,8 @@ export class Ledger {
   /** The disk is full from now on, while these calls are under way and the work of these tasks is checked. */
   noteFull(underWay: readonly Call[], checked: Iterable<string>): void {
     const [started, held, reasons] = [this.#started, this.#held, this.#reasons]
-    this.#unsaved = { underWay, from: this.#calls.length, started, held, reasons, checked: [...checked] }
+    const [from, fromRequest] = [this.#calls.length, model.requests.length]
+    this.#unsaved = { underWay, from, fromRequest, started, held, reasons, checked: [...checked] }
   }
 
   /** The app ends while the work of these tasks is checked. */
@@ -137,9 +141,16 @@ export class Ledger {
     this.#checked = new Set([...checked, ...(disk.isFull ? this.#unsaved.checked : [])])
     if (!disk.isFull) return
     // The app remembers nothing of what came after, and says so while the disk is full.
-    const { underWay, from, started, held, reasons } = this.#unsaved
+    const { underWay, from, fromRequest, started, held, reasons } = this.#unsaved
     ;[this.#started, this.#held, this.#reasons] = [started, held, reasons]
     for (const call of [...underWay, ...this.#calls.slice(from)]) this.#forgotten.add(call)
+    for (const { usd } of model.requests.slice(fromRequest)) this.#unsavedUsd += usd
+    this.#unsaved = { ...this.#unsaved, fromRequest: model.requests.length }
+  }
+
+  /** What was paid while the disk was full, and the app ended before it could note that. */
+  get unsavedUsd(): number {
+    return this.#unsavedUsd
   }
 
   /** What has broken a promise since this was last asked. */

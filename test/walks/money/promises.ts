@@ -1,5 +1,6 @@
 /** What holds for money, whatever comes. */
 import { dollars } from '../../../src/shared/basics/dollars'
+import { sum } from '../../../src/shared/basics/lists'
 import { localDay } from '../../../src/shared/basics/localDay'
 import { type Call, model } from '../core/model'
 import type { Vow } from '../core/walk'
@@ -21,11 +22,14 @@ export const PROMISES: readonly Vow<Shop>[] = [
   byLedger(SAME_PRICE),
   {
     says: 'What is charged is what was paid.',
-    broken: ({ isOpen, computer }) => {
+    broken: ({ isOpen, computer, ledger }) => {
       if (!isOpen) return []
-      const charged = [...computer.office.agents.values()].reduce((sum, { info }) => sum + info.costUsd, 0)
-      const paid = turns().reduce((sum, call) => sum + call.usd, 0)
-      return charged > paid + CENT ? [`Charged ${dollars(charged)}, paid ${dollars(paid)}.`] : []
+      const { agents } = computer.office
+      const ended = sum([...agents.values()].map(({ info }) => info.costUsd))
+      const charged = ended + computer.office.spendingNow()
+      const paid = sum(turns().map(({ usd }) => usd))
+      const isRight = charged <= paid + CENT && charged >= paid - ledger.unsavedUsd - CENT
+      return isRight ? [] : [`Charged ${dollars(charged)}, paid ${dollars(paid)}.`]
     },
   },
   {
@@ -39,11 +43,9 @@ export const PROMISES: readonly Vow<Shop>[] = [
         if (spent >= DAY_CAP) beyond.set(call, (beyond.get(call) ?? 0) + 1)
         spent += usd
       }
-      const isCut = requests.some(({ call }) => call.end === 'killed')
-      const since = isCut ? ', some of them before the app ended' : ''
       return [...beyond].flatMap(([{ asker }, times]) =>
         times > 1
-          ? `${asker?.name} asks a model ${times} times more in one turn, though the ${dollars(DAY_CAP)} for the day are used up${since}.`
+          ? `${asker?.name} asks a model ${times} times more in one turn, though the ${dollars(DAY_CAP)} for the day are used up.`
           : [],
       )
     },

@@ -3,6 +3,7 @@ import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { CostLine, OfProject, Tokens } from '../../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
 import { sum } from '../../../shared/basics/lists'
+import { today } from '../../../shared/basics/localDay'
 import type { DayTokens } from '../../../shared/chat/work'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { acpUsage, type CallCost, reportedCost } from '../../accounts/metering'
@@ -24,9 +25,25 @@ import type { AcpRun } from '../turns/acp/liveAcp'
 /** How many sessions' totals are kept, beside those that agents go on with. */
 const MOST_SESSIONS = 200
 
+/** What a turn has used that isn't charged yet. The project's state has it, in case the app ends before the turn does. */
+export type OpenBill = {
+  readonly agentId: string
+  /** The day that it counts for, as YYYY-MM-DD. */
+  readonly day: string
+  readonly sessionId?: string | undefined
+  /** The session's dollars in all, on another program than Claude Code. */
+  readonly sessionUsd?: number | undefined
+  readonly call: MeteredCall
+}
+
+/** What a turn counts for, beside its agent. */
+type ChargedTo = Partial<Pick<TurnRecord, 'taskId' | 'cardId'> & Pick<OpenBill, 'day'>>
+
 export const chargingMethods = {
   /** Charges a run on Claude Code that ended, and counts its model turns where no answer has shown any. */
   chargeRun(this: Office, agent: LiveAgent, message: SDKResultMessage): void {
+    // What it had used is charged as the project closes, or when it opens again.
+    if (this.disposed) return
     const { usd, lines } = this.turnCost(agent, message)
     // The run's own count leaves out its helpers, and a run before it that a restart cut off.
     const tokens = dayTokens(lines.length ? tokensIn(lines) : tokensOf(message.usage))
@@ -44,6 +61,7 @@ export const chargingMethods = {
     if (answers.has(answerId)) return
     answers.add(answerId)
     this.countModelTurns(turn, 1)
+    this.persist()
   },
 
   countModelTurns(this: Office, { taskId }: TurnRecord, count: number): void {
@@ -54,44 +72,72 @@ export const chargingMethods = {
     if (!task.turnsUsed) this.saveLive()
   },
 
-  /** Charges what a run had used when its program ended without a word on it. */
-  chargeLostRun(this: Office, agent: LiveAgent): void {
-    const { meter, sessionId } = agent.turn ?? {}
-    const cost = meter?.unanswered()
-    if (!cost) return
-    recordUsage({ ...this.turnFacts(agent), ...this.turnCard(agent), runtime: 'claude', ...cost })
-    if (sessionId) {
-      const before = this.state.sessionUsage.get(sessionId) ?? FRESH
-      this.keepSessionUsage(sessionId, withPaid(before, cost.lines))
-    }
-    this.charge(agent, cost.usd, dayTokens(tokensIn(cost.lines)), cost.unpriced)
+  /** What an agent's turn has used and no result has been charged for; nothing when that is nothing. */
+  openBill(this: Office, agent: LiveAgent): OpenBill | undefined {
+    const { turn } = agent
+    const cost = turn?.acp ? this.acpCost(agent, turn.acp) : turn?.meter?.uncharged
+    if (!turn || !cost?.lines.length) return undefined
+    const { sessionId } = turn.acp ?? turn
+    const runtime = turn.acp ? 'acp' : 'claude'
+    const call = { ...this.turnFacts(agent), ...this.turnCard(agent), runtime, ...cost } as const
+    return { agentId: agent.info.id, day: today(), sessionId, sessionUsd: turn.acp?.cost, call }
   },
 
-  /** Charges a turn on another program, however it ended. Its dollars are a session's total, as Claude Code's are. */
-  chargeAcp(this: Office, agent: LiveAgent, { sessionId, cost: total, usage }: AcpRun): void {
+  /** Charges what a turn has used, however it ended. */
+  chargeRest(this: Office, agent: LiveAgent): void {
+    const bill = this.openBill(agent)
+    agent.turn?.meter?.unanswered()
+    agent.turn?.acp?.usage.splice(0)
+    if (bill) this.chargeBill(bill)
+  },
+
+  chargeBill(this: Office, { agentId, day, sessionId, sessionUsd, call }: OpenBill): void {
+    recordUsage(call)
+    if (sessionId && call.runtime === 'claude') {
+      const before = this.state.sessionUsage.get(sessionId) ?? FRESH
+      this.keepSessionUsage(sessionId, withPaid(before, call.lines))
+    } else if (sessionId && sessionUsd) this.keepSessionUsage(sessionId, { usage: {}, usd: sessionUsd })
+    const { usd, lines, taskId, cardId } = call
+    const agent = this.agents.get(agentId)
+    const isUnpriced = call.unpriced && !call.reportedUsd
+    if (agent) this.charge(agent, usd, dayTokens(tokensIn(lines)), isUnpriced, { taskId, cardId, day })
+    else this.countSpend(usd, day)
+    this.persist()
+  },
+
+  /** At opening: charges what turns had used when the app ended. */
+  chargeCutOff(this: Office): void {
+    const { openBills } = this.state
+    this.state.openBills = []
+    for (const bill of openBills) this.chargeBill(bill)
+  },
+
+  /** A turn on another program. Its dollars are a session's total, as Claude Code's are. */
+  acpCost(this: Office, agent: LiveAgent, { sessionId, cost: total, usage }: AcpRun): CallCost {
     const before = this.state.sessionUsage.get(sessionId)?.usd ?? 0
     // A total that went down has started over.
     const reported = total === undefined ? 0 : total - (total < before ? 0 : before)
-    if (total) this.keepSessionUsage(sessionId, { usage: {}, usd: total })
-    const tokens = usage.map(acpTokens).reduce(addTokens, NO_TOKENS)
     const model = this.acpModelName(agent) ?? agent.acp?.sessions.get(sessionId)?.model?.current
-    const cost = acpUsage(model, tokens, reported)
-    if (!cost.lines.length) return
-    recordUsage({ ...this.turnFacts(agent), ...this.turnCard(agent), runtime: 'acp', ...cost })
-    this.charge(agent, cost.usd, dayTokens(tokens), cost.unpriced && !cost.reportedUsd)
-    this.persist()
+    return acpUsage(model, usage.map(acpTokens).reduce(addTokens, NO_TOKENS), reported)
   },
 
   /**
    * Counts a turn's dollars and tokens for everything that adds them up. What is `unpriced` has cost something, too, but
    * nobody can tell how much.
    */
-  charge(this: Office, agent: LiveAgent, usd: number, tokens: DayTokens, isUnpriced = false): void {
+  charge(
+    this: Office,
+    agent: LiveAgent,
+    usd: number,
+    tokens: DayTokens,
+    isUnpriced = false,
+    { taskId, cardId: ofCard, day }: ChargedTo = agent.turn ?? {},
+  ): void {
     const { id: agentId, name: agentName } = agent.info
     const used = sum(Object.values(tokens))
     if (!usd && !used) return
     const unpriced = isUnpriced ? ({ unpriced: true } as const) : {}
-    this.countTokens(isUnpriced ? { ...tokens, unpriced: used } : tokens)
+    this.countTokens(isUnpriced ? { ...tokens, unpriced: used } : tokens, day)
     if (usd || isUnpriced) {
       const costUsd = agent.info.costUsd + usd
       agent.info = { ...agent.info, costUsd, ...unpriced }
@@ -99,19 +145,19 @@ export const chargingMethods = {
       this.emitAgent(agent)
     }
     if (usd) {
-      this.countSpend(usd)
+      this.countSpend(usd, day)
       this.countTeamSpend(usd)
     }
     this.emit({ type: 'usage', agentId, agentName, costUsd: usd, tokens: used })
 
-    const task = this.taskById(agent.turn?.taskId)
+    const task = this.taskById(taskId)
     if (task) {
       const costUsd = (task.costUsd ?? 0) + usd
       this.updateTask(task, { costUsd, tokens: (task.tokens ?? 0) + used, ...unpriced })
     }
     if (!usd && !isUnpriced) return
     // A run that was closed or deleted together with its card's turn costs something to its end.
-    const cardId = agent.turn?.cardId ?? this.cardForTask(task?.id)?.id ?? task?.runOf
+    const cardId = ofCard ?? this.cardForTask(task?.id)?.id ?? task?.runOf
     const card = this.board.get(cardId)
     if (!card) return this.chargeDeleted(cardId ?? '', usd)
     const { minutes = 0, usd: before = 0 } = card.actual ?? {}

@@ -47,21 +47,24 @@ export const spendMethods = {
     return (this.spentInAll ??= sum([...this.state.spend.values()]))
   },
 
-  /** Counts dollars for today. They are saved with the caller's next `persist`. */
-  countSpend(this: Office, usd: number): void {
+  /** Counts dollars for a day. They are saved with the caller's next `persist`. */
+  countSpend(this: Office, usd: number, day = today()): void {
     this.spentInAll = this.spendInAll() + usd
-    const spent = this.spendToday() + usd
-    this.state.spend.set(today(), spent)
-    this.emit({ type: 'spend', today: spent, total: this.spentInAll })
+    this.state.spend.set(day, (this.state.spend.get(day) ?? 0) + usd)
+    this.emit({ type: 'spend', today: this.spendToday(), total: this.spentInAll })
   },
 
   tokensToday(this: Office): DayTokens {
-    return this.state.tokens.get(today()) ?? { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
+    return this.tokensOn(today())
   },
 
-  /** Counts tokens for today. They are saved with the caller's next `persist`. */
-  countTokens(this: Office, used: Partial<DayTokens>): void {
-    const { input, output, cacheRead, cacheWrite, unpriced = 0 } = this.tokensToday()
+  tokensOn(this: Office, day: string): DayTokens {
+    return this.state.tokens.get(day) ?? { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
+  },
+
+  /** Counts tokens for a day. They are saved with the caller's next `persist`. */
+  countTokens(this: Office, used: Partial<DayTokens>, day = today()): void {
+    const { input, output, cacheRead, cacheWrite, unpriced = 0 } = this.tokensOn(day)
     const withoutPrice = unpriced + (used.unpriced ?? 0)
     const counted: DayTokens = {
       input: input + (used.input ?? 0),
@@ -70,8 +73,8 @@ export const spendMethods = {
       cacheWrite: cacheWrite + (used.cacheWrite ?? 0),
       ...(withoutPrice > 0 && { unpriced: withoutPrice }),
     }
-    this.state.tokens.set(today(), counted)
-    this.emit({ type: 'tokens', today: counted })
+    this.state.tokens.set(day, counted)
+    this.emit({ type: 'tokens', today: this.tokensToday() })
   },
 
   /** Whether subscriptions pay for all of the work, so that the daily budget stops nothing. */

@@ -92,6 +92,8 @@ export const openingMethods = {
   goOn(this: Office, { waiting, edits }: CutOff): void {
     for (const agent of this.agents.values()) this.endOpenSteps(agent, { startedAt: 0 })
     this.recordCutOff(edits)
+    // No turn begins before that is known.
+    this.soon(() => this.chargeCutOff())
     this.catchUpCards()
     for (const { pid } of this.state.inFlight) if (pid) void endStray(pid)
     this.restoreWork(waiting)

@@ -30,6 +30,7 @@ import { listJson } from '../../files/recordJson'
 import { liveFile } from '../../files/store'
 import type { QueueItem, TurnSource } from '../agents/liveAgent'
 import type { DriveState, Learning } from '../drive/driveState'
+import type { OpenBill } from '../spend/charging'
 import type { TeamSpend } from '../spend/spend'
 import { Records } from './records'
 import { readSound } from './soundState'
@@ -97,6 +98,8 @@ export type ProjectState = {
   /** Dollars and tokens by local date, as YYYY-MM-DD. */
   readonly spend: Map<string, number>
   readonly tokens: Map<string, DayTokens>
+  /** What turns had used when the app ended, until that is charged. */
+  openBills: readonly OpenBill[]
   /** What each Claude session had used at its last result, the latest session last. */
   readonly sessionUsage: Map<string, SessionTotals>
   /** What each session was told that isn't its agent's own, the latest session last. */
@@ -245,6 +248,7 @@ export const readState = (stateFile: string): OpenedState => {
     closedSprints: mapOf(saved.closedSprints),
     spend: mapOf(saved.spend),
     tokens: mapOf(saved.tokens),
+    openBills: listOf(saved.openBills),
     sessionUsage: mapOf(saved.sessionUsage),
     told: mapOf(saved.told),
     startShifts: mapOf(saved.startShifts),

@@ -28,7 +28,9 @@ export const savingMethods = {
     saveTextSoon(this.stateFile, () => {
       this.state.boardMark = boardFile.markOf(this.folder, this.board.list)
       this.state.repairedBoard = this.hasBroughtCards ? undefined : this.state.boardMark
-      return stateJson(this.state)
+      const { openBills } = this.state
+      const underWay = [...this.agents.values()].flatMap(agent => this.openBill(agent) ?? [])
+      return stateJson({ ...this.state, openBills: [...openBills, ...underWay] })
     })
     saveSoon(liveFile(this.stateFile), () => this.liveState())
   },

@@ -53,6 +53,12 @@ const listWith =
 
 const changes = list(both(withTexts('id', 'agentId'), 'files', listWith(withTexts('path'))))
 
+const isMetered = both(
+  both(isRecord, 'usd', Number.isFinite),
+  'lines',
+  listWith(both(isRecord, 'tokens', isRecord)),
+)
+
 /** A field that is added to the state gets its line here. What only a newer version knows stays as it is. */
 const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages']?: Sieve } = {
   agents: map(isRecord),
@@ -88,6 +94,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   pausedNote: one(isText),
   spend: map(Number.isFinite),
   tokens: map(isRecord),
+  openBills: list(both(withTexts('agentId', 'day'), 'call', isMetered)),
   sessionUsage: map(both(isRecord, 'usage', isRecord)),
   told: map(isRecord),
   startShifts: map(isRecord),

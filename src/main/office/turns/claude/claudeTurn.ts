@@ -218,8 +218,7 @@ export const claudeTurnMethods = {
     agent.stream = undefined
     try {
       if (this.disposed) return
-      if (turn.acp) this.chargeAcp(agent, turn.acp)
-      else this.chargeLostRun(agent)
+      this.chargeRest(agent)
       this.emit({ type: 'delta_clear', agentId: agent.info.id })
       this.endOpenSteps(agent, turn)
       if (turn.run) this.tellAbandoned(agent, turn.run)
