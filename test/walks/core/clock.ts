@@ -3,8 +3,9 @@
  * milliseconds, a computer can sleep, and its clock can be wrong.
  */
 import { vi } from 'vitest'
+import { type Home, homes } from './home'
 
-type Wait = { readonly due: number; readonly callback: () => void }
+type Wait = { readonly due: number; readonly callback: () => void; readonly home: Home | undefined }
 
 /** In milliseconds for which the computer was awake. What waits goes by that, and not by the date. */
 let awake = 0
@@ -15,10 +16,23 @@ const PARTS = 24
 
 /** In the place of the engine's own `after`. */
 const after = (ms: number, callback: () => void): (() => void) => {
-  const wait = { due: awake + ms, callback }
+  const wait = { due: awake + ms, callback, home: homes.getStore() }
   waits.add(wait)
   return () => void waits.delete(wait)
 }
+
+/** The date as the computer has it on which this is asked. */
+const dateOf = (Shared: DateConstructor): DateConstructor =>
+  class extends Shared {
+    constructor(...parts: readonly unknown[]) {
+      super(...((parts.length ? parts : [Shared.now() + ahead()]) as [number]))
+    }
+    static override now(): number {
+      return Shared.now() + ahead()
+    }
+  } as DateConstructor
+
+const ahead = (): number => homes.getStore()?.ahead ?? 0
 
 const throttled = (ms: number, callback: () => void): (() => void) => {
   let isResting = false
@@ -41,9 +55,10 @@ export const clock = {
   timers: { after, throttled },
 
   /** Begins anew, with nothing that waits. */
-  start: (date: string): void => {
+  start: (date: string | number): void => {
     waits.clear()
     vi.useFakeTimers({ toFake: ['Date'], now: new Date(date) })
+    globalThis.Date = dateOf(Date)
   },
   stop: (): void => {
     waits.clear()
@@ -61,7 +76,7 @@ export const clock = {
       const due = [...waits].filter(wait => wait.due <= awake).toSorted((a, b) => a.due - b.due)
       for (const wait of due) {
         // One that came due before may have cancelled it.
-        if (waits.delete(wait)) wait.callback()
+        if (waits.delete(wait)) homes.run(wait.home, wait.callback)
       }
       await settle()
       if (!due.length && next === end) return
@@ -71,8 +86,10 @@ export const clock = {
   /** The computer sleeps, or somebody sets its clock: nothing that waits comes any nearer. */
   shift: (ms: number): void => void vi.setSystemTime(Date.now() + ms),
 
-  /** Nothing that waits goes on: the app was ended. */
-  forget: (): void => waits.clear(),
+  /** Nothing that waits on this computer goes on: the app was ended. */
+  forget: (): void => {
+    for (const wait of waits) if (wait.home === homes.getStore()) waits.delete(wait)
+  },
   get waiting(): number {
     return waits.size
   },

@@ -39,6 +39,9 @@ export type Walk<Place extends World> = {
   readonly start: () => Promise<Place>
   readonly steps: readonly Step<Place>[]
   readonly promises: readonly Vow<Place>[]
+  /** What `npm test` plays of it: these seeds, each so many times. */
+  readonly seeds?: readonly number[]
+  readonly times?: number
 }
 
 /** Makes a step that can happen to one of several things. It can't while there is none. */
@@ -60,7 +63,7 @@ export const step = <Place extends World, Thing>(
 const LONGEST = 120
 /** How long a failure is cut down to the steps that it takes. */
 const SHORTEN_MS = 120_000
-/** What `npm test` plays of each walk. */
+/** What `npm test` plays of a walk that doesn't say. */
 const SEEDS = [1, 2, 3]
 const TIMES_EACH = 2
 
@@ -79,9 +82,10 @@ export const play = <Place extends World>(name: string, walk: Walk<Place>): void
     })
     return
   }
-  test.each(seed ? [Number(seed)] : SEEDS)(`${name}, seed %i`, async at => {
+  const { seeds = SEEDS, times = TIMES_EACH } = walk
+  test.each(seed ? [Number(seed)] : seeds)(`${name}, seed %i`, async at => {
     await connect()
-    await goOnce(name, walk, at, seed ? 1 : TIMES_EACH)
+    await goOnce(name, walk, at, seed ? 1 : times)
   })
 }
 

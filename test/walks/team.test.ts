@@ -1,0 +1,13 @@
+/** People on one project see the same, lose nothing and do nothing twice, whatever their networks do. */
+import { Crew } from './team/crew'
+import { play } from './core/walk'
+import { PROMISES } from './team/promises'
+import { STEPS } from './team/steps'
+
+play('team', {
+  start: () => Crew.gather(),
+  steps: STEPS,
+  promises: PROMISES,
+  seeds: [5, 6],
+  times: 1,
+})

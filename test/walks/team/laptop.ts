@@ -1,0 +1,75 @@
+/**
+ * A teammate's computer, signed in to the team server. All of the app is loaded anew for each (see `Seat`), so nothing in
+ * it is another computer's.
+ */
+import { Computer, connect } from '../core/computer'
+import { mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { app, offices } from '../../../src/main/app/state'
+import { db } from '../../../src/main/server/client'
+import { unfollowRules } from '../../../src/main/server/projectRules'
+import { signIn } from '../../../src/main/server/signIn'
+import { followTeam } from '../../../src/main/server/teamChanges'
+import { startProjectSync } from '../../../src/main/server/teamSync'
+import type { ProjectShare } from '../../../src/shared/app/projects'
+import { setUserDataFolder } from '../../../src/shell/folders'
+import { plansOf } from '../../kit/office'
+import type { Person } from '../../kit/teamServer'
+
+const FILES = {
+  '.halvo/agents/lead.md': '---\nname: Sam\norchestrator: true\n---\n',
+  '.halvo/agents/ada.md': '---\nname: Ada\nrole: Writer\nhiredAt: 1\n---\n',
+  '.halvo/agents/joe.md': '---\nname: Joe\nrole: Scout\nhiredAt: 2\n---\n',
+}
+
+/** The computer with the team's project, while one is open there. */
+let computer: Computer | undefined
+
+export const laptop = {
+  signIn: async ({ email, password }: Person): Promise<void> => {
+    setUserDataFolder(await mkdtemp(join(tmpdir(), 'laptop-')))
+    followTeam()
+    await signIn(email, password)
+  },
+
+  signOff: async (): Promise<void> => {
+    const { auth, realtime } = await db()
+    await auth.stopAutoRefresh()
+    void realtime.disconnect() // It would wait for the server to agree.
+  },
+
+  get computer(): Computer {
+    if (!computer) throw new Error('No project is open.')
+    return computer
+  },
+
+  /** Waits until everything here stands still but for the held turns. */
+  settle: async (): Promise<void> => computer?.settle(),
+
+  open: async (share: ProjectShare): Promise<void> => {
+    await connect()
+    const id = share.remoteId
+    computer = await Computer.start({
+      files: FILES,
+      settings: { isolation: 'shared' },
+      options: { projectId: id, plans: plansOf(), isShared: () => true },
+    })
+    const project = { id, name: 'Bakery', folder: computer.folder, share }
+    app.projects = [project]
+    offices.set(id, computer.office)
+    await startProjectSync(project)
+  },
+
+  close: async (): Promise<void> => {
+    for (const { id } of app.projects) {
+      offices.delete(id)
+      unfollowRules(id)
+    }
+    app.projects = []
+    await computer?.close()
+    computer = undefined
+  },
+}
+
+export type Laptop = typeof laptop

@@ -1,0 +1,161 @@
+/** What people of a team do with one board, and what becomes of their networks meanwhile. */
+import { MINUTE } from '../../../src/shared/basics/durations'
+import type { BoardCard } from '../../../src/shared/board/board'
+import { step, type Step } from '../core/walk'
+import type { Crew } from './crew'
+import type { Seat } from './seat'
+
+/** A line above the text, or below it. */
+const withLine = (text: string, line: string, isAbove: boolean): string =>
+  (isAbove ? [line, text] : [text, line]).filter(Boolean).join('\n\n')
+
+const TEXTS = ['description', 'doneWhen'] as const
+
+/** Each card that somebody sees, with each place where they can write in it. */
+const placesToWrite = (crew: Crew) =>
+  crew
+    .cards()
+    .flatMap(([seat, card]) =>
+      TEXTS.flatMap(field => [true, false].map(isAbove => ({ seat, card, field, isAbove }))),
+    )
+
+const moves = (crew: Crew) =>
+  crew
+    .cards(({ column }) => column !== 'doing')
+    .flatMap(([seat, card]) => (['backlog', 'todo', 'done'] as const).map(column => ({ seat, card, column })))
+
+const titled = ({ title }: Pick<BoardCard, 'title'>): string => `“${title}”`
+
+const seats = (crew: Crew, isMeant: (seat: Seat) => boolean): readonly Seat[] => crew.seats.filter(isMeant)
+
+const BOARD_STEPS: readonly Step<Crew>[] = [
+  step(
+    crew => crew.seats,
+    async (crew, seat) => {
+      const id = `c${crew.next()}`
+      const title = `Card ${id}`
+      const description = crew.word(seat)
+      await crew.act(seat, { type: 'card_save', card: { id, title, description } })
+      return `${seat.name} writes down “${title}”: ${description}`
+    },
+    3,
+  ),
+  step(
+    placesToWrite,
+    async (crew, { seat, card, field, isAbove }) => {
+      const word = crew.word(seat)
+      const text = withLine(card[field] ?? '', word, isAbove)
+      await crew.act(seat, { type: 'card_save', card: { id: card.id, [field]: text } })
+      return `${seat.name} adds “${word}” ${isAbove ? 'above' : 'below'} the ${field} of ${titled(card)}.`
+    },
+    8,
+  ),
+  step(
+    crew => crew.cards(),
+    async (crew, [seat, card]) => {
+      const title = `Card ${crew.next()}`
+      await crew.act(seat, { type: 'card_save', card: { id: card.id, title } })
+      return `${seat.name} renames ${titled(card)} to “${title}”.`
+    },
+    2,
+  ),
+  step(
+    moves,
+    async (crew, { seat, card, column }) => {
+      await crew.act(seat, { type: 'card_move', id: card.id, column })
+      return `${seat.name} moves ${titled(card)} to ${column}.`
+    },
+    3,
+  ),
+  step(
+    crew => crew.cards(({ column }) => column !== 'doing'),
+    async (crew, [seat, card]) => {
+      crew.deleted(card)
+      await crew.act(seat, { type: 'card_delete', id: card.id })
+      return `${seat.name} deletes ${titled(card)}.`
+    },
+  ),
+]
+
+const NOTE_STEPS: readonly Step<Crew>[] = [
+  step(
+    crew => crew.seats,
+    async (crew, seat) => {
+      const id = `n${crew.next()}`
+      const body = crew.word(seat)
+      await crew.act(seat, { type: 'note_save', isNew: true, note: { id, title: `Note ${id}`, body } })
+      return `${seat.name} writes the note “Note ${id}”: ${body}`
+    },
+  ),
+  step(
+    crew => crew.notes().flatMap(([seat, note]) => [true, false].map(isAbove => ({ seat, note, isAbove }))),
+    async (crew, { seat, note: { id, title, body: before }, isAbove }) => {
+      const word = crew.word(seat)
+      await crew.act(seat, { type: 'note_save', note: { id, body: withLine(before, word, isAbove) }, before })
+      return `${seat.name} adds “${word}” ${isAbove ? 'above' : 'below'} the note “${title}”.`
+    },
+    5,
+  ),
+  step(
+    crew => crew.notes(),
+    async (crew, [seat, note]) => {
+      crew.deleted(note)
+      await crew.act(seat, { type: 'note_delete', id: note.id })
+      return `${seat.name} deletes the note “${note.title}”.`
+    },
+  ),
+]
+
+const NETWORK_STEPS: readonly Step<Crew>[] = [
+  step(
+    crew => seats(crew, ({ line }) => line.state === 'up'),
+    async (crew, { name, line }) => {
+      line.set('cut')
+      await crew.settle()
+      return `${name} has no network.`
+    },
+    3,
+  ),
+  step(
+    crew => seats(crew, ({ line }) => line.state === 'up'),
+    async (crew, { name, line }) => {
+      line.set('deaf')
+      await crew.settle()
+      return `Nothing that the server says gets to ${name} any more.`
+    },
+  ),
+  step(
+    crew => seats(crew, ({ line }) => line.state !== 'up'),
+    async (crew, { name, line }) => {
+      line.set('up')
+      await crew.pass(MINUTE / 4)
+      return `${name} has a network again.`
+    },
+    3,
+  ),
+  step(
+    crew => seats(crew, ({ line }) => line.state === 'up'),
+    async (_, { name, line }) => {
+      line.setLate(!line.isLate)
+      return line.isLate ? `What others change gets to ${name} late.` : `It gets to ${name} now.`
+    },
+    2,
+  ),
+  step(
+    crew => crew.seats.flatMap(seat => [-5, 0, 5].map(minutes => ({ seat, minutes }))),
+    async (_, { seat, minutes }) => {
+      seat.ahead = minutes * MINUTE
+      return `${seat.name}'s clock is ${minutes} minutes fast.`
+    },
+  ),
+  step(
+    crew => [crew],
+    async crew => {
+      await crew.becalm()
+      return 'Everybody has a network, and all is quiet for a few minutes.'
+    },
+    4,
+  ),
+]
+
+export const STEPS: readonly Step<Crew>[] = [...BOARD_STEPS, ...NOTE_STEPS, ...NETWORK_STEPS]
