@@ -57,7 +57,7 @@ const OF_THE_WORK = [
 ] as const satisfies readonly (keyof BoardCard)[]
 
 /** What the computer says of a card that its agent works on there. */
-const OF_THE_RUN = [...OF_THE_WORK, 'assignee', 'actual'] as const
+const OF_THE_RUN = [...OF_THE_WORK, 'assignee', 'actual', 'blocked'] as const
 
 /** A teammate's version of a card, with what they have yet to hear of the work that is done on it here. */
 export const withRunOf = (local: BoardCard, remote: BoardCard): BoardCard => ({

@@ -38,7 +38,7 @@ const computerOf = async (person: Person, remoteId: string) => {
   const catchUp = (): Promise<void> => (team.office.sync as LiveSync).catchUp()
   /** It hears of no change any more, but may ask. */
   const deafen = async () => (await db()).removeAllChannels()
-  return { ...team, wire, catchUp, deafen }
+  return { ...team, wire, catchUp, deafen, remoteId }
 }
 
 const twoComputers = async () => {
@@ -48,7 +48,7 @@ const twoComputers = async () => {
   const [hers, his] = [await computerOf(ana, remoteId), await computerOf(ben, remoteId)]
   const members = [ana, ben].map(({ id }, at) => ({ userId: id, name: at ? 'Ben' : 'Ana' }))
   for (const { office } of [hers, his]) office.setTeamMembers(members)
-  return { hers, his, remoteId }
+  return { hers, his, remoteId, ben }
 }
 
 type Computer = Awaited<ReturnType<typeof computerOf>>
@@ -172,6 +172,34 @@ it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it onl
   await his.act(startOf('sign'))
   hers.wire.set('up')
   await runsOnlyAt(his, hers, 'sign')
+})
+
+it.runIf(hasKeyring)('ends the run of whoever leaves the team, and says so on the card', async () => {
+  const { hers, his, ben } = await twoComputers()
+  await share(hers, his, 'menu', 'ada')
+  await his.act(startOf('menu'))
+  await runsOnlyAt(his, hers, 'menu')
+  await server.sql('delete from team_members where user_id = $1', ben.id)
+  await expect
+    .poll(() => hers.cardOf('menu'))
+    .toMatchObject({
+      column: 'todo',
+      blocked: expect.stringContaining("computer of Ben, who isn't in the team any more"),
+    })
+  expect(hers.office.mayStart(hers.cardOf('menu'))).toBe(false)
+
+  await hers.act(startOf('menu'))
+  expect(hers.working()).toEqual(['menu'])
+  expect(hers.cardOf('menu').blocked).toBeUndefined()
+
+  // Back in the team, he hears that it isn't his any more.
+  await server.sql(
+    'insert into team_members (team_id, user_id) select team_id, $1 from projects where id = $2',
+    ben.id,
+    hers.remoteId,
+  )
+  await (his.office.sync as LiveSync).catchUp({ mayHaveMissed: true })
+  await runsOnlyAt(hers, his, 'menu')
 })
 
 it.runIf(hasKeyring)('lets whoever was away give way, and keeps their work', async () => {

@@ -282,7 +282,11 @@ export const AgentWork = (scene: CardScene) => {
           <Spent task={task} />
         </div>
       ) : isElsewhere ? (
-        <p className="muted">Its agent is on another computer of the team's, or of your own.</p>
+        <p className="muted">
+          {`Its agent is on another computer of the team's, or of your own.${
+            card.column === 'doing' ? ' To have it done anew instead, move the card back to To do.' : ''
+          }`}
+        </p>
       ) : (
         <StartWith {...scene} />
       )}
