@@ -5,12 +5,14 @@ import { isView, type View } from '../../shared/app/view'
 import { otherMembers } from '../../shared/board/people'
 import { outOfReachText } from '../../shared/server/noServer'
 import type { Team, TeamAccount, TeamState } from '../../shared/server/teamServer'
+import { throttled } from '../basics/timers'
 import { clientId, db, fail, followSignIn, me, type User } from './client'
 import { serverConfig } from './serverConfig'
 
 type Listener = (state: TeamState) => void
 
 const TEAMMATES_MS = 120_000
+const LOOK_MS = 30_000
 /** How long a screen says "Loading…" at most. */
 const SOON_MS = 5000
 
@@ -131,6 +133,8 @@ export const onTeamChange = (listener: Listener): void => {
 
 let started = 0
 let latest = 0
+/** Whether the listener knows the server to be out of reach. */
+let isKnownAway = false
 
 /** Tells the listener how things stand, unless it has heard of something newer by then. */
 const refreshTeam = (): void => {
@@ -138,10 +142,15 @@ const refreshTeam = (): void => {
   void teamState().then(state => {
     if (turn < latest) return
     latest = turn
-    // Whoever joins from now on is news.
-    if (state.signedIn) members = state.members
-    onTeam?.(state)
+    tell(state)
   })
+}
+
+const tell = (state: TeamState): void => {
+  // Whoever joins from now on is news.
+  if (state.signedIn) members = state.members
+  isKnownAway = state.isAway === true
+  onTeam?.(state)
 }
 
 let accounts: RealtimeChannel | undefined
@@ -170,8 +179,12 @@ const joinAccounts = async (): Promise<void> => {
     })
     .subscribe(status => {
       if (status === 'SUBSCRIBED') refreshTeam()
+      else if (status !== 'CLOSED' && !isKnownAway) lookForServer()
     })
 }
+
+/** The connection broke. It tries to come back every few seconds, also where only that is out of order. */
+const lookForServer = throttled(LOOK_MS, () => void refreshTeammates())
 
 let onTeammates: Listener | undefined
 let members: string | undefined
@@ -185,7 +198,12 @@ export const onTeammatesChange = (listener: Listener): void => {
 export const refreshTeammates = async (): Promise<void> => {
   const turn = (started += 1)
   const state = await teamState()
-  if (turn < latest || !state.signedIn || state.members === members) return
+  if (turn < latest) return
+  if ((state.isAway === true) !== isKnownAway) {
+    latest = turn
+    return tell(state)
+  }
+  if (!state.signedIn || state.members === members) return
   const isFirst = members === undefined
   members = state.members
   if (!isFirst) onTeammates?.(state)

@@ -70,8 +70,8 @@ const Head = ({ name, team, view }: InView) => (
 )
 
 const signInLine = (team: TeamState | undefined): string | undefined => {
-  if (team?.signedIn) return team.email
-  return team?.isAway ? outOfReachText(team.server) : `Not signed in to ${PRODUCT_NAME}`
+  if (team?.isAway) return outOfReachText(team.server)
+  return team?.signedIn ? team.email : `Not signed in to ${PRODUCT_NAME}`
 }
 
 /** Without a team server there is nothing to sign in to. */

@@ -57,6 +57,15 @@ it.runIf(hasKeyring)(
   },
 )
 
+it.runIf(hasKeyring)('says on the board that the team server is out of reach', async () => {
+  const { ben } = await openBoth()
+  await showBoard(ben.app.page)
+  ben.wire.set('cut')
+  await ben.app.page.waitForSelector(".board > .banner::-p-text(Can't reach the team server)", TURNS)
+  ben.wire.set('up')
+  await ben.app.page.waitForSelector('.board:not(:has(> .banner))', TURNS)
+})
+
 const openDocuments = async ({ app: { page } }: Teammate) => {
   await page.locator('.place::-p-text(Documents)').click()
   return screenOf(page)

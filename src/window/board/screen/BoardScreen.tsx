@@ -13,6 +13,7 @@ import { tasksById } from '../../app/state/taskList'
 import { columnTitle } from '../../markdown/cardLinks'
 import { SprintBar } from '../sprints/SprintBar'
 import { AutopilotLink } from '../../autopilot/AutopilotLink'
+import { ServerAway } from '../../server/ServerAway'
 import { useProjectSettings } from '../../settings/useProjectSettings'
 import { NewCardDialog } from '../brief/NewCardDialog'
 import type { NewCard } from '../brief/newCardForm'
@@ -144,6 +145,7 @@ const BoardScreen = (props: BoardScreenProps) => {
         onFilters={setFilters}
         onAdd={() => setAdding('todo')}
       />
+      <ServerAway office={office} />
       {office.git && <BranchOffer {...{ projectId, settings }} />}
       <div className="board-tools">
         <QuickTodo {...{ projectId, sprints }} shown={sprint} onAdded={setTodoId} />

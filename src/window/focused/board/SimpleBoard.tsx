@@ -8,6 +8,7 @@ import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { useAnswer } from '../../app/state/useAnswer'
+import { ServerAway } from '../../server/ServerAway'
 import { Button } from '../../ui/buttons/Button'
 import { Count } from '../../ui/signs/Count'
 import { StopPlan } from '../cards/StopPlan'
@@ -42,6 +43,7 @@ export const SimpleBoard = ({ office, act, onHome }: SimpleBoardProps) => {
         <StopPlan {...{ office, act }} />
         <Button onClick={onHome}>Back to Needs you</Button>
       </header>
+      <ServerAway office={office} />
       <div className="simple-columns">
         {SIMPLE_COLUMNS.map(({ id, title, hint }) => (
           <section key={id} className="simple-column" aria-label={title}>
