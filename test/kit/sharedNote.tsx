@@ -49,6 +49,7 @@ const collabOf = (doc: Doc, awareness: Awareness): NoteCollab => ({
   keepOwn: () => undefined,
   lastLeft: () => undefined,
   enter: () => undefined,
+  hearAll: async () => undefined,
   place: () => 0,
   takeTurn: () => undefined,
   peers: () =>

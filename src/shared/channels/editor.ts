@@ -62,8 +62,16 @@ export type NoteCollabMessage = {
       /** Asks for everything that the sender lacks; `sv` says what it holds already. */
       readonly k: 'hello'
       readonly sv: string
+      /** Counts what the sender has asked. */
+      readonly ask?: number
     }
-  | { /** The answer to one hello. */ readonly k: 'sync'; readonly to: number; readonly data: string }
+  | {
+      /** The answer to one hello, with its count. */
+      readonly k: 'sync'
+      readonly to: number
+      readonly data: string
+      readonly ask?: number | undefined
+    }
   | { /** A change of the text. */ readonly k: 'u'; readonly data: string }
   | { /** Who is there, and where their carets are. */ readonly k: 'aw'; readonly data: string }
 )

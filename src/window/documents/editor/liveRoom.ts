@@ -30,6 +30,8 @@ export type NoteCollab = {
   readonly lastLeft: () => string | undefined
   /** Has this window take part in saving the text. */
   readonly enter: () => void
+  /** Settles once all that the others had written by now is here, or they are silent. */
+  readonly hearAll: () => Promise<void>
   /** How many others save it before this window does. */
   readonly place: () => number
   /** They didn't, so none of them is waited for until they are heard of again. */

@@ -47,6 +47,8 @@ const LATE = 300
 const BETWEEN_QUESTIONS = 1000
 /** How long a window that waits to write in the others' text goes without a word from them, in milliseconds. */
 const PATIENCE = 3000
+/** Who hasn't answered by then won't, in milliseconds. */
+const SILENCE = 10_000
 
 export class LiveNote implements NoteCollab {
   readonly doc = new Doc()
@@ -63,6 +65,8 @@ export class LiveNote implements NoteCollab {
   private sent = 0
   /** How many changes of each window are in the text. They come in in their order. */
   private readonly heard = new Map<number, number>()
+  /** Changes that came before those they follow, by their window and count. */
+  private readonly early = new Map<string, string>()
   /** How many others have told of since this window asked last. */
   private readonly told = new Map<number, number>()
   /** Since then, somebody was heard who writes in another text. */
@@ -81,6 +85,11 @@ export class LiveNote implements NoteCollab {
   private question: ReturnType<typeof setTimeout> | undefined
   private watch: ReturnType<typeof setTimeout> | undefined
   private askedAt = 0
+  private asked = 0
+  /** The last question that each other window has answered. */
+  private readonly answered = new Map<number, number>()
+  /** Look whether those have answered that somebody waits for. */
+  private readonly checks = new Set<() => void>()
 
   constructor(options: Options) {
     const { user, text, wait = WAIT } = options
@@ -94,6 +103,8 @@ export class LiveNote implements NoteCollab {
     })
     awareness.on('update', ({ added, updated, removed }: Changed, origin: unknown) => {
       if (origin !== this) this.sayWhoIsHere([...added, ...updated, ...removed])
+      // Whoever has left answers nothing any more.
+      for (const check of this.checks) check()
     })
     if (text) this.take(text)
     this.ready = new Promise(resolve => {
@@ -111,7 +122,8 @@ export class LiveNote implements NoteCollab {
     this.askedAt = Date.now()
     this.isApart = false
     this.told.clear()
-    this.say({ k: 'hello', sv: toBase64(encodeStateVector(this.doc)) })
+    this.asked += 1
+    this.say({ k: 'hello', sv: toBase64(encodeStateVector(this.doc)), ask: this.asked })
   }
 
   receive(message: NoteCollabMessage): void {
@@ -127,7 +139,7 @@ export class LiveNote implements NoteCollab {
       case 'hello': {
         // Who names no text has none, or a copy of one.
         const lacks = encodeStateAsUpdate(this.doc, isSame || !start ? fromBase64(message.sv) : undefined)
-        if (this.isIn) this.say({ k: 'sync', to: from, data: toBase64(lacks) })
+        if (this.isIn) this.say({ k: 'sync', to: from, data: toBase64(lacks), ask: message.ask })
         // Also who has left: late news of them may still be on its way.
         this.sayWhoIsHere([...this.awareness.meta.keys()])
         break
@@ -138,13 +150,17 @@ export class LiveNote implements NoteCollab {
         if (this.start && !isSame) return
         this.take({ start, data: message.data })
         raise(this.heard, known)
+        for (const [id] of known) this.applyChanges(id)
+        // An earlier version of the app doesn't say what it answers.
+        this.answered.set(from, Math.max(message.ask ?? this.asked, this.answered.get(from) ?? 0))
+        for (const check of this.checks) check()
         return this.settle({ heardFromPeers: true })
       case 'u':
         // Before the text is here, its changes come with it.
         if (!start || !this.start) return
-        if (!isSame || sent !== countOf(this.heard, from) + 1) break
-        applyUpdate(this.doc, fromBase64(message.data), this)
-        this.heard.set(from, sent)
+        if (!isSame || sent <= countOf(this.heard, from)) break
+        this.early.set(`${from} ${sent}`, message.data)
+        this.applyChanges(from)
         break
       case 'aw':
         applyAwarenessUpdate(this.awareness, fromBase64(message.data), this)
@@ -210,6 +226,26 @@ export class LiveNote implements NoteCollab {
     return this.saversBefore().filter(id => !this.silent.has(id)).length
   }
 
+  hearAll(): Promise<void> {
+    this.catchUp()
+    const { asked } = this
+    const isOpen = ([id, { saves }]: [number, { [field: string]: unknown }]): boolean =>
+      Boolean(saves) && id !== this.id && countOf(this.answered, id) < asked
+    return new Promise(resolve => {
+      const end = (): void => {
+        clearTimeout(timer)
+        this.checks.delete(check)
+        resolve()
+      }
+      const check = (): void => {
+        if (![...this.awareness.getStates()].some(isOpen)) end()
+      }
+      const timer = setTimeout(end, SILENCE)
+      this.checks.add(check)
+      check()
+    })
+  }
+
   takeTurn(): void {
     for (const id of this.saversBefore()) this.silent.add(id)
   }
@@ -239,6 +275,18 @@ export class LiveNote implements NoteCollab {
     this.start = { id: start.id, at: Math.min(start.at, this.start?.at ?? start.at) }
     applyUpdate(this.doc, fromBase64(data), this)
     this.watch ??= this.watchText()
+  }
+
+  /** Takes in what has come of a window's changes, up to the first that is missing. */
+  private applyChanges(id: number): void {
+    for (;;) {
+      const next = countOf(this.heard, id) + 1
+      const change = this.early.get(`${id} ${next}`)
+      if (change === undefined) return
+      this.early.delete(`${id} ${next}`)
+      applyUpdate(this.doc, fromBase64(change), this)
+      this.heard.set(id, next)
+    }
   }
 
   /** What is saved comes into a text by those who write in it. Once they have gone, nobody could join it any more. */

@@ -328,9 +328,9 @@ it('leaves nobody without the last words when one takes the note for herself', a
 it('has what another program wrote there once when two take it into their room at once', async () => {
   const [ana, ben] = [open(), open()]
   await pass(5000)
-  way = () => [6000]
+  way = () => [15_000]
   ana.engine.change('stew\n\nbread\n\nmilk\n\ntea')
-  await pass(5500)
+  await pass(14_000)
   expect([ana.text, ben.text]).toEqual([ana.engine.text, ana.engine.text])
   const text = 'stew\n\nbread\n\nmilk\n\ntea'
   expect(new Set(await settled())).toEqual(new Set([text]))
@@ -349,6 +349,25 @@ it('has them once when another program writes on in what was saved', async () =>
   const { text } = ben
   expect(text.split(/\s+/).toSorted()).toEqual(['bread', 'daily', 'hot', 'leek', 'soup', 'tea'])
   expect([ana.engine.text, ben.engine.text]).toEqual([text, text])
+})
+
+it.each([1, 4, 15])('has each word once when two write on and messages are seconds late (%d)', async seed => {
+  dice.start(seed * 7919)
+  const { random } = dice
+  way = () => [random() * 4000]
+  const both = [open(), open()]
+  await pass(5000)
+  const words = ['soup', 'bread', 'tea']
+  for (let at = 10; at < 70; at++) {
+    await pass(random() * 300)
+    const person = both[Math.floor(random() * 2)] ?? expect.unreachable()
+    const known = person.text.split(/\s+/)
+    person.type(`w${at}`, known[Math.floor(random() * known.length)] ?? '')
+    words.push(`w${at}`)
+  }
+  const [text = '', ...others] = await settled()
+  expect(others).toEqual(others.map(() => text))
+  expect(text.split(/\s+/).toSorted()).toEqual(words.toSorted())
 })
 
 /** What happens while people write. */

@@ -205,12 +205,19 @@ export class NoteDraft {
     const isSure = isHeld && Date.now() > this.enteredAt + TURN
     const wait = isAgain ? (place + 1) * LATE : place * TURN + (isSure ? 0 : LATE)
     if (!wait || this.isMyTurn) return false
-    this.turn ??= setTimeout(() => {
-      this.turn = undefined
-      // Others may have become known meanwhile.
-      this.isMyTurn = collab.place() <= place
-      void this.settle()
+    if (this.turn) return true
+    // What is new in the saved note may be on its way through the room, however slow that is.
+    const heard = collab.hearAll()
+    const turn = setTimeout(() => {
+      void heard.then(() => {
+        if (this.turn !== turn) return
+        this.turn = undefined
+        // Others may have become known meanwhile.
+        this.isMyTurn = collab.place() <= place
+        void this.settle()
+      })
     }, wait)
+    this.turn = turn
     return true
   }
 
