@@ -6,7 +6,7 @@
  *     expect(site.requests).toEqual(['GET /'])
  */
 import { once } from 'node:events'
-import { createServer } from 'node:http'
+import { createServer, get, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { atEnd } from './cleanup'
 
@@ -48,3 +48,16 @@ export const freePort = (): Promise<number> =>
       server.close(() => found(typeof address === 'object' && address ? address.port : 0))
     })
   })
+
+/**
+ * What a site on this computer answers. As browsers do, it finds any name below "localhost" there, which not every system
+ * does; unlike them, it sends the path as it is written.
+ */
+export async function answerOf(
+  url: string,
+  { path = new URL(url).pathname, host = new URL(url).host } = {},
+): Promise<IncomingMessage> {
+  const caller = get({ host: '127.0.0.1', port: new URL(url).port, path, headers: { host } })
+  const [answer] = (await once(caller, 'response')) as [IncomingMessage]
+  return answer
+}

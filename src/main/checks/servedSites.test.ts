@@ -1,17 +1,15 @@
-import { once } from 'node:events'
 import { rm, symlink } from 'node:fs/promises'
-import { get, type IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { atEnd } from '../../../test/kit/cleanup'
 import { temporaryProject } from '../../../test/kit/project'
+import { answerOf } from '../../../test/kit/site'
 import { closeSites, serveFolder } from './servedSites'
 
-/** Unlike a browser, it sends the path as it is written. */
-const ask = async (url: string, path: string, headers = {}): Promise<string> => {
-  const [response] = (await once(get(url, { path, headers }), 'response')) as [IncomingMessage]
-  return `${response.statusCode} ${await text(response)}`
+const ask = async (url: string, path: string, host?: string): Promise<string> => {
+  const answer = await answerOf(url, { path, host })
+  return `${answer.statusCode} ${await text(answer)}`
 }
 
 test('a site shows its own files, and nothing hidden or outside it', async () => {
@@ -42,12 +40,15 @@ test('a site shows its own files, and nothing hidden or outside it', async () =>
   }
   for (const [path, answer] of Object.entries(expected))
     expect([path, await ask(url, path)]).toEqual([path, answer])
-  expect(await ask(url, '/', { host: `evil.test:${new URL(url).port}` })).toBe('404 Not found')
-  const { headers } = await fetch(`${url}my app.JS`)
-  expect([headers.get('content-type'), headers.get('cache-control')]).toEqual(['text/javascript', 'no-store'])
+  // Other users of the computer find the port, but not the name.
+  const { port } = new URL(url)
+  for (const name of ['evil.test', '127.0.0.1', 'localhost', `${'0'.repeat(32)}.localhost`])
+    expect(await ask(url, '/', `${name}:${port}`)).toBe('404 Not found')
+  const { headers } = await answerOf(url, { path: '/my%20app.JS' })
+  expect([headers['content-type'], headers['cache-control']]).toEqual(['text/javascript', 'no-store'])
 
   await rm(join(dist, 'index.html'))
   expect(await ask(url, '/about')).toBe('404 Not found')
   await closeSites(folder)
-  await expect(fetch(url)).rejects.toThrow('fetch failed')
+  await expect(answerOf(url)).rejects.toThrow()
 })

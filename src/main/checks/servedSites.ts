@@ -1,4 +1,8 @@
-/** Folders served read-only on this computer: the built-in browser shows only what comes over HTTP. */
+/**
+ * Folders served read-only on this computer: the built-in browser shows only what comes over HTTP. Any user of the computer
+ * can reach the port, so a site has a name that nobody else knows, and answers to that alone.
+ */
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { open, realpath, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
@@ -35,26 +39,37 @@ const LOOPBACK = '127.0.0.1'
 
 const startSite = async (folder: string): Promise<Site> => {
   const root = await realpath(folder)
+  // Browsers look for every such name on this computer, without asking anybody.
+  const name = `${randomBytes(16).toString('hex')}.localhost`
   // Mostly the browser has gone on to another page in the middle of a file.
   const server = createServer(
-    (request, response) => void answer(root, request, response).catch(() => response.destroy()),
+    (request, response) => void answer(root, name, request, response).catch(() => response.destroy()),
   )
   await once(server.listen(0, LOOPBACK), 'listening')
   const address = server.address()
   if (typeof address !== 'object' || !address) throw new Error("The preview's server has no port.")
-  return { server, url: `http://${LOOPBACK}:${address.port}/` }
+  return { server, url: `http://${name}:${address.port}/` }
 }
 
-const answer = async (root: string, request: IncomingMessage, response: ServerResponse): Promise<void> => {
+const answer = async (
+  root: string,
+  name: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> => {
   const path = pathOf(request)
   if (path === undefined) return void response.writeHead(400).end('Bad request')
-  // Any web page can point a name of its own at this computer, but its requests then carry that name.
-  const isOurs = request.headers.host === `${LOOPBACK}:${request.socket.localPort}`
+  const isOurs = request.headers.host === `${name}:${request.socket.localPort}`
   const file = isOurs ? await fileFor(root, path) : undefined
   const opened = file && (await open(file).catch(() => undefined))
   if (!file || !opened) return void response.writeHead(404).end('Not found')
   const type = CONTENT_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
-  response.writeHead(200, { 'content-type': type, 'cache-control': 'no-store' })
+  response.writeHead(200, {
+    'content-type': type,
+    'cache-control': 'no-store',
+    // Other sites would be told the name with each picture that they are asked for.
+    'referrer-policy': 'same-origin',
+  })
   return pipeline(opened.createReadStream(), response)
 }
 

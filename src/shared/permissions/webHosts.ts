@@ -40,4 +40,4 @@ export const withoutSignIns = (text: string): string =>
 
 /** Whether a host is this computer. */
 export const isThisComputer = (host: string): boolean =>
-  /^(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(host)
+  /^(?:(?:[\w-]+\.)*localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(host)

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import { send } from '../../../src/main/app/send'
 import { devStop } from '../../../src/main/checks/devServers'
@@ -10,6 +11,7 @@ import { openShop } from '../../kit/branches'
 import { card } from '../../kit/card'
 import { atEnd } from '../../kit/cleanup'
 import { temporaryProject } from '../../kit/project'
+import { answerOf } from '../../kit/site'
 import { listedProject } from './listedProject'
 
 vi.mock('../../../src/main/app/send', () => ({ send: vi.fn() }))
@@ -33,7 +35,7 @@ const devSettings = async () => {
 
 const site = (page: string) => temporaryProject({ files: { 'server.cjs': SERVER, 'index.html': page } })
 
-const pageAt = async (url = ''): Promise<string> => (await fetch(url)).text()
+const pageAt = async (url = ''): Promise<string> => text(await answerOf(url))
 
 const open = async (folder: string) => {
   const listed = await listedProject(folder)
@@ -74,7 +76,7 @@ test("the one dev server moves to a card's checkout, and has ended when that may
   expect(await pageAt(dev.url)).toBe('card')
   vi.mocked(send).mockClear()
   await stopPreviewIn(checkout.folder)
-  await expect(pageAt(dev.url)).rejects.toThrow('fetch failed')
+  await expect(pageAt(dev.url)).rejects.toThrow()
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith('dev:changed', 'shop'))
 })
 
@@ -101,6 +103,6 @@ test.each(['dev', 'build'])('a preview of the kind %s has stopped when its card 
 
   await shop.end('menu')
   await shop.columnIs('menu', 'done')
-  await expect(pageAt(preview.url)).rejects.toThrow('fetch failed')
+  await expect(pageAt(preview.url)).rejects.toThrow()
   expect(await shop.leftovers()).toEqual([])
 })
