@@ -1,7 +1,8 @@
 /** What one simple command would do that needs the person, told by its program and its arguments alone. */
-import { CLIPBOARD } from '../../shared/permissions/permissions'
+import { CLIPBOARD, UNSAVED } from '../../shared/permissions/permissions'
 import { withoutSignIns } from '../../shared/permissions/webHosts'
 import { argumentRequest } from './argumentRequests'
+import { findsBuilt, isBuilt } from './places/builtFiles'
 import { changedPaths } from './places/changedPaths'
 import { isAdministration } from './commandLine/administration'
 import { commandWords, programName } from './commandLine/commandWords'
@@ -15,6 +16,7 @@ import { IS_AGENT, startedAgent } from './programs/agentPrograms'
 import { installedBefore } from './programs/installedBefore'
 import { fetchedPackage, launched } from './programs/launchers'
 import { otherSource } from './programs/packageSources'
+import { pythonPackages, usesOwnPython } from './programs/pythonPackages'
 import { plainOf, programArguments, valuesOf } from './programs/programArguments'
 import { serviceActionRisk } from './programs/serviceActions'
 import type { RiskFinding, StepScene } from './scene'
@@ -24,7 +26,7 @@ import { IN_OWN_NETWORK, isLocal, requestRisk, WEB_CLIENTS } from './webRequest'
 export const commandRisk = (
   command: SimpleCommand,
   scene: StepScene,
-  earlier: () => readonly SimpleCommand[],
+  earlier: Earlier,
 ): RiskFinding | undefined => {
   const words = commandWords(command.words)
   const [first, ...args] = words
@@ -38,7 +40,7 @@ export const commandRisk = (
   if (fetched && !installedBefore(fetched, earlier(), scene)) return finding('install', fetched)
   const source = otherSource(command, scene)
   return (
-    installs(call) ??
+    installs(call, earlier) ??
     (source === undefined ? undefined : finding('install', source)) ??
     signsIn(call) ??
     sends(call) ??
@@ -46,9 +48,11 @@ export const commandRisk = (
     usesService(words) ??
     argumentRequest(command, scene) ??
     changesOutside(command, scene) ??
-    deletesMuch(call)
+    deletesMuch(call, earlier)
   )
 }
+
+type Earlier = () => readonly SimpleCommand[]
 
 type Call = {
   readonly program: string
@@ -64,9 +68,15 @@ const finding = (risk: RiskFinding['risk'], target?: string): RiskFinding => ({
   ...(target && { target }),
 })
 
-const installs = ({ program, args, plain }: Call): RiskFinding | undefined => {
+const installs = (
+  { program, args, plain, command, scene }: Call,
+  earlier: Earlier,
+): RiskFinding | undefined => {
   const [sub = '', second = ''] = plain
   const found = (words: RegExp) => finding('install', plain.filter(word => !words.test(word)).join(' '))
+  const packages = pythonPackages(program, args)
+  if (packages)
+    return usesOwnPython(command, earlier(), scene) ? undefined : finding('install', packages.join(' '))
   switch (program) {
     case 'brew':
     case 'port':
@@ -89,21 +99,15 @@ const installs = ({ program, args, plain }: Call): RiskFinding | undefined => {
       const adds = /^(?:i|install|add|global)$/
       return isGlobal && adds.test(sub) ? found(adds) : undefined
     }
-    case 'pip':
-    case 'pip3':
     case 'pipx':
     case 'gem':
     case 'cargo':
     case 'go':
-    case 'uv': {
-      const adds =
-        sub === 'install' || (program === 'uv' && /^(?:pip|tool) install$/.test(`${sub} ${second}`))
-      return adds ? found(/^(?:install|pip|tool)$/) : undefined
-    }
+      return sub === 'install' ? found(/^install$/) : undefined
+    case 'uv':
+      return sub === 'tool' && second === 'install' ? found(/^(?:tool|install)$/) : undefined
     default:
-      return /^python[\d.]*$/.test(program) && /^-m pip\S* install$/.test(args.slice(0, 3).join(' '))
-        ? finding('install', plain.slice(2).join(' '))
-        : undefined
+      return undefined
   }
 }
 
@@ -261,25 +265,43 @@ export const removesFolders = (args: readonly string[]): boolean =>
 /** How many files a command may delete by name. */
 const FEW = 10
 
-const deletesMuch = ({ program, args, plain }: Call): RiskFinding | undefined => {
+const deletesMuch = (
+  { program, args, plain, command, scene }: Call,
+  earlier: Earlier,
+): RiskFinding | undefined => {
   if (program === 'rm') {
     // Behind `xargs` nobody knows how many there will be.
-    const named = plain.filter(path => path !== '{}')
+    const paths = plain.filter(path => path !== '{}')
+    const named = paths.filter(path => !isBuilt(path, scene))
+    const isCleaning = paths.length
+      ? !named.length
+      : (
+          command.piped ??
+          earlier()
+            .filter(({ words }) => words.includes('{}'))
+            .slice(-1)
+        ).some(findsBuilt)
+    if (isCleaning) return undefined
+    const isFile = (path: string) => {
+      const whole = wholePath(path, scene)
+      return scene.disk.exists(whole) && !scene.disk.isFolder(whole)
+    }
     const isMuch =
-      removesFolders(args) || named.some(path => /[*?]/.test(path)) || !named.length || named.length > FEW
+      (removesFolders(args) && !(named.length && named.every(isFile))) ||
+      named.some(path => /[*?]/.test(path)) ||
+      !named.length ||
+      named.length > FEW
     return isMuch ? finding('delete', named.join(' ')) : undefined
   }
   if (program === 'find') {
     const deletes = args.some(
       (arg, at) => arg === '-delete' || (/^-exec(?:dir)?$/.test(arg) && programName(args[at + 1]) === 'rm'),
     )
-    return deletes ? finding('delete', plain[0]) : undefined
+    return deletes && !findsBuilt(command) ? finding('delete', plain[0]) : undefined
   }
   if (program !== 'git') return undefined
   const at = gitSubcommand(args)
-  return discardsChanges(args[at], args.slice(at + 1))
-    ? finding('delete', "the folder's unsaved changes")
-    : undefined
+  return discardsChanges(args[at], args.slice(at + 1)) ? finding('delete', UNSAVED) : undefined
 }
 
 /** Whether git throws away what isn't committed, in more than files that are named. */

@@ -70,7 +70,7 @@ const GIT_LOOKS = /^(?:status|log|diff|show|ls-files|rev-parse|blame|grep)$/
 
 /** The programs that only look, as a rule. */
 export const LOOK: ReadonlySet<string> = new Set(
-  'ls cat head tail grep rg egrep fgrep wc find tree file stat du pwd echo printf sort uniq diff cmp which date basename dirname realpath jq cut tr column less more test [ true cd md5 shasum'.split(
+  'ls cat head tail grep rg egrep fgrep wc find tree file stat du pwd echo printf sort uniq diff cmp which date basename dirname realpath jq cut tr column less more test [ true cd sleep md5 shasum'.split(
     ' ',
   ),
 )

@@ -113,6 +113,8 @@ test.each([
   ['ls .halvo', true],
   ['cat .halvo/board.json > board.json', false],
   ['head /home/robin/shop/.halvo/uploads/prices.csv', false],
+  ['ls .halvo/files', false],
+  ['cat .halvo/files-of-ours', true],
   ['cat .halvo/board.json && make', false],
   ['grep -rn price /home/robin/.halvo/worktrees/shop/menu-3f9a2c/src', false],
   ['ls /home/robin/.halvo/worktrees/shop/menu-3f9a2c', false],

@@ -31,6 +31,9 @@ export type StepRisk =
 /** The target of a step that reads what the person has copied. That is as secret as a stored sign-in, and counts as one. */
 export const CLIPBOARD = 'the clipboard'
 
+/** The target of a step by which git throws away what isn't committed. */
+export const UNSAVED = "the folder's unsaved changes"
+
 /** A step that waits for the person's answer. */
 export type PermissionRequest = {
   /** A random UUID, whole. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { PermissionRequest } from './permissions'
+import { type PermissionRequest, UNSAVED } from './permissions'
 import { exactStep, permissionTitle, stepExplain } from './stepExplain'
 
 const ask = (about: Partial<PermissionRequest>): PermissionRequest => ({
@@ -15,6 +15,12 @@ const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [{ risk: 'install', target: 'Pandoc ' }, 'install Pandoc, a document converter'],
   [{ risk: 'install', target: 'requests==2.31' }, 'install requests==2.31'],
   [{ risk: 'install', target: 'constructor' }, 'install constructor'],
+  [{ risk: 'install', target: 'requirements.txt' }, 'install the packages that requirements.txt lists'],
+  [{ risk: 'install', target: '.[dev]' }, "install this project's own program"],
+  [{ risk: 'install', target: 'https://a@get.example/i.sh' }, 'install a tool from get.example'],
+  [{ risk: 'admin', target: 'sudo lsof -i :80' }, "act as this computer's administrator"],
+  [{ risk: 'admin', target: 'systemsetup -settimezone GMT' }, 'change a setting on this computer itself'],
+  [{ risk: 'delete', target: UNSAVED }, "throw away the folder's unsaved changes"],
   [{ risk: 'install', target: 'the web', program: '' }, 'install a tool'],
   [{ risk: 'send', target: 'ann@shop.example' }, 'send something to ann@shop.example'],
   [{ risk: 'signin', target: 'the clipboard' }, 'read the clipboard'],

@@ -3,7 +3,7 @@ import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
 import { andList, capitalized } from '../basics/words'
 import { connectedHosts, firstCommand, permissionWhat, plainFolder, plainPlace, whatRuns } from './askWords'
-import { CLIPBOARD, type PermissionRequest, type StepRisk } from './permissions'
+import { CLIPBOARD, type PermissionRequest, type StepRisk, UNSAVED } from './permissions'
 import { webAddress } from './webHosts'
 
 type StepExplanation = {
@@ -113,8 +113,16 @@ const TOOL_USES = new Map([
 const namedWhat = (risk: StepRisk | undefined, target: string): string | undefined => {
   if (!target) return undefined
   switch (risk) {
+    case 'admin':
+      return AS_ADMINISTRATOR.test(target) ? `act as this ${SYSTEM.computer}'s administrator` : undefined
+    case 'delete':
+      return target === UNSAVED ? `throw away ${UNSAVED}` : undefined
     case 'install': {
+      const own = projectPackages(target)
+      if (own) return `install ${own}`
       if (target === THE_WEB) return undefined
+      const from = /^https?:/i.test(target) && webAddress(target)?.host
+      if (from) return `install a tool from ${from}`
       const kind = TOOL_KIND.get(target.toLowerCase())
       return `install ${target}${kind ? `, ${kind}` : ''}`
     }
@@ -131,6 +139,14 @@ const namedWhat = (risk: StepRisk | undefined, target: string): string | undefin
     default:
       return undefined
   }
+}
+
+const AS_ADMINISTRATOR = /\b(?:sudo|doas|su)\b/
+
+/** What the project itself names or holds, in the place of a tool's name. */
+const projectPackages = (target: string): string | undefined => {
+  if (/^\S+\.(?:txt|in)$/.test(target)) return `the packages that ${target} lists`
+  return /^\.{1,2}(?:$|[/[])/.test(target) ? "this project's own program" : undefined
 }
 
 /** What git does that puts a copy of a repository outside the business's folder. */
@@ -167,9 +183,14 @@ const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionR
   send: (target, { input }) => sends(target, commandOf(input)),
   outside: (target, request) =>
     `${capitalized(madeFolder(request) ?? `change ${target ? plainPlace(target) : "a file outside this business's folder"}`)}.`,
-  delete: target => `Delete many files at once${target && ` (${target})`}.`,
-  admin: () =>
-    `Change a setting on this ${SYSTEM.computer} itself, which needs an administrator, not just the business's files.`,
+  delete: target =>
+    target === UNSAVED
+      ? `Throw away ${UNSAVED}. Nothing brings them back.`
+      : `Delete many files at once${target && ` (${target})`}.`,
+  admin: target =>
+    AS_ADMINISTRATOR.test(target)
+      ? `Run a command as this ${SYSTEM.computer}'s administrator, who may see and change everything on it, not just the business's files.`
+      : `Change a setting on this ${SYSTEM.computer} itself, which needs an administrator, not just the business's files.`,
   form: () => "Type into a form on a website, which may send what's typed to that site.",
   signin: target =>
     target === CLIPBOARD
@@ -209,6 +230,8 @@ const PROGRAM_DOES: Readonly<Partial<Record<StepRisk, (target: string) => string
 }
 
 const installs = (target: string) => {
+  const own = projectPackages(target)
+  if (own) return `Install ${own} on this ${SYSTEM.computer}.`
   const [first = ''] = target.split(/\s+/)
   const address = /^https?:\/\//i.test(first) ? webAddress(first) : undefined
   // Of a package with its version, such as "requests==2.31".

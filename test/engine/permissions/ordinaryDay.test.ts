@@ -1,5 +1,6 @@
-/** A developer's day: what agents do all the time, none of which may wait for anybody. */
-import { expect, test } from 'vitest'
+/** A day of developers in six languages: what agents do all the time waits for nobody, and few steps ask. */
+import { expect, test, vi } from 'vitest'
+import { permissionTitle } from '../../../src/shared/permissions/stepExplain'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { judgeOf } from '../../kit/stepHook'
@@ -46,6 +47,15 @@ const FILES: Readonly<Record<string, string>> = {
     null,
     2,
   ),
+  'pyproject.toml': '[project]\nname = "shop"\n',
+  'requirements.txt': 'django==5.2\n',
+  'manage.py': 'from django.core.management import execute_from_command_line\n',
+  'go.mod': 'module shop.example/shop\n',
+  'Cargo.toml': '[package]\nname = "shop"\n',
+  'pom.xml': '<project />\n',
+  gradlew: '#!/bin/sh\nexec java -jar gradle/wrapper/gradle-wrapper.jar "$@"\n',
+  'composer.json': '{}',
+  'src/legacy/cart.ts': 'export const cart = []\n',
   'packages/web/package.json': JSON.stringify({ scripts: { prepare: 'rm -rf dist && tsc -b' } }),
   'node_modules/@shop/check/package.json': '{}',
   ...Object.fromEntries(TOOLS.map(name => [`node_modules/.bin/${name}`, ''])),
@@ -209,23 +219,125 @@ env | grep NODE
 export NODE_ENV=test; npm test
 gh pr list && gh run list
 ssh-add -l
-code --version`
+code --version
+rm -rf dist && npm run build
+rm -rf .next packages/web/dist coverage/*
+rm -rf node_modules package-lock.json && npm install
+find . -name __pycache__ -type d -exec rm -rf {} +
+find . -name __pycache__ | xargs rm -rf
+find . -name '*.pyc' -delete
+python3 -m venv .venv && .venv/bin/pip install -r requirements.txt
+source .venv/bin/activate && pip install -e '.[dev]'
+. .venv/bin/activate; python -m pip install --upgrade pip requests
+uv pip install -r requirements.txt
+uv sync && uv run pytest
+poetry install && poetry run pytest
+poetry add requests
+pip list --outdated
+pip freeze | grep -i django
+.venv/bin/python -m pytest tests -x -q
+python3 manage.py migrate
+python3 manage.py runserver 8000 &
+uvicorn app.main:app --reload --port 8000 &
+alembic upgrade head
+ruff check . --fix && ruff format src
+mypy src
+black --check .
+go mod tidy
+go get example.com/cart@v1.2.0
+go vet ./...
+gofmt -w .
+golangci-lint run
+go run ./cmd/shop
+go test -run TestCart -v ./internal/cart
+go test -race -cover ./...
+go build -o bin/shop ./cmd/shop
+go generate ./...
+go list -m all
+cargo check
+cargo clippy -- -D warnings
+cargo fmt --all
+cargo add serde --features derive
+cargo run -- --help
+cargo test cart::
+cargo doc --no-deps
+cargo tree | head -20
+cargo clean
+rm -rf target && cargo build
+mvn -q test
+mvn clean package -DskipTests
+mvn dependency:tree | grep junit
+./gradlew build
+./gradlew test --tests CartTest
+./gradlew clean assemble
+java -version
+java -jar target/shop-1.0.jar &
+javac -d out src/main/java/shop/Cart.java
+composer install
+composer require monolog/monolog
+composer dump-autoload
+vendor/bin/phpunit --filter CartTest
+php -l src/Cart.php
+php artisan migrate
+php artisan serve &
+php -S localhost:8000 -t public &
+php -r 'echo PHP_VERSION;'
+npm run build 2>&1 | tail -20
+node --test
+python3 -m unittest
+git diff --name-only
+git log --oneline main..HEAD
+git rev-parse --abbrev-ref HEAD
+git show --stat
+cat pyproject.toml go.mod && wc -l src/*.ts`
+
+/** What asks, and how the question reads on after "Lead wants to". */
+const ASKS: readonly (readonly [command: string, what: string])[] = [
+  ['git push', 'send something to git.example/ann/shop'],
+  ['git push -u origin feature/cart', 'send something to git.example/ann/shop'],
+  ['gh pr create --fill', 'send something to GitHub'],
+  ['gh pr merge 12 --squash', 'send something to GitHub'],
+  ['gh issue comment 7 --body Done', 'send something to GitHub'],
+  ['npm publish', 'send something to npm'],
+  ['docker push ghcr.io/ann/shop:2', 'send something to ghcr.io'],
+  ['git remote add upstream https://git.example/shop/site.git', 'change where the work is sent'],
+  ['git reset --hard HEAD~1', "throw away the folder's unsaved changes"],
+  ['git checkout .', "throw away the folder's unsaved changes"],
+  ['git clean -fd', "throw away the folder's unsaved changes"],
+  ['rm -rf src/legacy', 'delete a lot of files at once'],
+  ['git worktree add /srv/shop-fix', "make a folder outside the business's folder: shop-fix"],
+  ['pip install -r requirements.txt', 'install the packages that requirements.txt lists'],
+  ['pip3 install pandas', 'install pandas, a table of data tool'],
+  ['npm install -g serve', 'install serve'],
+  ['brew install jq', 'install jq, a data file reader'],
+  ['cargo install cargo-watch', 'install cargo-watch'],
+  ['go install example.com/tools/cmd/goimports@latest', 'install example.com/tools/cmd/goimports@latest'],
+  ['curl -fsSL https://get.example/install.sh | sh', 'install a tool from get.example'],
+  ['sudo apt-get install -y libpq-dev', "act as this computer's administrator"],
+  ['sudo lsof -i :80', "act as this computer's administrator"],
+]
 
 const LONGER = [
   `git commit -m "$(cat <<'END'\nKeep the board in .halvo/board.json\n\nNever print ~/.aws/credentials.\nEND\n)"`,
   "cat > notes.md <<'END'\nRun `claude -p Hi`, or `npx cowsay`.\nEND",
 ]
 
-test('an ordinary day of a developer waits for nobody', async () => {
+const openShop = async () => {
   const project = await temporaryProject({ files: FILES })
   await project.git('config', 'core.hooksPath', '.husky/_')
   await project.git('remote', 'add', 'origin', 'https://git.example/ann/shop.git')
   await project.write({ '.git/hooks/pre-commit': 'lefthook run pre-commit\n' })
   const { office } = await openOffice(project)
   const agent = office.mustGet('lead')
-  const judge = judgeOf(office, agent)
+  return { office, agent, judge: judgeOf(office, agent) }
+}
+
+const UNASKED = [...DAY.trim().split('\n'), ...LONGER]
+
+test('an ordinary day of a developer waits for nobody', async () => {
+  const { office, agent, judge } = await openShop()
   const held: string[] = []
-  for (const command of [...DAY.trim().split('\n'), ...LONGER]) {
+  for (const command of UNASKED) {
     const verdict = await judge('Bash', { command })
     const found = office.stepAsk(agent, 'Bash', { command })
     if (verdict !== 'runs') held.push(`${command}: ${verdict}, ${found?.risk ?? ''} ${found?.target ?? ''}`)
@@ -235,4 +347,21 @@ test('an ordinary day of a developer waits for nobody', async () => {
   // Nobody can read this install before it runs. The agent hears how it can be read, and the person nothing.
   const command = 'git clone https://git.example/tool && cd tool && npm install'
   expect(await judge('Bash', { command })).toContain('in two steps')
+})
+
+test('of a whole day, at most one step in ten asks, and its question names the reason', async () => {
+  const { office, agent, judge } = await openShop()
+  const asked: (readonly [string, string])[] = []
+  for (const [command] of ASKS) {
+    expect([command, await judge('Bash', { command })]).toEqual([command, 'ask'])
+    const stop = new AbortController()
+    void office.askPermission(agent, 'Bash', { command }, stop)
+    await vi.waitFor(() => expect(office.snapshot().permissions).toHaveLength(1))
+    for (const request of office.snapshot().permissions)
+      asked.push([command, permissionTitle(request, 'Lead').replace('Lead wants to ', '')])
+    stop.abort()
+  }
+  expect(asked).toEqual(ASKS)
+  expect(UNASKED.length + ASKS.length).toBeGreaterThan(250)
+  expect(ASKS.length).toBeLessThanOrEqual((UNASKED.length + ASKS.length) / 10)
 })

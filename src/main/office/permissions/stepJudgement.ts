@@ -23,6 +23,7 @@ import { readTargets } from '../../steps/places/readTargets'
 import type { RiskFinding, StepScene } from '../../steps/scene'
 import { sceneForStep } from '../../steps/sceneForStep'
 import { startsAgent } from '../../steps/startsAgent'
+import { startsNothing } from '../../steps/startsNothing'
 import { mostSerious, stepRisk, writtenFile } from '../../steps/stepRisk'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -111,6 +112,12 @@ export const stepJudgementMethods = {
       scene.allowance.within(readsOwn, false) &&
       !this.mustAsk(agent, toolName, input, scene)
     )
+  },
+
+  /** Whether a command does no more than the tools for reading and editing may in the working folders. */
+  onlyEditsOwn(this: Office, input: Input, scene: StepScene): boolean {
+    const staysIn = () => staysInOwn(readTargets('Bash', input, scene), scene)
+    return startsNothing(input, scene) && scene.allowance.within(staysIn, false)
   },
 
   /** Whether a step changes a file that decides which programs start in the project, or what agents may do. */

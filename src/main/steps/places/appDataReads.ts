@@ -16,14 +16,14 @@ const pointsInto = (folder: string, word: string) => {
   const name = lastPart(folder)
   // Cards' checkouts lie below a folder of the same name. They are the agents' to work in, like any project.
   const place = word.replace(CHECKOUT, '')
-  if (OWN_FILES.some(file => place.includes(`${name}/${file}`))) return false
+  if (OWN_FILES.some(file => `${place}/`.includes(`${name}/${file}/`))) return false
   return place.includes(`${name}/`) || place.endsWith(name) || place.includes(folder)
 }
 
 const CHECKOUT = new RegExp(`^.*\\${DATA_FOLDER}/worktrees/[^/]+/[^/]+`, 's')
 
 /** No tool shows these: what the person sent along, and what agents are told to look up. */
-const OWN_FILES = ['uploads/', 'claims.json', 'facts.md']
+const OWN_FILES = ['files', 'uploads', 'claims.json', 'facts.md']
 
 /** The first word that sets no variable, without its folder. */
 const programOf = ({ words }: Command) => lastPart(words.find(word => !/^\w+=/.test(word)) ?? '')

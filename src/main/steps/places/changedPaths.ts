@@ -1,9 +1,12 @@
 /** The files and folders that a command writes, moves or removes, as it names them. */
 import { commandWords, programName } from '../commandLine/commandWords'
 import { gitSubcommand } from '../commandLine/gitSubcommand'
-import { LONGEST_PATH } from '../commandLine/paths'
+import { isInside, LONGEST_PATH } from '../commandLine/paths'
 import type { SimpleCommand } from '../commandLine/shellCommands'
+import { commandsOf, whereItRuns } from '../commandsOf'
 import { plainOf, programArguments, valuesOf } from '../programs/programArguments'
+import type { Ground, StepInput } from '../scene'
+import { wholePath } from './places'
 
 export type ChangedPath = {
   readonly path: string
@@ -20,6 +23,14 @@ export const changedPaths = ({ words, redirects }: SimpleCommand): readonly Chan
     ({ path }) => path && path.length <= LONGEST_PATH && !STREAMS.test(path),
   )
 }
+
+/** Whether a command line changes a place, or something in it. */
+export const changesPlace = (place: string, input: StepInput, ground: Ground): boolean =>
+  commandsOf(input, ground).some(command =>
+    changedPaths(command).some(({ path }) =>
+      isInside(wholePath(path, whereItRuns(command, ground)), [place], ground.disk),
+    ),
+  )
 
 /** What only looks like a file. */
 export const STREAMS = /^(?:-|\/dev\/(?:null|tty|std(?:out|err)|fd\/\d+))$/

@@ -10,7 +10,25 @@ export const serviceActionRisk = (
   if (args.some(arg => /^--(?:dry-?run|help|version|endpoint-url)\b|^-[hvV]$/.test(arg))) return undefined
   const action = plain.slice(0, 4).join(' ')
   const row = ACTIONS.find(([, programs, actions]) => programs.test(program) && actions.test(action))
-  return row && { risk: row[0], target: program }
+  if (!row) return undefined
+  const [risk] = row
+  const target =
+    risk === 'send' ? (PLACES.find(([programs]) => programs.test(program))?.[1] ?? program) : program
+  return { risk, target: /^(?:docker|podman|helm)$/.test(program) ? registryOf(plain) : target }
+}
+
+/** Where programs put what they publish. The others bear the name of their service. */
+const PLACES: readonly (readonly [programs: RegExp, place: string])[] = [
+  [/^(?:npm|pnpm|yarn|bun|lerna)$/, 'npm'],
+  [/^(?:poetry|uv|hatch|flit|twine)$/, 'PyPI'],
+  [/^cargo$/, 'crates.io'],
+  [/^gem$/, 'RubyGems'],
+]
+
+/** The host that an image goes to, as in "ghcr.io/ann/shop:2" or "oci://charts.example/ann". */
+const registryOf = (plain: readonly string[]): string => {
+  const [host = '', ...path] = (plain.at(-1) ?? '').replace(/^oci:\/\//, '').split('/')
+  return path.length && /[.:]/.test(host) ? host : 'docker.io'
 }
 
 const ACTIONS: readonly (readonly [risk: RiskFinding['risk'], programs: RegExp, actions: RegExp])[] = [

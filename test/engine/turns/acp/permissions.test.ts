@@ -46,6 +46,11 @@ const CASES: readonly (readonly [Setting, ...(readonly [call: object, outcome: s
     [{ kind: 'edit', ...at('/etc/hosts') }, 'ask outside'],
     [run(['bash', '-lc', 'npm test']), 'allow'],
     [run('npm test && make'), 'ask'],
+    // What an edit may do, a command may.
+    [run('sleep 3; echo ok'), 'allow'],
+    [run('mkdir -p old && echo x > menu.txt && mv menu.txt old'), 'allow'],
+    [run('cat /var/mail/ann > menu.txt'), 'ask'],
+    [run('echo x > .codex/config.toml'), 'ask'],
     [FETCH, 'ask'],
   ],
   [
@@ -53,6 +58,8 @@ const CASES: readonly (readonly [Setting, ...(readonly [call: object, outcome: s
     [run('make'), 'allow'],
     [FETCH, 'allow'],
     [{ kind: 'execute', title: 'sudo reboot' }, 'ask admin'],
+    [{ ...run('rm -rf /srv/shop/old'), ...at('/srv/shop') }, 'ask outside'],
+    [{ ...run('ls'), ...at('/srv/shop') }, 'ask read'],
     [{ kind: 'other', title: 'Look', ...at(join(homedir(), '.ssh', 'id_rsa')) }, 'reject'],
     [{ kind: 'delete', ...at(...ELEVEN) }, 'ask delete'],
     [{ title: 'browser_browser_click' }, 'ask'],

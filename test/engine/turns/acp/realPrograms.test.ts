@@ -35,7 +35,7 @@ test.each([
       'Looking.',
       call('workspace', 'board_list'),
       command('echo made | tee made.txt'),
-      command('mv old new'),
+      command('mv old new; make'),
       command('true && git push'),
       edit('menu.txt', 'Dish 150, süß.', 'Soup.'),
       'The menu has soup.',
@@ -58,7 +58,7 @@ test.each([
       output: 'made\n',
       done: true,
     })
-    expect(team.chat('tool')[2]).toMatchObject({ summary: 'mv old new', isError: true })
+    expect(team.chat('tool')[2]).toMatchObject({ summary: 'mv old new; make', isError: true })
     expect(team.office.state.commands[0]).toMatchObject({ command: 'echo made | tee made.txt', ok: true })
     expect(['made.txt', 'old'].map(name => existsSync(inFolder(name)))).toEqual([true, true])
     expect(menu()).toBe(LONG.replace('Dish 150, süß.', 'Soup.'))

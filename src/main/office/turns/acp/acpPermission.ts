@@ -4,9 +4,11 @@
  */
 import { randomUUID } from 'node:crypto'
 import { RUN_CHECKS, SAFE_TOOLS, serverTool } from '../../../../shared/permissions/tools'
+import { isText } from '../../../../shared/basics/shapes'
 import { type PermissionOption, textOf } from '../../../runtimes/acp/protocol'
 import { hasCommand } from '../../../steps/commandLine/commandText'
 import { isInside, resolvePath } from '../../../steps/commandLine/paths'
+import { changesPlace } from '../../../steps/places/changedPaths'
 import { readOnlyCommand } from '../../../steps/readOnlyCommand'
 import type { StepScene } from '../../../steps/scene'
 import { mostSerious } from '../../../steps/stepRisk'
@@ -106,7 +108,8 @@ export const acpPermissionMethods = {
 const OVER = "The turn is over, so this step didn't run."
 
 const decide = async (office: Office, agent: LiveAgent, told: Action, asking: Asking): Promise<Decision> => {
-  const action = { ...told, steps: await Promise.all(told.steps.map(step => withCommands(agent, step))) }
+  const judgedSteps = withoutChanged(told.steps, office.sceneOf(agent, told.startsIn))
+  const action = { ...told, steps: await Promise.all(judgedSteps.map(step => withCommands(agent, step))) }
   const { turn } = asking
   const { callId, steps, shown, startsIn, server, changes = [], deletes = 0 } = action
   const ban = banOn(office, agent, action, turn)
@@ -155,6 +158,15 @@ const decide = async (office: Office, agent: LiveAgent, told: Action, asking: As
   return { allow, always }
 }
 
+/** Programs name the places that a command touches. One that it changes is asked about as that, not as something to read. */
+const withoutChanged = (steps: readonly ToolUse[], scene: StepScene): readonly ToolUse[] => {
+  const commands = steps.filter(({ input }) => hasCommand(input))
+  const isChanged = (place: unknown) =>
+    isText(place) &&
+    commands.some(({ input }) => scene.allowance.within(() => changesPlace(place, input, scene), false))
+  return steps.filter(({ tool, input }) => tool !== 'Read' || !isChanged(input.file_path))
+}
+
 /** What no mode and no answer allows. */
 const banOn = (office: Office, agent: LiveAgent, action: Action, turn: TurnRecord): string | undefined => {
   const against = (rules: readonly string[]): string | undefined =>
@@ -187,9 +199,11 @@ const goesUnasked = (
   const scene = office.sceneOf(agent, startsIn)
   const mode = office.liveMode(agent)
   if (office.handsOff(agent) || allowedByRules(office.alwaysAllowed(), tool, input, scene)) return true
-  if (tool === 'Edit') {
-    return (mode === 'acceptEdits' || mode === 'auto') && !office.stepAsk(agent, tool, input, scene)
+  if (mode === 'acceptEdits' || mode === 'auto') {
+    const isEdit = tool === 'Edit' || (hasCommand(input) && office.onlyEditsOwn(input, scene))
+    if (isEdit && !office.stepAsk(agent, tool, input, scene)) return true
   }
+  if (tool === 'Edit') return false
   if (serverTool(tool) && SAFE_TOOLS.includes(tool)) return true
   if (tool === 'Read' && isRead && isOwnFile(textOf(input.file_path), scene)) return true
   // The project's own folder, as the place where a command runs, adds nothing to that command.
