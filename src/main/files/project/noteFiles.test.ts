@@ -58,6 +58,8 @@ test('files by other hands are read as far as they can be', () => {
   vi.spyOn(console, 'error').mockReturnValue()
   writeFileSync(fileOf('plain'), 'Only text.\n')
   utimesSync(fileOf('plain'), 9, 9)
+  writeFileSync(fileOf('headed'), '\n## Prices *2027* ##\n\nText')
+  utimesSync(fileOf('headed'), 8, 8)
   writeFileSync(
     fileOf('odd'),
     '---\ntitle: 1234e567\ncards: none\nvisibility: team\nkind: report\nindividual: "yes"\nsource: {kind: chat}\nupdated: 12000\n---\nText',
@@ -70,6 +72,14 @@ test('files by other hands are read as far as they can be', () => {
     { ...filledIn, id: 'odd', title: '1234e567', body: 'Text', createdAt: 12_000, updatedAt: 12_000 },
     { ...filledIn, id: 'menu', title: 'Menu: summer', body: 'Text', createdAt: 10_000, updatedAt: 10_000 },
     { ...filledIn, id: 'plain', title: 'Untitled', body: 'Only text.\n', createdAt: 9000, updatedAt: 9000 },
+    {
+      ...filledIn,
+      id: 'headed',
+      title: 'Prices 2027',
+      body: '## Prices *2027* ##\n\nText',
+      createdAt: 8000,
+      updatedAt: 8000,
+    },
   ])
   expect(readFileSync(fileOf('damaged'), 'utf8')).toBe(damaged)
   writeNote(folder, { ...note, id: 'menu', title: 'Menu: summer' })

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { isRecord, isText, isTime } from '../../../shared/basics/shapes'
 import { mergeTexts } from '../../../shared/documents/mergeTexts'
+import { withoutMarks } from '../../../shared/documents/withoutMarks'
 import type { Note } from '../../../shared/documents/notes'
 import { changeFrontmatter, parseFrontmatter } from '../frontmatter'
 import { agreedText, conflictSides, hasConflictMarks } from '../conflictMarks'
@@ -165,7 +166,7 @@ const noteFrom = (file: string, saved: string): Note => {
   const updatedAt = timeOf(values.updated) ?? Math.round(statSync(file).mtimeMs)
   return {
     id: basename(file, '.md'),
-    title: text('title') ?? 'Untitled',
+    title: text('title') ?? headingOf(body) ?? 'Untitled',
     body: body.replace(/^\n/, ''),
     cardIds: texts('cards') ?? [],
     createdAt: timeOf(values.created) ?? updatedAt,
@@ -179,6 +180,12 @@ const noteFrom = (file: string, saved: string): Note => {
     kind: values.kind === 'document' ? 'document' : undefined,
     team: values.team === true || undefined,
   }
+}
+
+/** What a Markdown file is called that somebody laid here, if it begins with a heading. */
+const headingOf = (body: string): string | undefined => {
+  const heading = /^\s*(#{1,6}[ \t]+.*)/.exec(body)?.[1]?.replace(/[ \t]+#+[ \t]*$/, '')
+  return heading && (withoutMarks(heading).trim() || undefined)
 }
 
 /** Other programs may write a number there that is no time. */
