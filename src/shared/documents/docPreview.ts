@@ -18,18 +18,4 @@ export const docPreview = (body: string, max = 160): string => {
 const RULE = /^(?:-{3,}|\*{3,}|_{3,})$/
 
 const plainWords = (line: string): string =>
-  withoutMarks(
-    cellsOf(line)
-      .replace(/^\d+[.)]\s+/, '')
-      .replaceAll(/!\[[^\]]*\]\([^)]*\)/g, ''),
-  ).trim()
-
-/** A table's row reads as its cells, and the line under its heading as nothing. */
-const cellsOf = (line: string): string => {
-  if (!/^\|.*\|$/.test(line)) return line
-  const cells = line.slice(1, -1).split('|')
-  return cells
-    .map(cell => cell.trim())
-    .filter(cell => cell && !/^:?-+:?$/.test(cell))
-    .join(' · ')
-}
+  withoutMarks(line.replace(/^\d+[.)]\s+/, '').replaceAll(/!\[[^\]]*\]\([^)]*\)/g, '')).trim()
