@@ -155,6 +155,8 @@ test.each<readonly [readonly EditorNode[], string]>([
   ],
   [[text('at '), text('https://a.b/c', 'https://a.b/c'), text('.')], 'at https://a.b/c.'],
   [[text('at '), text('https://a.b', 'https://a.b'), text('/c')], 'at <https://a.b>/c'],
+  [[text('at '), text('https://a.b/c', 'https://a.b/c'), text('* (net)')], 'at <https://a.b/c>\\* (net)'],
+  [[text('www.a.b', 'http://www.a.b'), text('_')], '[www.a.b](http://www.a.b)\\_'],
   [[text('R&D: snake_case, 2 * 3 ** 4, [TODO], #1, ~5')], 'R&D: snake_case, 2 * 3 ** 4, [TODO], #1, ~5'],
   [
     [text('*a* _b_ `c` <d> &lt; [e](f) ~~g~~')],

@@ -110,9 +110,9 @@ const bareAddress = (link: Link, parent: Parents | undefined): string | undefine
   const words = wordsOf(children[0])
   const isPlain =
     children.length === 1 && !title && ['', 'http://', 'mailto:'].some(start => url === start + words)
+  // A sign that would get a backslash can't follow: the address would take that in.
   const standsAlone =
-    /(?:^|[\s(])$/.test(wordsOf(siblings[at - 1])) &&
-    /^[?!.,:*_~'")]*(?:\s|$)/.test(wordsOf(siblings[at + 1]))
+    /(?:^|[\s(])$/.test(wordsOf(siblings[at - 1])) && /^[?!.,:'")]*(?:\s|$)/.test(wordsOf(siblings[at + 1]))
   return isPlain && standsAlone && BARE.test(words) ? words : undefined
 }
 
