@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startChromium } from './chromium'
 import type { Session } from './devtools'
+import { personsPaper } from './paper'
 
 const PRINT_MS = 120_000
 /** In inches. */
@@ -55,7 +56,10 @@ const print = async (page: Session, html: string): Promise<Uint8Array> => {
   const expression = `document.open(); document.write(${JSON.stringify(html)}); document.close()`
   await page.send('Runtime.evaluate', { expression })
   await loaded
+  const { width, height } = await personsPaper()
   const { data } = await page.send('Page.printToPDF', {
+    paperWidth: width,
+    paperHeight: height,
     printBackground: true,
     marginTop: MARGIN,
     marginBottom: MARGIN,

@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { card } from '../../../test/kit/card'
 import { temporaryProject } from '../../../test/kit/project'
+import { personsPaper } from '../../shell/paper'
 import { startSite } from '../../../test/kit/site'
 import { boardSnapshotHtml } from './boardPage'
 import { docHtml, docPdf } from './printablePage'
@@ -106,6 +107,9 @@ Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3
       /^Bread & Butter\s+Dear <customer name>,\nhello <br> ~\$2–~\$3\s+<meta [^]*A chart A secret Run[^]*Z/,
     )
     expect(site.requests).toEqual([])
+    const { stdout: facts } = await run('pdfinfo', ['a.pdf'], { cwd: folder })
+    const [, width] = /^Page size: +([\d.]+)/m.exec(facts) ?? []
+    expect(Number(width) / 72).toBeCloseTo((await personsPaper()).width, 1)
   },
 )
 

@@ -20,22 +20,24 @@ import { gfm } from 'micromark-extension-gfm'
 import { GITHUB_MARKS } from '../../shared/documents/markdown'
 import type { Note } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
+import { type Paper, personsPaper } from '../../shell/paper'
 import { CODE_FONT, type References, runsOf, withoutComments, xmlText } from './wordRuns'
 
-export const docDocx = (note: Pick<Note, 'title' | 'body'>): Promise<Uint8Array> => {
+export const docDocx = async (note: Pick<Note, 'title' | 'body'>): Promise<Uint8Array> => {
   const title = xmlText(note.title)
   const { children } = fromMarkdown(withoutTitle(note.body, note.title), {
     extensions: [gfm(GITHUB_MARKS)],
     mdastExtensions: [gfmFromMarkdown()],
   })
-  const writer = new WordWriter(children)
+  const paper = await personsPaper()
+  const writer = new WordWriter(children, paper)
   const blocks = [new Paragraph({ text: title, heading: HeadingLevel.TITLE }), ...writer.blocks(children)]
   return Packer.toBuffer(
     new Document({
       title,
       numbering: { config: writer.numberings },
       styles: { default: { document: { paragraph: { spacing: { after: 120 } } } } },
-      sections: [{ children: blocks }],
+      sections: [{ properties: { page: { size: pageSize(paper) } }, children: blocks }],
     }),
   )
 }
@@ -46,9 +48,15 @@ type Block = Paragraph | Table
 type Depth = { readonly indent: number; readonly level: number }
 
 const DEEPEST_LEVEL = 5
-/** Between the margins of the writer's own page. */
-const TEXT_WIDTH = 9026
+const INCH = 1440
+/** On each side, as the writer leaves it by itself. */
+const MARGIN = INCH
 const HEADINGS = [1, 2, 3, 4, 5, 6].map(depth => `Heading${depth}`)
+
+const pageSize = ({ width, height }: Paper) => ({
+  width: Math.round(width * INCH),
+  height: Math.round(height * INCH),
+})
 
 class WordWriter {
   readonly numberings = [
@@ -58,8 +66,11 @@ class WordWriter {
     },
   ]
   readonly #references: References
+  /** Between the margins. */
+  readonly #textWidth: number
 
-  constructor(blocks: readonly Markdown.RootContent[]) {
+  constructor(blocks: readonly Markdown.RootContent[], paper: Paper) {
+    this.#textWidth = pageSize(paper).width - 2 * MARGIN
     const addresses = new Map(
       definitionsIn(blocks)
         .toReversed()
@@ -143,13 +154,13 @@ class WordWriter {
 
   #table({ children: rows }: Markdown.Table, indent: number): Table {
     const columns = rows[0]?.children.length ?? 0
-    const width = Math.max(TEXT_WIDTH - indent, TEXT_WIDTH / 4)
+    const width = Math.max(this.#textWidth - indent, this.#textWidth / 4)
     const cell = (content: Markdown.TableCell | undefined, isHeader: boolean): TableCell => {
       const children = runsOf(content?.children ?? [], this.#references, isHeader ? { bold: true } : {})
       return new TableCell({ children: [new Paragraph({ children })] })
     }
     return new Table({
-      width: { size: Math.round((100 * width) / TEXT_WIDTH), type: WidthType.PERCENTAGE },
+      width: { size: Math.round((100 * width) / this.#textWidth), type: WidthType.PERCENTAGE },
       indent: { size: indent, type: WidthType.DXA },
       columnWidths: Array.from({ length: columns }, () => Math.floor(width / columns)),
       rows: rows.map(
