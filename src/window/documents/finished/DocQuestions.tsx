@@ -74,17 +74,19 @@ export const DocQuestions = ({ docKey, questions, name, blocked, sent, onSend }:
         ))}
       </ol>
       {sent || (
-        <Button
-          kind="soft"
-          disabled={!answered.length || blocked !== undefined}
-          tip={blocked}
-          onClick={() => {
-            unsent.change(docKey, () => [])
-            onSend(answered)
-          }}
-        >
-          {answered.length ? `Send answers (${answered.length})` : 'Send answers'}
-        </Button>
+        <div className="doc-questions-send">
+          <Button
+            kind="soft"
+            disabled={!answered.length || blocked !== undefined}
+            onClick={() => {
+              unsent.change(docKey, () => [])
+              onSend(answered)
+            }}
+          >
+            {answered.length ? `Send answers (${answered.length})` : 'Send answers'}
+          </Button>
+          {blocked !== undefined && <p className="muted small">{blocked}</p>}
+        </div>
       )}
     </div>
   )

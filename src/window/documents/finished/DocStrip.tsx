@@ -58,7 +58,7 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
   // The engine takes nothing for a job that runs. Once it has finished again, what was sent before is over.
   const isReady = card !== undefined && isFinished(card, tasksById(tasks)) && sent?.card !== card
   const latest = isReady ? undefined : sent
-  const blocked = isReady ? undefined : "This job isn't finished yet"
+  const blocked = isReady ? undefined : "This job isn't finished yet."
 
   const send = (what: Sent['what'], action: (id: string) => OfficeAction): void => {
     if (!card) return
@@ -126,7 +126,7 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
 const nobodyToAnswer = (card: BoardCard | undefined, author: AgentInfo | undefined): string =>
   card?.taskId !== undefined && !author
     ? 'Whoever wrote this has left your team. Give your answers to your manager.'
-    : "This document isn't from a job, so there's no one to send answers to"
+    : "This document isn't from a job, so there's no one to send answers to."
 
 type FactsProps = {
   readonly note: Note
