@@ -22,6 +22,13 @@ export const isUnstartedColumn = (column: BoardColumn): boolean => column === 't
 /** Whether the work on a column's cards is finished. */
 export const isFinishedColumn = (column: BoardColumn): boolean => column === 'review' || column === 'done'
 
+/** Whether other cards have taken over a card's work, by a merge or a split. It is closed, and yet not done. */
+export const wasReplaced = ({
+  mergedInto,
+  splitInto,
+}: Pick<BoardCard, 'mergedInto' | 'splitInto'>): boolean =>
+  mergedInto !== undefined || Boolean(splitInto?.length)
+
 /** What the owner answered to a question about a card. Older ones have no time. */
 type OwnerAnswer = { readonly question: string; readonly answer: string; readonly at?: Timestamp }
 

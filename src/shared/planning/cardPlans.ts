@@ -3,7 +3,7 @@ import { assertNever } from '../basics/assertNever'
 import { cutText } from '../basics/cutText'
 import { DAY } from '../basics/durations'
 import type { Timestamp } from '../basics/timestamp'
-import type { BoardCard, CardPlan } from '../board/board'
+import { type BoardCard, type CardPlan, wasReplaced } from '../board/board'
 import { isThin } from '../board/fleshOut'
 import type { BriefSections, JobTraits } from '../board/jobs'
 import { similarity } from '../board/similarity'
@@ -57,7 +57,7 @@ export const planCandidates = (
   now: Timestamp,
 ): readonly BoardCard[] =>
   board
-    .filter(({ id, mergedInto, splitInto }) => id !== card.id && !mergedInto && !splitInto?.length)
+    .filter(other => other.id !== card.id && !wasReplaced(other))
     .filter(({ column, updatedAt }) => column !== 'done' || now - updatedAt <= DONE_COUNTS_MS)
     .map(other => {
       const { title, files } = similarity(card, other)

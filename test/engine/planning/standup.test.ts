@@ -33,6 +33,9 @@ test('counts from the last one, and names only the cards that others still wait 
   add('a', { column: 'done' })
   add('b', { column: 'doing', assignee: 'me' })
   add('c', { column: 'todo', blockedBy: ['a', 'b'] })
+  // Closed, but nobody did them.
+  for (const closing of [{ mergedInto: 'b' }, { splitInto: ['b', 'c'] }, { doneNote: 'Closed · not merged' }])
+    office.saveCard({ id: office.saveCard({ title: 'closed', column: 'done' }).id, ...closing })
   const expected = {
     since: MORNING - DAY,
     projects: [

@@ -3,7 +3,8 @@ import { dollars } from '../../../shared/basics/dollars'
 import { DAY } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { withFields } from '../../../shared/basics/withFields'
-import type { BoardCard, CardInput } from '../../../shared/board/board'
+import { type BoardCard, type CardInput, wasReplaced } from '../../../shared/board/board'
+import { wasCancelled } from '../../../shared/board/doneNotes'
 import { whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import type { StandupProject } from '../../../shared/channels/board'
 import { NOTICES } from '../../../shared/planning/notices'
@@ -234,7 +235,8 @@ export const sprintsMethods = {
       name,
       done: board
         .inColumn('done')
-        .flatMap(({ title, updatedAt, mergedInto }) => (updatedAt > since && !mergedInto ? title : [])),
+        .filter(card => card.updatedAt > since && !wasReplaced(card) && !wasCancelled(card))
+        .map(({ title }) => title),
       doing: board.inColumn('doing').flatMap(({ id, title, assignee }) =>
         needs.has(id)
           ? []

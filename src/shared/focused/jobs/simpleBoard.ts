@@ -1,5 +1,5 @@
 /** The board in four columns, and how a card stands there. */
-import type { BoardCard, BoardColumn, CardInput } from '../../board/board'
+import { type BoardCard, type BoardColumn, type CardInput, wasReplaced } from '../../board/board'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
 import { type Checkouts, isLanding } from '../../landing/outcome'
@@ -28,7 +28,7 @@ export const simpleLanes = (
 ): Readonly<Record<SimpleColumn, readonly BoardCard[]>> => {
   const lanes: Record<SimpleColumn, BoardCard[]> = { ideas: [], planned: [], working: [], done: [] }
   for (const card of board) {
-    if (!card.mergedInto && !card.splitInto?.length) lanes[simpleColumn(card.column)].push(card)
+    if (!wasReplaced(card)) lanes[simpleColumn(card.column)].push(card)
   }
   return {
     ideas: lanes.ideas.toSorted(byOrder),
