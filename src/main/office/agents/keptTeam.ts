@@ -77,4 +77,4 @@ export const keptTeamMethods = {
 }
 
 const TEAM_ELSEWHERE =
-  "Your team's files aren't in this folder now. Go back to the branch that has them, or choose Reload team to begin a new one."
+  "Your team's files aren't in this folder now. Go back to the branch that has them, or choose Reload team in the Advanced view to begin a new one."
