@@ -5,6 +5,7 @@ import type { BoardCard } from '../board/board'
 import type { ChangelogEntry } from '../board/changelog'
 import { cardsById } from '../board/cardIndex'
 import type { OutputEntry } from '../chat/work'
+import { waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask, isUnderWay } from '../tasks/taskStates'
 import type { AutopilotRun, PlanEntry, RunPhase } from './autopilot'
@@ -33,8 +34,9 @@ export const cardState = (
   const card = cardsById(board).get(cardId)
   if (!card) return 'skipped'
   if (card.column === 'done') return 'done'
-  if (card.needsInput || blockers.some(({ askerId, cardId: held }) => askerId && held === cardId))
-    return 'waiting on you'
+  // What goes on by itself, as after a limit, waits for nobody.
+  if (card.needsInput) return waitsByItself(card.needsInput) ? 'queued' : 'waiting on you'
+  if (blockers.some(({ askerId, cardId: held }) => askerId && held === cardId)) return 'waiting on you'
   if (skipped) return 'skipped'
   if (tag === 'needs-you' && status !== 'awaiting') return 'waiting on you'
   // Finished work that waits for their yes, or couldn't land.

@@ -67,13 +67,17 @@ test.each([
   expect(subtitle(shows, agent('a', 'lead'), messages, false)).toBe(line)
 })
 
-const CARDS = [{ id: 'c', needsInput: { at: 0 } }] as unknown as readonly BoardCard[]
+const CARDS = [
+  { id: 'c', needsInput: { since: 0 } },
+  { id: 'limited', needsInput: { reason: 'usage-limit' } },
+] as unknown as readonly BoardCard[]
 
 test.each([
   ['idle', ['c'], undefined],
   ['planning', ['c'], undefined],
   ['running', [], 'live'],
   ['running', ['c'], 'wait'],
+  ['running', ['limited'], 'live'],
   ['paused', ['other'], 'live'],
   ['waiting', [], 'wait'],
   ['checkpoint', [], 'wait'],
