@@ -7,6 +7,7 @@ import { isBlocked } from '../../../shared/board/waitStatus'
 import { changesAskedOnGitHub, isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
 import { runsAfter } from '../../../shared/planning/runWords'
 import { awaitsMe } from '../../../shared/standing/cardNeeds'
+import { canStart } from '../../../shared/tasks/startable'
 import type { Task } from '../../../shared/tasks/tasks'
 import { asksPerson } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
@@ -29,9 +30,10 @@ type CardFactsProps = {
 export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps) => {
   const sprintWord = useTerm()('sprint')
   const { board, agents, sprints, autopilot, worktrees } = office
+  const known = tasksById(office.tasks)
   const { column, runsWith = [], pulledForward, sprintId, reviewer, noteIds } = card
   const agent = agents.find(({ id }) => id === (task?.agentId ?? card.assignee))
-  const next = runsAfter(autopilot, card, board, tasksById(office.tasks))
+  const next = runsAfter(autopilot, card, board, known)
   const sprint = sprints.find(({ id }) => id === sprintId)
   const goal = sprint?.goal
   const isHeldBack = column === 'todo' && autopilot.heldBack?.includes(card.id) === true
@@ -51,7 +53,7 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
         card={card}
         merging={isLanding(card, worktrees) && !waitsOnGitHub(card, worktrees)}
         asked={changesAskedOnGitHub(card, worktrees)}
-        waits={awaitsMe(card, { ...office, tasks: tasksById(office.tasks) })}
+        waits={awaitsMe(card, { ...office, tasks: known })}
       />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}
       {isHeldBack && sprint?.status === 'active' && (
@@ -79,7 +81,8 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
       {waiters > 0 && (
         <Fact tip="Cards that pick up by themselves once this one is done">{`${waiters} waiting on this`}</Fact>
       )}
-      {isBlocked(card, wait, board) && (
+      {/* A card that could start otherwise says in its button's place what it waits for. */}
+      {(card.blocked || (isBlocked(card, wait, board) && !canStart(card, known))) && (
         <Chip
           // One that only waits its turn hasn't failed.
           tone={card.blocked ? 'danger' : undefined}
