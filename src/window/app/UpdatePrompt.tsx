@@ -131,17 +131,38 @@ type CardProps = {
   readonly children?: ReactNode
 }
 
-const Card = ({ text, tip = text, output, children }: CardProps) => (
-  <Toasts className="update-corner">
-    <Toast icon="reload" className={classes('update-card', output !== undefined && 'update-card-failed')}>
-      <span className="update-card-text" data-tip={tip}>
-        {text}
-      </span>
-      {children}
-      {output !== undefined && (
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keyboard scrolls it
-        <pre tabIndex={0}>{output}</pre>
-      )}
-    </Toast>
-  </Toasts>
-)
+const Card = ({ text, tip = text, output, children }: CardProps) => {
+  useEffect(() => () => void document.documentElement.style.removeProperty(ROOM), [])
+  return (
+    <Toasts className="update-corner">
+      <Toast
+        ref={takeRoom}
+        icon="reload"
+        className={classes('update-card', output !== undefined && 'update-card-failed')}
+      >
+        <span className="update-card-text" data-tip={tip}>
+          {text}
+        </span>
+        {children}
+        {output !== undefined && (
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keyboard scrolls it
+          <pre tabIndex={0}>{output}</pre>
+        )}
+      </Toast>
+    </Toasts>
+  )
+}
+
+/** What the sidebar leaves free above its foot: its own rows are buttons, too. */
+const ROOM = '--update-room'
+
+/** Over a dialog the card stands elsewhere, and where it opens under the pointer nothing else should move. */
+const takeRoom = (card: HTMLElement | null): (() => void) | undefined => {
+  if (!card || card.closest('dialog')) return undefined
+  const observer = new ResizeObserver(() => {
+    if (card.matches(':hover, :focus-within')) return
+    document.documentElement.style.setProperty(ROOM, `${card.offsetHeight + 16}px`)
+  })
+  observer.observe(card)
+  return () => observer.disconnect()
+}
