@@ -123,6 +123,8 @@ export type StartItem = {
 /** One agent as the window sees it. */
 export type AgentInfo = Identity & {
   readonly status: AgentStatus
+  /** It isn't on the team any more: only what it has done and said is left of it. */
+  readonly hasLeft?: true
   readonly activity?: AgentActivity
   /** When the run began that it is in. */
   readonly runStart?: Timestamp

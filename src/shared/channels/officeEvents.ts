@@ -23,6 +23,8 @@ export type Snapshot = {
   /** The person's name. */
   readonly me: string
   readonly agents: readonly AgentInfo[]
+  /** Those who have left the team. */
+  readonly former?: readonly AgentInfo[]
   /** Each agent's loaded chat, oldest first, and whether older messages can be loaded. */
   readonly messages: Readonly<Record<string, readonly ChatMessage[]>>
   readonly olderMessages: Readonly<Record<string, boolean>>

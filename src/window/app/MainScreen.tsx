@@ -20,6 +20,7 @@ const ToolsView = atFirstUse(async () => (await import('../focused/tools/ToolsVi
 const AgentsView = atFirstUse(async () => (await import('../agents/page/AgentsView')).AgentsView)
 const DocumentsView = atFirstUse(async () => (await import('../documents/DocumentsView')).DocumentsView)
 const NotesView = atFirstUse(async () => (await import('../documents/notes/NotesView')).NotesView)
+const FormerChat = atFirstUse(async () => (await import('../chat/FormerChat')).FormerChat)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
 /** By view, what a person soon gets to see. */
@@ -135,6 +136,17 @@ const AgentChat = ({ frame, project, office }: MainScreenProps) => {
   const openHome = useStable(() => openPlace('home'))
   const settings = useStable(() => openSettings())
   if (!agent) return <main className="chat" />
+  const onOpenHome = hasScreen(frame.view, 'home') ? openHome : undefined
+  if (agent.hasLeft) {
+    return (
+      <FormerChat
+        key={chatKey}
+        {...{ agent, office, chatKey, scrolls, onOpenHome }}
+        act={frame.here}
+        onOpenAgent={frame.openAgent}
+      />
+    )
+  }
   return (
     <Chat
       key={chatKey}
@@ -147,7 +159,7 @@ const AgentChat = ({ frame, project, office }: MainScreenProps) => {
       onSettings={settings}
       onOpenDoc={frame.openDoc}
       onOpenCard={frame.openCard}
-      onOpenHome={hasScreen(frame.view, 'home') ? openHome : undefined}
+      onOpenHome={onOpenHome}
     />
   )
 }

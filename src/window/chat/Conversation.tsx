@@ -81,7 +81,7 @@ const NewProject = ({ act, projectId }: Pick<ConversationProps, 'act' | 'project
 )
 
 /** Until the settings have arrived. */
-const DEFAULT_PREFS: ChatPrefs = { toolDisplay: 'detailed' }
+export const DEFAULT_PREFS: ChatPrefs = { toolDisplay: 'detailed' }
 
 const Talk = ({
   agent,

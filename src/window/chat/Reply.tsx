@@ -13,7 +13,8 @@ import './Reply.css'
 
 /** How a chat begins an answer to something in it. */
 export type Replies = {
-  readonly reply: (to: ReplyRef) => void
+  /** Absent where nobody would answer. */
+  readonly reply?: (to: ReplyRef) => void
   /** Asks at once what the quoted words mean. */
   readonly clarify?: (to: ReplyRef) => void
 }
@@ -32,7 +33,7 @@ type ReplyButtonProps = {
 /** Begins an answer to a message or a picture. The message it stands in is outlined meanwhile. */
 export const ReplyButton = ({ to, labelled = false, className }: ReplyButtonProps) => {
   const { reply } = useContext(ReplyContext)
-  if (!to) return null
+  if (!to || !reply) return null
   return (
     <button
       type="button"

@@ -39,7 +39,7 @@ export const SelectionReply = ({ root }: SelectionReplyProps) => {
     }
   }, [root])
 
-  if (!selected) return null
+  if (!selected || !reply) return null
   const answer = (how: (to: ReplyRef) => void) => (): void => {
     how(selected.to)
     getSelection()?.removeAllRanges()

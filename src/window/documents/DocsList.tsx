@@ -6,6 +6,7 @@ import { docPreview } from '../../shared/documents/docPreview'
 import type { Note, SharedDoc } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
 import { Avatar } from '../agents/Avatar'
+import { everyone } from '../agents/everyone'
 import type { OfficeState } from '../app/state/officeState'
 import { visibleText } from '../markdown/visibleText'
 import { useSettings } from '../settings/useSettings'
@@ -46,7 +47,8 @@ type DocsListProps = {
 /** All that can be read or opened in the Advanced view. */
 export const DocsList = (props: DocsListProps) => {
   const { office, docs, shared, files, search, selection, layout, onSelect } = props
-  const { agents, notes } = office
+  const { notes } = office
+  const agents = everyone(office)
   const now = useNow()
   const showsRaw = useSettings()?.chat.rawSteps === true
   const teamNotes = useMemo(

@@ -1,3 +1,4 @@
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import { readProfile, setContextStore } from '../../../src/main/files/profile'
@@ -11,6 +12,7 @@ import type { InboxItem } from '../../../src/shared/tasks/tasks'
 import { atEnd } from '../../kit/cleanup'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { openTeam } from '../../kit/team'
 
 const open = async (): Promise<Office> => (await openOffice(await temporaryProject())).office
 
@@ -114,6 +116,26 @@ test('older messages come a page at a time, with their tasks', async () => {
     { type: 'messages_older', agentId: 'lead', messages: [{ id: 'first' }], more: false },
   ])
   expect(office.chatOf('lead').list.slice(0, 2)).toMatchObject([{ id: 'first' }, { id: 'm0' }])
+})
+
+test('somebody who was let go keeps their name and their chat, also over a restart', async () => {
+  const team = await openTeam()
+  const { office } = team
+  const { file } = office.mustGet('ada').config
+  const text = await readFile(file, 'utf8')
+  office.addMessage('ada', { kind: 'assistant', text: 'Rye sells best.' })
+  await rm(file)
+  office.takeInChoice()
+  const again = await team.reopen()
+  const [ada] = again.office.snapshot().former ?? []
+  expect(ada).toMatchObject({ id: 'ada', name: 'Ada', role: 'Writer', hasLeft: true })
+  expect(again.office.snapshot().messages.ada).toBeUndefined()
+  again.office.act({ type: 'load_older', agentId: 'ada' })
+  expect(again.events.at(-1)).toMatchObject({ messages: [{ text: 'Rye sells best.' }], more: false })
+
+  await writeFile(file, text)
+  again.office.takeInChoice()
+  expect(again.office.snapshot().former).toEqual([])
 })
 
 test('what the person decides in a chat counts once', async () => {

@@ -8,7 +8,7 @@ import { card } from '../../kit/card'
 import { answerQuestion } from '../../kit/question'
 import { emptySnapshot } from '../../kit/snapshot'
 import { task } from '../../kit/task'
-import { lead, openWindow } from '../../kit/window'
+import { agent, lead, message, openWindow } from '../../kit/window'
 import { job, parked, STUDIO } from './needsOffice'
 
 const textsOf = (page: Page, selector: string): Promise<readonly string[]> =>
@@ -76,6 +76,36 @@ test('a job is answered on its page, once for each thing that it needs', async (
   send({ type: 'cards', cards: [job('refund', 'Refund', { column: 'done' })] })
   await press(page, '.job-page', 'Have it checked')
   await sent().toEqual([{ type: 'card_check', id: 'refund' }])
+})
+
+test('the work of somebody who was let go keeps their name and the way to their chat', async () => {
+  const gone = agent({ id: 'mika', name: 'Mika', role: 'Writer', area: 'words', hasLeft: true })
+  const { page, actions, send } = await openWindow(
+    {
+      agents: [lead],
+      former: [gone],
+      areas: [{ id: 'words', name: 'Words', covers: '' }],
+      board: [job('menu', 'Menu', { column: 'done', assignee: 'mika' })],
+      tasks: [task('menu', 'done', { agentId: 'mika' })],
+      notes: [note('Lunch', { cardIds: [], ownerId: 'mika' })],
+    },
+    { view: 'simple' },
+  )
+  await page.evaluate(key => localStorage.setItem(key, '{"p":"docs"}'), storageKey('views'))
+  await page.reload()
+  await page.locator('::-p-text(Lunch)').wait()
+  expect((await textsOf(page, 'main')).join()).toMatch(/Words.*Mika/)
+  await page.evaluate(key => localStorage.setItem(key, '{"p":"board"}'), storageKey('views'))
+  await page.reload()
+  await page.locator('.simple-card-title').click()
+  await press(page, '.job-page', "Open Mika's chat")
+  await page.locator('::-p-text(Mika has left your team.)').wait()
+  await expect.poll(() => actions).toContainEqual({ type: 'load_older', agentId: 'mika' })
+  const messages = [message({ kind: 'assistant', text: 'Rye sells best.' })]
+  send({ type: 'messages_older', agentId: 'mika', messages, more: false })
+  await page.locator('::-p-text(Rye sells best.)').wait()
+  expect(await page.$('.chat :is(textarea, .reply-button)')).toBeNull()
+  expect(await problemsOf(page)).toEqual([])
 })
 
 test('a step that waits is allowed on the page, and work that stopped is tried again there', async () => {

@@ -4,6 +4,7 @@ import { DIFFICULTIES } from '../../../shared/accounts/ladder'
 import { isCutForAgents, LONG_PROFILE } from '../../../shared/agents/context'
 import { addToProfile, profileLines } from '../../../shared/agents/profile'
 import type { ChatAction } from '../../../shared/channels/actions'
+import type { ChatMessage } from '../../../shared/chat/chat'
 import { appView } from '../../basics/appView'
 import { readProfile, writeProfile } from '../../files/profile'
 import type { Office } from '../office'
@@ -22,19 +23,15 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
 
   load_older: (office, { agentId }) => {
     const chat = office.messages.get(agentId)
+    // That of somebody who has left the team is read once it is opened.
+    if (!chat && office.state.former.some(({ id }) => id === agentId))
+      return showRead(office, agentId, office.chatOf(agentId).list)
     const [oldest] = chat ?? []
     if (!chat || !oldest || !office.olderMessages.get(agentId)) return
     const { messages, more } = office.log.older(agentId, oldest.id)
     chat.replaceAll([...messages, ...chat])
     office.olderMessages.set(agentId, more)
-    const taskIds = messages.flatMap(message => (message.kind === 'task' ? message.taskId : []))
-    for (const id of new Set(taskIds)) {
-      const task = office.taskById(id)
-      if (task) office.emit({ type: 'task', task })
-    }
-    office.settleNeeds(agentId)
-    const settled = messages.flatMap(({ id }) => chat.get(id) ?? [])
-    office.emit({ type: 'messages_older', agentId, messages: settled, more })
+    showRead(office, agentId, messages)
   },
 
   chat_ask: (office, { agentId, text, channelId, channelName, from, context }) => {
@@ -91,6 +88,20 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
   start_shift_reset: (office, { agentId, difficulty }) => {
     for (const each of difficulty ? [difficulty] : DIFFICULTIES) office.setShift(agentId, each, undefined)
   },
+}
+
+/** Shows messages that were just read from a chat's log, and the tasks that they point at. */
+const showRead = (office: Office, agentId: string, messages: readonly ChatMessage[]): void => {
+  const taskIds = messages.flatMap(message => (message.kind === 'task' ? message.taskId : []))
+  for (const id of new Set(taskIds)) {
+    const task = office.taskById(id)
+    if (task) office.emit({ type: 'task', task })
+  }
+  office.settleNeeds(agentId)
+  const chat = office.chatOf(agentId)
+  const settled = messages.flatMap(({ id }) => chat.get(id) ?? [])
+  const more = office.olderMessages.get(agentId) ?? false
+  office.emit({ type: 'messages_older', agentId, messages: settled, more })
 }
 
 const HOW_IT_GOES = /^how(?:['’]s| is) (?:the|my) team doing\??$/i

@@ -47,6 +47,7 @@ export const teamMethods = {
     }
     const onTeam = new Set(roster.map(({ id }) => id))
     for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
+    this.state.former = this.state.former.filter(({ id }) => !onTeam.has(id))
     this.keepTeam()
     this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
     this.settleLeads(roster)
@@ -62,7 +63,17 @@ export const teamMethods = {
 
   /** An agent isn't on the team any more. It starts nothing new, and is gone once its turn has ended. */
   letGo(this: Office, agent: LiveAgent): void {
+    const { config, info } = agent
     agent.hasLeft = true
+    const { costUsd, defaultPermissionMode } = info
+    const left: AgentInfo = {
+      ...identityOf(config),
+      costUsd,
+      defaultPermissionMode,
+      status: 'idle',
+      hasLeft: true,
+    }
+    this.state.former = [...this.state.former.filter(({ id }) => id !== left.id), left].slice(-MOST_FORMER)
     this.dropQueue(agent)
     if (this.startWaiting(agent.config.id))
       this.emit({ type: 'attention_resolved', key: `start:${agent.config.id}` })
@@ -263,6 +274,9 @@ export const teamMethods = {
     )
   },
 }
+
+/** Their jobs and documents name so many of those who have left. */
+const MOST_FORMER = 200
 
 const GONE_SINCE_QUIT = 'Interrupted because the app quit, and its agent is gone.'
 const LEFT_TEAM = "Its agent isn't on the team any more."

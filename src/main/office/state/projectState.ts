@@ -111,6 +111,8 @@ export type ProjectState = {
   /** By agent: its finished cards that named the files they touch, and those that changed others. */
   readonly touchStats: Map<string, { readonly cards: number; readonly missed: number }>
 
+  /** Who has left the team, the latest last. */
+  former: readonly AgentInfo[]
   areas: readonly Area[]
   welcome?: Welcome | undefined
   suggestions: readonly Suggestion[]
@@ -254,6 +256,7 @@ export const readState = (stateFile: string): OpenedState => {
     startShifts: mapOf(saved.startShifts),
     outcomes: listOf(saved.outcomes),
     touchStats: mapOf(saved.touchStats),
+    former: listOf(saved.former),
     areas: listOf(saved.areas),
     suggestions: listOf(saved.suggestions),
     rhythmRuns: listOf(saved.rhythmRuns),

@@ -24,6 +24,7 @@ export const snapshotMethods = {
       projectId: this.projectId,
       me: this.me,
       agents: [...this.agents.values()].map(({ info }) => info),
+      former: state.former,
       messages: Object.fromEntries([...this.messages].map(([id, chat]) => [id, chat.list])),
       olderMessages: Object.fromEntries(this.olderMessages),
       permissions: [...this.permissions.values()].map(({ request }) => request),

@@ -100,6 +100,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   startShifts: map(isRecord),
   outcomes: list(withTexts('agentId')),
   touchStats: map(isRecord),
+  former: list(withTexts('id', 'name')),
   areas: list(withTexts('id', 'name')),
   welcome: one(isRecord),
   suggestions: list(withTexts('id')),

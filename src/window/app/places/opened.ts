@@ -4,6 +4,7 @@ import type { Project } from '../../../shared/app/projects'
 import type { View } from '../../../shared/app/view'
 import { showsTeamChat } from '../../../shared/board/people'
 import type { TeamState } from '../../../shared/server/teamServer'
+import { everyone } from '../../agents/everyone'
 import type { AppState, OfficeState } from '../state/officeState'
 import type { Place } from './places'
 import { isNewProject, placeShown } from './places'
@@ -32,7 +33,8 @@ export const openedOf = (
   const project = state.projects.find(({ id }) => id === projectId)
   const office = project && state.offices[project.id]
   const lead = office?.agents.find(({ orchestrator }) => orchestrator)
-  const agent = (project && office?.agents.find(({ id }) => id === agents[project.id])) ?? lead
+  const chosen = project && agents[project.id]
+  const agent = (office && everyone(office).find(({ id }) => id === chosen)) ?? lead
   const hasTeamChat = Boolean(team && project && showsTeamChat(team, project))
   const place = placeShown(project && places[project.id], {
     view,

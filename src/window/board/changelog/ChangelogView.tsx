@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import { sum } from '../../../shared/basics/lists'
 import { cardsById } from '../../../shared/board/cardIndex'
 import { agentName } from '../../agents/agentName'
+import { everyone } from '../../agents/everyone'
 import type { OfficeState } from '../../app/state/officeState'
 import { useTerm } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
@@ -20,7 +21,8 @@ const PAGE = 200
 
 /** All that the agents finished, failed at, reviewed and noted. It outlives cards, sprints and agents. */
 export const ChangelogView = ({ office }: { readonly office: OfficeState }) => {
-  const { agents, sprints } = office
+  const { sprints } = office
+  const agents = everyone(office)
   const entries = useChangelog(office)
   const [agentId, setAgentId] = useState('')
   const [shown, setShown] = useState(PAGE)
@@ -70,7 +72,8 @@ export const ChangelogView = ({ office }: { readonly office: OfficeState }) => {
 type GroupProps = { readonly group: ChangelogGroup; readonly office: OfficeState }
 
 const Group = ({ group: { id, goal, entries }, office }: GroupProps) => {
-  const { agents, board } = office
+  const { board } = office
+  const agents = everyone(office)
   const sprint = useTerm()('sprint')
   const name = visibleText(goal ?? (id ? sprint : 'Other work'))
   const heading = id && goal === undefined ? `A deleted ${sprint.toLowerCase()}` : name

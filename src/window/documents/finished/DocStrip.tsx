@@ -10,6 +10,7 @@ import { answersMessage, DOC_KIND_LABEL, docKind, docQuestions } from '../../../
 import type { Note } from '../../../shared/documents/notes'
 import { isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
+import { everyone } from '../../agents/everyone'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
@@ -49,12 +50,13 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
   const docKey = `${projectId} ${note.id}`
   const change = changes.useValue(docKey)
   const setChange = (text?: string): void => changes.change(docKey, () => text)
-  const author = authorOf(note, agents)
+  const author = authorOf(note, everyone(office))
   const name = author ? visibleText(author.name) : 'the writer'
   const [card] = cardsOf(note.cardIds, board)
   const questions = [...new Set(docQuestions(note.body))]
 
-  const hasWriter = card?.taskId !== undefined && author !== undefined && !author.orchestrator
+  const hasWriter =
+    card?.taskId !== undefined && author !== undefined && !author.orchestrator && !author.hasLeft
   // The engine takes nothing for a job that runs. Once it has finished again, what was sent before is over.
   const isReady = card !== undefined && isFinished(card, tasksById(tasks)) && sent?.card !== card
   const latest = isReady ? undefined : sent

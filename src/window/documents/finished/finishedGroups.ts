@@ -4,6 +4,7 @@ import { cardsById, cardsOf } from '../../../shared/board/cardIndex'
 import { isBeingChecked, reviewMark } from '../../../shared/board/reviewMarks'
 import { ABOUT_THE_TEAM, isDocInTheWorks } from '../../../shared/documents/forTheOwner'
 import type { Note } from '../../../shared/documents/notes'
+import { everyone } from '../../agents/everyone'
 import type { OfficeState } from '../../app/state/officeState'
 import { officeNeeds } from '../../focused/needs/officeNeeds'
 import { authorOf } from '../docPeople'
@@ -33,12 +34,13 @@ export const finishedGroups = (
 ): readonly FinishedGroup[] => {
   const sought = search.trim().toLowerCase()
   const waiting = waitingDocs(office)
+  const people = everyone(office)
   const groups = new Map<string, FinishedRow[]>()
   for (const doc of docs.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
     const needs = waiting(doc)
     if (filter === 'needs' && !needs) continue
     if (filter === 'ready' && (needs || isDocInTheWorks(doc, office.board))) continue
-    const author = authorOf(doc, office.agents)
+    const author = authorOf(doc, people)
     const team = teamOf(doc, author, office)
     const words = [doc.title, doc.body, author?.name, team].join(' ')
     if (sought && !words.toLowerCase().includes(sought)) continue

@@ -7,6 +7,7 @@ import type { Note } from '../../../shared/documents/notes'
 import { isScratchpad } from '../../../shared/documents/notes'
 import { withoutMarks } from '../../../shared/documents/withoutMarks'
 import { Avatar } from '../../agents/Avatar'
+import { everyone } from '../../agents/everyone'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
@@ -105,7 +106,7 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
             <NoteRow
               key={note.id}
               {...{ note, now }}
-              agent={office.agents.find(({ id }) => id === note.updatedBy)}
+              agent={everyone(office).find(({ id }) => id === note.updatedBy)}
               isOpen={note.id === openId}
               isUnread={unread.has(note.id)}
               onOpen={pick}

@@ -14,6 +14,7 @@ import { causeOf } from '../../../shared/focused/needs/jobs'
 import type { Task } from '../../../shared/tasks/tasks'
 import { findTask, isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
+import { everyone } from '../../agents/everyone'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import { Sheet } from '../../board/card/Sheet'
@@ -51,7 +52,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const { agents, areas, notes } = office
   const task = findTask(tasksById(office.tasks), card.taskId)
   const workerId = task?.agentId ?? cardAgent(card)
-  const worker = agents.find(({ id }) => id === workerId)
+  const worker = everyone(office).find(({ id }) => id === workerId)
   const { dot, word } = jobState(card, task, agents, office.worktrees)
   const elsewhere = changesElsewhere(card, task)
   const need = needOfCard(office, card.id)

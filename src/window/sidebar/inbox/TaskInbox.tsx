@@ -6,6 +6,7 @@ import { endedWord } from '../../../shared/standing/taskWords'
 import { inboxOrder } from '../../../shared/tasks/inbox'
 import type { InboxItem } from '../../../shared/tasks/tasks'
 import { agentName } from '../../agents/agentName'
+import { everyone } from '../../agents/everyone'
 import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
 import { tasksById } from '../../app/state/taskList'
@@ -28,11 +29,11 @@ type TaskInboxProps = {
 /** Where tasks that ended report, until the person dismisses them. */
 export const TaskInbox = ({ office, act }: TaskInboxProps) => {
   const [folderOpen, setFolderOpen] = useState(false)
-  const { taskInbox: items = [], agents, board } = office
+  const { taskInbox: items = [], board } = office
   const standings = { ...office, tasks: tasksById(office.tasks) }
   const { rows, whileOver } = useSteadyRows(inboxOrder(items), ({ id }) => id)
   const day = today()
-  const nameOf = (agentId: string): string => agentName(agents, agentId)
+  const nameOf = (agentId: string): string => agentName(everyone(office), agentId)
   const dismiss = useStable((id: string) => act({ type: 'inbox_dismiss', id }))
   return (
     <section className="inbox" aria-label="Inbox">
