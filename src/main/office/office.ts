@@ -217,6 +217,7 @@ export class Office {
     this.sprints = this.openSprints()
     for (const sprint of this.sprints) this.sprintSeen.set(sprint.id, sprint)
     this.notes = readNotes(folder)
+    this.takeUnsaved()
     this.handoffs = readHandoffs(folder)
     this.changelog = [...readChangelog(folder)]
 

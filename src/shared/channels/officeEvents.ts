@@ -44,6 +44,8 @@ export type Snapshot = {
   readonly autopilotAskOnly: boolean
   readonly proposals: readonly Proposal[]
   readonly notes: readonly Note[]
+  /** The ids of those whose files can't be written. The app keeps them in its own data. */
+  readonly unsavedNotes?: readonly string[]
   readonly handoffs: readonly Handoff[]
   /** The newest entries, oldest first, and how many there are in all. */
   readonly changelog: readonly ChangelogEntry[]
@@ -141,6 +143,7 @@ export type WindowEvent =
     }
   /** The ids of all notes in their order, and the notes that are new or changed. */
   | { readonly type: 'notes_changed'; readonly ids: readonly string[]; readonly notes: readonly Note[] }
+  | { readonly type: 'unsaved_notes'; readonly ids: readonly string[] }
   | { readonly type: 'handoffs'; readonly handoffs: readonly Handoff[] }
   | { readonly type: 'autopilot'; readonly autopilot: AutopilotRun }
   | {

@@ -105,6 +105,28 @@ test('what can’t be written is kept, and written once that works', async () =>
   expect(told()).toBe(1)
 })
 
+test('what can’t be written outlasts a quit, and says so until it is', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { office, reopen } = await openOffice(await temporaryProject())
+  const { id } = office.saveNote({ title: 'Menu', body: 'Soup.' })
+  const file = office.docFile(id)
+  mkdirSync(`${file}.tmp/x`, { recursive: true })
+  office.saveNote({ id, body: 'Soup. Bread.' })
+  const unsaved = office.saveNote({ title: 'Prices', body: '$4' })
+  expect(office.snapshot().unsavedNotes).toEqual([id])
+  expect(readFileSync(office.docFile(unsaved.id), 'utf8')).toContain('$4')
+  office.dispose()
+  writeFileSync(file, readFileSync(file, 'utf8').replace('Soup.', 'Hot soup.'))
+
+  const { office: again, events } = await reopen()
+  expect(again.notes.find(note => note.id === id)?.body.trim()).toBe('Hot soup. Bread.')
+  expect(again.snapshot().unsavedNotes).toEqual([id])
+  rmSync(`${file}.tmp`, { recursive: true })
+  await expect.poll(() => readFileSync(file, 'utf8')).toContain('Hot soup. Bread.')
+  expect(again.state.unsavedNotes).toBeUndefined()
+  expect(events).toContainEqual({ type: 'unsaved_notes', ids: [] })
+})
+
 test('what teammates heard in a live room before its window left comes back from them once', async () => {
   const { office } = await openOffice(await temporaryProject())
   const agreed = office.saveNote({ title: 'Menu', body: 'Soup.' })

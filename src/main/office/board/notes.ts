@@ -10,7 +10,7 @@ import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
 import { appendChangelog, keepChangelog } from '../../files/project/changelog'
 import { ANY_TEXT, textInFolder } from '../../files/inFolder'
-import { deleteNote, noteFile, readNotes, writeNote } from '../../files/project/noteFiles'
+import { bothChanges, deleteNote, noteFile, readNotes, writeNote } from '../../files/project/noteFiles'
 import { reasonOf, writeText } from '../../files/store'
 import { broughtBy, difference, stamped, timeAfter } from '../../files/versions'
 import type { Office } from '../office'
@@ -88,7 +88,35 @@ export const notesMethods = {
       this.tellUnsaved('Your notes', reasonOf(problem))
     }
     this.toldOfNotes = problem !== undefined
+    this.keepUnsaved()
     if (this.notesDue.size) this.setTimer('notes', TRY_AGAIN_MS, () => this.takeInNotes())
+  },
+
+  /** Keeps in the app's own data what the project's folder doesn't take, so that a quit doesn't lose it. */
+  keepUnsaved(this: Office): void {
+    const { unsavedNotes = [] } = this.state
+    const unsaved = [...this.notesDue].flatMap(([id, before]) => {
+      const note = this.notes.find(known => known.id === id)
+      return note ? { note, before } : []
+    })
+    const isKnown =
+      unsaved.length === unsavedNotes.length &&
+      unsaved.every(({ note }, at) => note === unsavedNotes[at]?.note)
+    if (isKnown) return
+    this.state.unsavedNotes = unsaved.length ? unsaved : undefined
+    this.persist()
+    this.emit({ type: 'unsaved_notes', ids: unsaved.map(({ note }) => note.id) })
+  },
+
+  /** At opening: what was kept so has yet to be written, with what others have written there since. */
+  takeUnsaved(this: Office): void {
+    for (const { note, before } of this.state.unsavedNotes ?? []) {
+      const onDisk = this.notes.find(({ id }) => id === note.id)
+      const whole = before && onDisk ? bothChanges(before, note, onDisk) : note
+      this.notes = [whole, ...this.notes.filter(other => other !== onDisk)]
+      this.notesDue.set(note.id, onDisk)
+    }
+    if (this.notesDue.size) this.soon(() => this.writeDueNotes())
   },
 
   /** Removes a note and its file. */

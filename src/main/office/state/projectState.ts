@@ -20,6 +20,7 @@ import type {
   WorktreeRecord,
 } from '../../../shared/chat/work'
 import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../../shared/focused/business'
+import type { Note } from '../../../shared/documents/notes'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import type { AutopilotRun } from '../../../shared/planning/autopilot'
 import { idleRun } from '../../../shared/planning/run/runRules'
@@ -35,6 +36,8 @@ import type { TeamSpend } from '../spend/spend'
 import { Records } from './records'
 import { readSound } from './soundState'
 
+export type UnsavedNote = { readonly note: Note; readonly before?: Note | undefined }
+
 /**
  * One project's engine state. A change puts a new value in the place of the old one and is followed by
  * `persist`; nothing within a value is edited. Maps are objects in the file.
@@ -48,6 +51,8 @@ export type ProjectState = {
   readonly worktrees: Map<string, WorktreeRecord>
   /** The repositories on servers that the person knows the work to go to; missing until the project was opened once. */
   pushPlaces?: readonly string[] | undefined
+  /** The notes whose files can't be written, each with what its file had before. */
+  unsavedNotes?: readonly UnsavedNote[] | undefined
   /** The person's name, as git had it last. */
   me?: string | undefined
   /** What each lead hears at the start of its next turn. */

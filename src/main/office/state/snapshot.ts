@@ -38,6 +38,7 @@ export const snapshotMethods = {
       autopilotAskOnly: this.workspace?.autopilotAskOnly === true,
       proposals: state.proposals,
       notes: this.notes,
+      unsavedNotes: [...this.notesDue.keys()],
       handoffs: this.handoffs,
       changelog: this.changelog.slice(-RECENT_CHANGELOG),
       changelogCount: this.changelog.length,

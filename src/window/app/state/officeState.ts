@@ -162,6 +162,8 @@ export const reduce = (office: OfficeState, event: WindowEvent): OfficeState => 
       return { ...office, docOpened: { agentId: event.agentId, docId: event.docId, at: Date.now() } }
     case 'notes_changed':
       return { ...office, notes: listed(event.ids, office.notes, event.notes) }
+    case 'unsaved_notes':
+      return { ...office, unsavedNotes: event.ids }
     case 'changelog': {
       const { changelog = [], changelogCount = changelog.length } = office
       return { ...office, changelog: [...changelog, event.entry], changelogCount: changelogCount + 1 }

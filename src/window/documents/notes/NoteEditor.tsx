@@ -128,7 +128,12 @@ export const NoteEditor = ({
       {isPage ? (
         <DocStrip {...{ note, office, act }} />
       ) : (
-        <NoteFacts {...{ note, act, onOpenCard }} board={office.board} agents={office.agents} />
+        <NoteFacts
+          {...{ note, act, onOpenCard }}
+          isUnsaved={office.unsavedNotes?.includes(note.id) === true}
+          board={office.board}
+          agents={office.agents}
+        />
       )}
       {source ? (
         <MarkdownText

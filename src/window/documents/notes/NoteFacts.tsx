@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
 import type { OfficeState } from '../../app/state/officeState'
@@ -10,12 +11,14 @@ import { useNow } from '../../ui/useNow'
 
 type NoteFactsProps = Pick<OfficeState, 'board' | 'agents'> & {
   readonly note: Note
+  /** Its file can't be written. */
+  readonly isUnsaved: boolean
   readonly act: (action: OfficeAction) => void
   readonly onOpenCard: (cardId: string) => void
 }
 
 /** Who changed a note last and when, and its cards. */
-export const NoteFacts = memo(({ note, board, agents, act, onOpenCard }: NoteFactsProps) => {
+export const NoteFacts = memo(({ note, isUnsaved, board, agents, act, onOpenCard }: NoteFactsProps) => {
   const { id, cardIds, updatedAt, updatedBy } = note
   const now = useNow()
   const isAdvanced = useView() === 'developer'
@@ -24,6 +27,11 @@ export const NoteFacts = memo(({ note, board, agents, act, onOpenCard }: NoteFac
   const others = board.filter(card => !linked.has(card.id))
   return (
     <div className="note-facts">
+      {isUnsaved && (
+        <p className="note-unsaved" role="alert">
+          {`This can't be saved to its file now. ${PRODUCT_NAME} keeps the text and tries again.`}
+        </p>
+      )}
       <p>{`Edited ${timeAgo(updatedAt, now)}${agent ? ` by ${agent.name}` : ''}`}</p>
       {isAdvanced &&
         board
