@@ -19,6 +19,8 @@ export type Move =
   | { readonly print: string }
   | { readonly complain: string; readonly exit: number }
   | { readonly write: string; readonly text: string }
+  /** A command line in a process group of its own. */
+  | { readonly run: string }
   /** It goes on when the prompt is cancelled. */
   | { readonly untilCancelled: true }
 
@@ -63,6 +65,7 @@ export const asks = (toolCall: object): Move => ({
 /** Runs as the program, so it uses nothing from outside itself. */
 function perform(play: Play, log: string): void {
   const { appendFileSync, existsSync, writeFileSync, readFileSync } = process.getBuiltinModule('node:fs')
+  const { spawn } = process.getBuiltinModule('node:child_process')
   const { createInterface } = process.getBuiltinModule('node:readline')
   if (process.argv.includes('--version')) return console.log('stand-in 1.2.3\nmore')
   const note = (message: object): void => appendFileSync(log, `${JSON.stringify(message)}\n`)
@@ -81,6 +84,7 @@ function perform(play: Play, log: string): void {
       if ('update' in move) send({ method: 'session/update', params: { sessionId, ...move } })
       else if ('print' in move) console.log(move.print)
       else if ('write' in move) writeFileSync(move.write, move.text)
+      else if ('run' in move) spawn('sh', ['-c', move.run], { detached: true, stdio: 'ignore' })
       else if ('untilCancelled' in move) await until('session/cancel')
       else if ('exit' in move) process.stderr.write(move.complain, () => process.exit(move.exit))
       else if ('ask' in move) {

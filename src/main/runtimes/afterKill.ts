@@ -3,12 +3,16 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { inOwnGroup } from './platform'
 
 let keeper: ChildProcess | undefined
+/** By who started them. */
+const kept = new Map<object, readonly number[]>()
 
-/** Has these process groups end with the app, however that ends, and no others any more. */
-export const endAfterKill = (groups: readonly number[]): void => {
+/** Has these process groups of somebody's end with the app, however that ends, and no others of theirs any more. */
+export const endAfterKill = (owner: object, groups: readonly number[]): void => {
+  if (groups.length) kept.set(owner, groups)
+  else if (!kept.delete(owner)) return
   if (!keeper?.connected) keeper = startKeeper()
   // Should it be gone, the next list starts another.
-  keeper.send(groups, () => undefined)
+  keeper.send([...kept.values()].flat(), () => undefined)
 }
 
 const startKeeper = (): ChildProcess => {

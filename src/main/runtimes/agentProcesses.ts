@@ -3,6 +3,7 @@ import { execFile, spawn, type ChildProcess, type ChildProcessWithoutNullStreams
 import { promisify } from 'node:util'
 import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
 import type { Environment } from './installFolders'
+import { endAfterKill } from './afterKill'
 import { FIRST_OPEN, withKeysApart } from './keys'
 import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 
@@ -35,8 +36,7 @@ export const startAgentProcess = (
     if (pipe && 'end' in pipe) pipe.on('error', () => undefined).end(secret)
   })
   running.set(child, end ?? (() => endGroup(child)))
-  const forget = (): void => void running.delete(child)
-  return child.once('exit', forget).once('close', forget)
+  return child.once('exit', () => forget(child)).once('close', () => forget(child))
 }
 
 /** Starts Claude Code for the agent SDK, which ends it by the signal. `complain` gets what it prints as errors. */
@@ -67,6 +67,47 @@ export const endWithCommands = async (child: ChildProcess): Promise<void> => {
   const ending = groupsBelow(child).then(groups => Promise.all([endGroup(child), ...groups.map(endGroupOf)]))
   endings.add(ending)
   await ending.finally(() => endings.delete(ending))
+}
+
+/** The groups in which a program's commands run, as they were seen last, and the next look. */
+type Commands = { readonly groups: readonly number[]; readonly next?: NodeJS.Timeout }
+
+const commands = new Map<ChildProcess, Commands>()
+const FIRST_LOOK_MS = 300
+const LOOK_EVERY_MS = 2000
+
+/**
+ * Notes the commands of such a program while there are any: once it has been killed, nobody could tell which are its own.
+ * They then end with it, and both with the app. Called whenever it may have started or ended one.
+ */
+export const watchCommands = (child: ChildProcess): void => {
+  if (!running.has(child)) return
+  const { groups = [], next } = commands.get(child) ?? {}
+  clearTimeout(next)
+  commands.set(child, { groups, next: setTimeout(() => void lookAtCommands(child), FIRST_LOOK_MS).unref() })
+}
+
+const lookAtCommands = async (child: ChildProcess): Promise<void> => {
+  const groups = await groupsBelow(child)
+  const { next } = commands.get(child) ?? {}
+  if (!next) return
+  clearTimeout(next)
+  if (groups.length) {
+    commands.set(child, { groups, next: setTimeout(() => void lookAtCommands(child), LOOK_EVERY_MS).unref() })
+  } else commands.delete(child)
+  endAfterKill(child, groups.length && child.pid ? [child.pid, ...groups] : [])
+}
+
+/** A program has ended. */
+const forget = (child: ChildProcess): void => {
+  running.delete(child)
+  const { groups = [], next } = commands.get(child) ?? {}
+  clearTimeout(next)
+  commands.delete(child)
+  endAfterKill(child, [])
+  if (!groups.length) return
+  const ending = Promise.all(groups.map(endGroupOf)).finally(() => endings.delete(ending))
+  endings.add(ending)
 }
 
 /** Ends every agent's program and whatever it started. */

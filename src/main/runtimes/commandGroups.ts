@@ -63,4 +63,8 @@ const forgetOnceEmpty = (child: ChildProcess): void => {
   }
 }
 
-const keepCurrent = (): void => endAfterKill([...groups].flatMap(({ pid }) => pid ?? []))
+const keepCurrent = (): void =>
+  endAfterKill(
+    groups,
+    [...groups].flatMap(({ pid }) => pid ?? []),
+  )

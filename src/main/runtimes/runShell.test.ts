@@ -1,8 +1,8 @@
-import { spawnSync } from 'node:child_process'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
+import { isRunning } from '../../../test/kit/isRunning'
 import { temporaryFolder } from '../../../test/kit/project'
 import { runShell } from './runShell'
 
@@ -18,11 +18,7 @@ const BACKGROUND = 'sleep 60 & echo $! > pid'
 const backgroundId = (): Promise<string> =>
   vi.waitUntil(async () => (await readFile(join(folder, 'pid'), 'utf8').catch(() => '')).trim())
 
-/** One that has ended but wasn't collected yet has the state Z. */
-const runs = (pid: string): boolean =>
-  /^\s*[^Z\s]/.test(spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' }).stdout)
-
-const expectEnded = (pid: string): Promise<void> => expect.poll(() => runs(pid)).toBe(false)
+const expectEnded = (pid: string): Promise<void> => expect.poll(() => isRunning(pid)).toBe(false)
 
 test.each([
   ['cat; echo "$CI $FORCE_COLOR"', true, /^1 0\n$/],
@@ -73,7 +69,7 @@ test('what a command leaves running doesn’t hold it up, and ends with the app 
   const underWay = runShell(folder, 'sleep 60')
   expect(await runShell(folder, `${BACKGROUND}; echo done`)).toEqual({ ok: true, output: 'done\n' })
   const pid = await backgroundId()
-  expect(runs(pid)).toBe(true)
+  expect(isRunning(pid)).toBe(true)
 
   await endCommands()
   await expectEnded(pid)

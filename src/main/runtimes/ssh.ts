@@ -6,11 +6,11 @@ import type { Environment } from './installFolders'
 import { quoteArg } from './platform'
 import { ProgramFailure, runProgram } from './runProgram'
 
-/** What starts Claude Code on a runner, in the place of `startClaudeCode`. */
+/** What starts Claude Code on a runner for an agent, in the place of `startClaudeCode`. */
 export const sshSpawner =
-  (runner: Runner): typeof startClaudeCode =>
+  (runner: Runner, agent: string): typeof startClaudeCode =>
   ({ args, env, signal }, complain) => {
-    const { command, preamble } = remoteCommand(runner, args, env)
+    const { command, preamble } = remoteCommand(runner, args, env, agent)
     const ssh = { command: 'ssh', args: sshArgs(runner, 'ServerAliveInterval=30', command) }
     const child = startClaudeCode({ ...ssh, env: process.env, signal }, text => {
       console.error(`[ssh ${runner.host}]`, text.trim())
@@ -33,16 +33,31 @@ export const remoteCommand = (
   { folder }: Runner,
   args: readonly string[],
   env: Environment,
+  agent = '',
 ): { readonly command: string; readonly preamble: string } => {
   const lines = Object.entries(env).flatMap(([name, value]) =>
     FORWARD.test(name) && value !== undefined && !value.includes('\n') ? `${name}=${value}\n` : [],
   )
   const takeVariables = 'while IFS= read -r line && [ -n "$line" ]; do export "$line"; done'
   return {
-    command: inLoginShell(`${takeVariables}; cd ${q(folder)} && exec claude ${args.map(q).join(' ')}`),
-    preamble: `${lines.join('')}\n`,
+    command: inLoginShell(
+      `${takeVariables}; ${END_EARLIER}; ${END_WITH_CONNECTION} cd ${q(folder)} && exec claude ${args.map(q).join(' ')}`,
+    ),
+    preamble: `${agent && `${AGENT}=${agent}\n`}${lines.join('')}\n`,
   }
 }
+
+/** By this variable a Claude Code there is known again. */
+const AGENT = 'HALVO_AGENT'
+
+/**
+ * Without a connection, Claude Code and its commands work on there. So a lost one ends them, as soon as the runner notices
+ * that; in a network that has just gone silent, this may be only when the agent's next turn begins.
+ */
+const END_WITH_CONNECTION =
+  '(while kill -0 $PPID; do kill -0 $$ || exit; sleep 1; done; kill $$) >/dev/null 2>&1 </dev/null &'
+// Each system takes one of the two ways to list processes with their variables.
+const END_EARLIER = `[ -z "$${AGENT}" ] || { ps -AEww -o pid=,command= || ps axeww -o pid=,command=; } 2>/dev/null | awk -v own="${AGENT}=$${AGENT}" '/format stream-[j]son/ && index($0 " ", own " ") { print $1 }' | xargs kill 2>/dev/null`
 
 const TEST_MS = 20_000
 
@@ -68,7 +83,7 @@ const sshArgs = ({ host }: Runner, option: string, command: string): string[] =>
 ]
 
 /** Which sets the runner's own PATH first. */
-const inLoginShell = (script: string): string => `bash -lc ${q(script)}`
+const inLoginShell = (script: string): string => `exec bash -lc ${q(script)}`
 
 /** For the runner's shell, whichever system this computer has. */
 const q = (text: string): string => quoteArg(text, 'linux')

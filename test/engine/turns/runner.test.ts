@@ -1,13 +1,15 @@
 /** Agents on another computer: the real Claude Code over a real ssh. */
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { plans } from '../../../src/main/accounts/plans'
 import { saveUpload } from '../../../src/main/files/uploads'
+import { endAgentProcesses } from '../../../src/main/runtimes/agentProcesses'
 import { cloudLine } from '../../../src/main/runtimes/cloudSession'
-import { remoteCommand, testRunner } from '../../../src/main/runtimes/ssh'
+import { remoteCommand, sshSpawner, testRunner } from '../../../src/main/runtimes/ssh'
+import { isRunning } from '../../kit/isRunning'
 import { idle, say } from '../../kit/lead'
 import { scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
@@ -85,11 +87,46 @@ describe.runIf(hasPrograms(SSHD))('over ssh', () => {
     await expect.poll(() => existsSync(pid)).toBe(true)
     office.act({ type: 'stop', agentId: 'lead' })
     await idle(opened)
-    await expect.poll(() => existsSync(`/proc/${readFileSync(pid, 'utf8').trim()}`)).toBe(false)
+    await expect.poll(() => isRunning(readFileSync(pid, 'utf8').trim())).toBe(false)
 
     rmSync(runner.folder, { recursive: true })
     say(opened, 'Still there?')
     await expect.poll(chat).toContain(`${runner.folder} doesn't exist on build.`)
+  })
+
+  test('a command there ends with a connection that is lost', async () => {
+    const model = await scriptedModel()
+    const { runner } = await sshRunner()
+    const opened = await openOffice(await temporaryProject(), { runner: () => runner })
+    const { office } = opened
+    const lead = office.mustGet('lead')
+    office.act({ type: 'set_permission_mode', agentId: 'lead', mode: 'default' })
+    const pid = join(runner.folder, 'pid')
+    model.replies(tool('Bash', { command: "sh -c 'echo $$ > pid.new; mv pid.new pid; exec sleep 600'" }))
+    say(opened, 'Wait')
+    await expect.poll(() => office.snapshot().permissions).toHaveLength(1)
+    office.decidePermission(office.snapshot().permissions[0]?.id ?? '', { allow: true })
+    await expect.poll(() => existsSync(pid)).toBe(true)
+    process.kill(lead.turn?.run?.pid ?? 0, 'SIGKILL')
+    await expect.poll(() => isRunning(readFileSync(pid, 'utf8').trim())).toBe(false)
+  })
+
+  test('an agent that begins there ends its own earlier program, whose connection has gone silent', async () => {
+    const { runner, claude } = await sshRunner()
+    rmSync(claude)
+    writeFileSync(claude, '#!/bin/sh\necho $$ > "$3"\nsleep 600\n', { mode: 0o755 })
+    const start = async (name: string, agent: string): Promise<() => boolean> => {
+      const { signal } = new AbortController()
+      const args = ['--output-format', 'stream-json', name]
+      sshSpawner(runner, agent)({ command: '', args, env: {}, signal })
+      const file = join(runner.folder, name)
+      const pid = (): string => (existsSync(file) ? readFileSync(file, 'utf8').trim() : '')
+      await expect.poll(pid).toBeTruthy()
+      return () => isRunning(pid())
+    }
+    const runs = [await start('first', 'ada'), await start('other', 'ben'), await start('second', 'ada')]
+    await expect.poll(() => runs.map(each => each())).toEqual([false, true, true])
+    await endAgentProcesses()
   })
 
   test('a test says what a runner lacks', async () => {

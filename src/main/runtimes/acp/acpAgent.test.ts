@@ -1,12 +1,16 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { acpStandIn, asks, ends, type Play, says } from '../../../../test/kit/acpStandIn'
+import { expect, test, vi } from 'vitest'
+import { acpStandIn, asks, calls, ends, type Play, says } from '../../../../test/kit/acpStandIn'
 import { atEnd, setEnvironment } from '../../../../test/kit/cleanup'
+import { isRunning } from '../../../../test/kit/isRunning'
 import { temporaryFolder } from '../../../../test/kit/project'
+import { endAfterKill } from '../afterKill'
 import { AcpAgent } from './acpAgent'
 import { choices } from './protocol'
+
+vi.mock(import('../afterKill'), { spy: true })
 
 const SERVER = {
   name: 'workspace',
@@ -90,6 +94,19 @@ test('stopping fails what waits, and a launch can take variables out', async () 
   const waiting = expect(agent.prompt('s', 'Hello')).rejects.toThrow(/^Robot stopped$/)
   await agent.stop()
   await waiting
+})
+
+test('the commands of a program that is killed end with it', async () => {
+  const file = join(await temporaryFolder(), 'pid')
+  const run = { run: `echo $$ > '${file}'; exec sleep 600` }
+  const { agent, heard } = await started({ 'session/prompt': [[run, calls({ toolCallId: '1' })]] })
+  const over = expect(agent.prompt('s', 'Wait')).rejects.toThrow('Robot stopped')
+  const pid = (): number => Number(existsSync(file) && readFileSync(file, 'utf8'))
+  await expect.poll(pid).toBeGreaterThan(0)
+  await expect.poll(() => vi.mocked(endAfterKill).mock.lastCall?.[1]).toContain(pid())
+  process.kill(Number(heard('start')[0]?.pid), 'SIGKILL')
+  await over
+  await expect.poll(() => isRunning(pid())).toBe(false)
 })
 
 test('an option comes before a list of models, and its groups are made one list', () => {

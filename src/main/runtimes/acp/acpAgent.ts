@@ -1,7 +1,7 @@
 /** The client of one running program that speaks the Agent Client Protocol. It serves any number of sessions. */
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { appendFileSync } from 'node:fs'
-import { endWithCommands, startAgentProcess } from '../agentProcesses'
+import { endWithCommands, startAgentProcess, watchCommands } from '../agentProcesses'
 import type { Environment } from '../installFolders'
 import { JsonRpcPeer, type RpcCall } from '../jsonRpc'
 import { endGroup, programCommand } from '../platform'
@@ -156,7 +156,10 @@ export class AcpAgent {
   #onMessage({ method, params, id }: RpcCall): void {
     const { sessionId, update, toolCall, options } = fieldsOf(params)
     const session = textOf(sessionId) ?? ''
-    if (method === 'session/update') return this.onUpdate(session, fieldsOf(update))
+    if (method === 'session/update') {
+      if (textOf(fieldsOf(update).toolCallId)) watchCommands(this.#child)
+      return this.onUpdate(session, fieldsOf(update))
+    }
     if (id === undefined) return
     if (method !== 'session/request_permission') return this.#peer.refuse(id, `Not supported: ${method}`)
     const choose = async (): Promise<string | undefined> =>
@@ -166,6 +169,7 @@ export class AcpAgent {
       .then(optionId => {
         const outcome = optionId === undefined ? { outcome: 'cancelled' } : { outcome: 'selected', optionId }
         this.#peer.answer(id, { outcome })
+        watchCommands(this.#child)
       })
   }
 

@@ -54,7 +54,8 @@ export const claudeTurnMethods = {
       await ownMoment()
       // A program that started while the app quits would outlive it.
       if (this.disposed) agent.abort?.abort()
-      const run = await ClaudeRun.start(input, options, signal, turn.runner && sshSpawner(turn.runner))
+      const spawn = turn.runner && sshSpawner(turn.runner, `${this.projectId}/${agent.info.id}`)
+      const run = await ClaudeRun.start(input, options, signal, spawn)
       turn.run = run
       agent.stream = run.session
       for await (const message of run) {
