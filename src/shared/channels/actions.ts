@@ -145,6 +145,8 @@ export type CardAction =
       readonly note?: string
     }
   | { readonly type: 'card_revision'; readonly id: string; readonly how: 'revise' | 'queue' | 'dismiss' }
+  /** What the person says about the work itself. Its agent reads it where that work is. */
+  | { readonly type: 'card_comment'; readonly id: string; readonly text: string }
   /** Sends finished work that nobody checked to its checker. */
   | { readonly type: 'card_check'; readonly id: string }
   /** Runs the project's checks again. */

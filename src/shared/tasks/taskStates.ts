@@ -24,6 +24,20 @@ export const findTask = (tasks: Tasks, id: string | undefined): Task | undefined
 export const isFinished = (card: Pick<BoardCard, 'column' | 'taskId'>, tasks: Tasks): boolean =>
   isFinishedColumn(card.column) && findTask(tasks, card.taskId)?.status === 'done'
 
+/**
+ * Where what the person says about a card's work reaches its agent in the checkout of that work: in the run under way, in
+ * one that it is sent back to, or on the card, for when it starts again. Nowhere for a card whose run this computer
+ * doesn't know.
+ */
+export const hearsComments = (
+  card: Pick<BoardCard, 'column' | 'taskId'>,
+  tasks: Tasks,
+): 'run' | 'back' | 'card' | undefined => {
+  if (isUnderWay(findTask(tasks, card.taskId))) return 'run'
+  if (isFinished(card, tasks)) return 'back'
+  return isFinishedColumn(card.column) ? undefined : 'card'
+}
+
 /** Whether a task was started and hasn't ended: it runs, or waits for its turn, for other cards or for the person. */
 export const isUnderWay = (task: Pick<Task, 'status'> | undefined): boolean =>
   task !== undefined && UNDER_WAY.has(task.status)

@@ -40,6 +40,42 @@ test('a review sees the branch, fails, passes, and the card lands', async () => 
   expect(await shop.subjects()).toEqual(['menu', 'First commit'])
 })
 
+test("comments on a card's changes reach its agent on that card's branch, wherever the card stands", async () => {
+  const shop = await openShop()
+  const { office } = shop
+  const ada = office.mustGet('ada')
+  const comment = (text: string): void => office.act({ type: 'card_comment', id: 'menu', text })
+  await shop.begin('menu', MENU)
+  const task = shop.taskOf('menu')
+  await shop.beginTurn('ada', { source: 'task', taskId: task.id })
+  comment('Add fish.')
+  expect(ada.turn?.input?.unread).toMatchObject([{ prompt: 'Add fish.', addedTo: task.id }])
+
+  // Its work is being checked by now, and isn't finished without this.
+  ada.turn = undefined
+  comment('Add bread.')
+  await shop.end('menu')
+  expect(shop.cardOf('menu').column).toBe('doing')
+  expect(ada.queue).toMatchObject([{ prompt: 'Add bread.', taskId: task.id }])
+
+  await shop.run('menu')
+  office.updateTask(task, { turnsUsed: 1 })
+  office.parkInput(task.id, { reason: 'asked', question: 'Which soup?' })
+  comment('Add wine.')
+  expect(shop.taskOf('menu').unheard).toEqual(['## Review comments\n\nAdd wine.'])
+  office.answerCard('menu', 'Leek.')
+  await shop.run('menu')
+  await shop.end('menu')
+  expect(shop.cardOf('menu').doneNote).toBe('Done · merged into dev')
+
+  comment('Add cheese.')
+  expect(shop.taskOf('menu').brief).toMatch(/Add cheese\.$/)
+  await shop.run('menu', { 'menu.md': 'Soup, cheese\n' })
+  await shop.end('menu')
+  expect(await shop.git('show', 'dev:menu.md')).toBe('Soup, cheese')
+  expect(ada.queue).toEqual([])
+})
+
 test('after two fails the card waits for the person, whose approval lands nothing', async () => {
   const shop = await openShop(REVIEWED)
   await shop.finish('menu', MENU)

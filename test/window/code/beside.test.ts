@@ -284,10 +284,5 @@ test('the overview tells of edits that were left on a branch, and a card goes ba
   await press('Send 1 failing check')
   await expect
     .poll(() => actions.at(-1))
-    .toMatchObject({
-      type: 'card_review',
-      id: 'menu',
-      decision: 'send_back',
-      note: expect.stringContaining('### tests'),
-    })
+    .toMatchObject({ type: 'card_comment', id: 'menu', text: expect.stringContaining('### tests') })
 })

@@ -39,6 +39,7 @@ export const CARD_ACTIONS: Handlers<CardAction> = {
   card_delegate: (office, { id, agentId }) => office.startWith(id, agentId),
   card_answer: (office, { id, answer }) => office.answerCard(id, answer),
   card_review: (office, { id, decision, note }) => office.decideReview(id, decision, note),
+  card_comment: (office, { id, text }) => office.commentOnCard(id, text),
   card_revision: (office, { id, how }) => office.decideRevision(id, how),
   card_check: (office, { id }) => office.haveItChecked(id),
   card_checks: (office, { id }) => office.checkCard(id),

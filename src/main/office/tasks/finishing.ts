@@ -53,8 +53,10 @@ export const finishingMethods = {
     if (endedDone !== undefined) this.updateTask(task, { endedDone: undefined })
     if (!result.ok) return this.endTask(taskId, result)
 
-    this.markEnded(taskId, { text: result.text, isDone: endedDone === true })
     const agent = this.agents.get(agentId)
+    // The person has said more about it since.
+    if (agent?.queue.some(item => item.taskId === taskId && item.addedTo)) return
+    this.markEnded(taskId, { text: result.text, isDone: endedDone === true })
     const signal = agent?.abort?.signal
     // A reply that was there before the stop counts as it is.
     const wasStopped = signal?.aborted === true

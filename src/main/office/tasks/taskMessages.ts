@@ -1,8 +1,8 @@
-/** What a lead adds to work that it has handed out: to a draft, to a turn under way, or to work just finished. */
+/** What a lead or the person adds to work that is handed out: to a draft, to a turn under way, or to finished work. */
 import { HOUR } from '../../../shared/basics/durations'
 import type { BoardCard } from '../../../shared/board/board'
 import type { Task } from '../../../shared/tasks/tasks'
-import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { hearsComments, isUnderWay } from '../../../shared/tasks/taskStates'
 import type { LiveAgent, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -61,6 +61,25 @@ export const taskMessagesMethods = {
     return true
   },
 
+  /** Takes what the person says about a card's work to its agent, in a turn on that card: before it is finished, or again. */
+  commentOnCard(this: Office, cardId: string, said: string): void {
+    const text = said.trim()
+    const card = this.board.get(cardId)
+    if (!card || !text) return
+    const way = hearsComments(card, this.state.tasks)
+    if (way === 'back') return this.decideReview(cardId, 'send_back', text)
+    const task = this.taskById(card.taskId)
+    const agent = this.agents.get(task?.agentId ?? '')
+    if (!way || way === 'card' || task?.status !== 'running' || !agent) {
+      return this.addToCard(card, COMMENTS, text)
+    }
+    if (agent.turn?.taskId === task.id && this.steer(agent, text, text, {})) return
+    // Its work is being looked at after the turn, and would be finished without this.
+    const { id } = this.addMessage(agent.info.id, { kind: 'user', text, whileWorking: 'waiting' })
+    const { id: taskId } = task
+    this.enqueue(agent, { prompt: text, source: 'task', taskId, addedTo: taskId, waitingMessageId: id })
+  },
+
   /** Has finished work go on. A review of it is over, and its checkout may have to be made anew. */
   reopen(this: Office, card: BoardCard, task: Task, { info }: LiveAgent, text: string): TurnResult {
     const { title } = task
@@ -79,3 +98,4 @@ export const taskMessagesMethods = {
 }
 
 const FOLLOW_UP = 'Follow-up'
+const COMMENTS = 'Review comments'

@@ -102,7 +102,7 @@ const EntryView = ({ entry, agent, name, isOnBoard, commit, isBranchGone }: Entr
         </ul>
       )}
       {showsFiles && commit && openReview ? (
-        <Button kind="link" onClick={() => openReview(changesIn(commit, title))}>
+        <Button kind="link" onClick={() => openReview(changesIn(commit, title, cardId))}>
           Review changes
         </Button>
       ) : (

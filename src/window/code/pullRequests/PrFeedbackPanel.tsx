@@ -2,6 +2,7 @@ import { useCallback, useContext, useState } from 'react'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import type { PrCheck, PrFeedback } from '../../../shared/channels/github'
+import { hearsComments } from '../../../shared/tasks/taskStates'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
 import { useAnswer } from '../../app/state/useAnswer'
@@ -121,6 +122,11 @@ const RemarkLine = ({ author, path, line, body, isRequest }: Remark) => (
   </li>
 )
 
+const TIPS = {
+  run: 'Its agent reads this before it finishes the card',
+  back: 'Sends the card back: its agent works it again, with this',
+}
+
 type SendRowProps = FeedbackProps & {
   /** What no agent has been sent yet. */
   readonly news: PrFeedback
@@ -133,11 +139,12 @@ const SendRow = ({ agentId, card, feedback, news, onRefresh }: SendRowProps) => 
   const agent = agents.find(({ id }) => id === picked) ?? agents.find(({ orchestrator }) => orchestrator)
   const checkout = card && office?.worktrees[card.id]?.path
   // A message would reach its agent outside the card's checkout, which keeps its branch from everyone else.
-  const goesBack = checkout !== undefined && card?.column === 'review'
+  const way = card && office && hearsComments(card, office.tasks)
+  const toCard = way === 'run' || way === 'back'
   const send = (): void => {
     if (!agent || !act) return
-    const text = feedbackMessage(news, goesBack ? undefined : checkout)
-    if (goesBack) act({ type: 'card_review', id: card.id, decision: 'send_back', note: text })
+    const text = feedbackMessage(news, toCard ? undefined : checkout)
+    if (toCard && card) act({ type: 'card_comment', id: card.id, text })
     else act({ type: 'send', agentId: agent.id, text, newTopic: true, noPlan: true })
     sentRemarks.change(feedback.url, () => idsIn(feedback))
   }
@@ -154,7 +161,7 @@ const SendRow = ({ agentId, card, feedback, news, onRefresh }: SendRowProps) => 
   }
   return (
     <div className="feedback-send">
-      {!goesBack && (
+      {!toCard && (
         <Select
           aria-label="Agent"
           value={agent?.id ?? ''}
@@ -162,11 +169,7 @@ const SendRow = ({ agentId, card, feedback, news, onRefresh }: SendRowProps) => 
           onChange={setPicked}
         />
       )}
-      <Button
-        kind="soft"
-        tip={goesBack ? 'Sends the card back: its agent works it again, with this' : undefined}
-        onClick={send}
-      >
+      <Button kind="soft" tip={toCard ? TIPS[way] : undefined} onClick={send}>
         {`Send ${unsent}`}
       </Button>
       <Button kind="quiet" onClick={onRefresh}>

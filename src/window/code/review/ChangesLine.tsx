@@ -41,7 +41,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   // A card's changes are read as a whole: where it works, or as it has landed.
   const commit = turn.landed && (turn.landed.commit ?? card?.landedAs)
   const whole = commit
-    ? changesIn(commit, card?.title ?? 'Changes from this turn')
+    ? changesIn(commit, card?.title ?? 'Changes from this turn', card?.id)
     : worktree && card && changesOf(card, office.worktrees)
   const reviewAll = (): void =>
     setReview({

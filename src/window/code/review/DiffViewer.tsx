@@ -34,10 +34,12 @@ type DiffViewerProps = {
   readonly onClose: () => void
 }
 
-/** Other changes are another review. */
-export const DiffViewer = (props: DiffViewerProps) => (
-  <OneReview key={JSON.stringify([props.projectId, props.source])} {...props} />
-)
+/** Other changes are another review. Those of a card stay the same while it lands, with what is written about them. */
+export const DiffViewer = (props: DiffViewerProps) => {
+  const { projectId, source } = props
+  const card = source.kind === 'branch' ? source.cardId : undefined
+  return <OneReview key={JSON.stringify([projectId, card ?? source])} {...props} />
+}
 
 const OneReview = ({ projectId, source, path: first, onClose }: DiffViewerProps) => {
   const { review, error } = useReviewFiles(projectId, source)
@@ -49,7 +51,8 @@ const OneReview = ({ projectId, source, path: first, onClose }: DiffViewerProps)
   const [comments, setComments] = useState<readonly ReviewComment[]>([])
   /** The one that is being typed. */
   const [draft, setDraft] = useState<ReviewComment>()
-  const [wasSent, setWasSent] = useState(false)
+  /** What has become of those that were sent. */
+  const [sent, setSent] = useState<string>()
 
   const written = draft?.text.trim() ? [...comments, { ...draft, text: draft.text.trim() }] : comments
   const close = useTyped(written.length > 0, onClose)
@@ -66,7 +69,7 @@ const OneReview = ({ projectId, source, path: first, onClose }: DiffViewerProps)
     if (draft?.path === path && draft.line === line) return
     setComments(written)
     setDraft({ path, line, code, text: '' })
-    setWasSent(false)
+    setSent(undefined)
   }
   const title =
     source.title ??
@@ -115,18 +118,17 @@ const OneReview = ({ projectId, source, path: first, onClose }: DiffViewerProps)
           )}
           <ReviewNotes
             below={review?.below ?? ''}
-            branch={source.kind === 'branch' ? source.head : undefined}
-            {...{ comments, draft, wasSent }}
+            {...{ source, comments, draft, sent }}
             onDraft={setDraft}
             onAdd={() => {
               setComments(written)
               setDraft(undefined)
-              setWasSent(false)
+              setSent(undefined)
             }}
             onRemove={comment => setComments(comments.filter(other => other !== comment))}
-            onSent={() => {
+            onSent={outcome => {
               setComments([])
-              setWasSent(true)
+              setSent(outcome)
             }}
           />
         </div>

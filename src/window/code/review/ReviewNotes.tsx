@@ -1,34 +1,37 @@
 import { useContext, useState } from 'react'
 import { plural } from '../../../shared/basics/words'
+import { hearsComments } from '../../../shared/tasks/taskStates'
 import { OfficeContext } from '../../app/officeContext'
 import { Button } from '../../ui/buttons/Button'
 import { useEscape } from '../../ui/overlays/escape'
 import { Select } from '../../ui/fields/Select'
 import { TextField } from '../../ui/fields/TextField'
 import { fromProject } from '../files/wayDown'
+import { reviewedCard } from './cardChanges'
 import type { ReviewComment } from './reviewText'
 import { lastAuthor, reviewMessage } from './reviewText'
+import type { ReviewSource } from './useReviewFiles'
 
 type ReviewNotesProps = {
   readonly comments: readonly ReviewComment[]
   /** The comment that is being typed. */
   readonly draft: ReviewComment | undefined
-  readonly wasSent: boolean
+  /** What has become of those that were sent last. */
+  readonly sent: string | undefined
   /** The way from the repository's top down to the project. */
   readonly below: string
-  /** The branch that is reviewed, if it has a name. */
-  readonly branch: string | undefined
+  readonly source: ReviewSource
   readonly onDraft: (draft: ReviewComment | undefined) => void
   /** Puts the draft among the comments. */
   readonly onAdd: () => void
   readonly onRemove: (comment: ReviewComment) => void
-  readonly onSent: () => void
+  readonly onSent: (outcome: string) => void
 }
 
 /** The comments on the changes, and what sends them to an agent. */
 export const ReviewNotes = (props: ReviewNotesProps) => {
-  const { comments, draft, wasSent, below, branch, onDraft, onAdd, onRemove, onSent } = props
-  if (!comments.length && !draft && !wasSent) return null
+  const { source, comments, draft, sent, below, onDraft, onAdd, onRemove, onSent } = props
+  if (!comments.length && !draft && !sent) return null
   return (
     <footer className="review-notes">
       {comments.map(comment => (
@@ -39,8 +42,8 @@ export const ReviewNotes = (props: ReviewNotesProps) => {
         </div>
       ))}
       {draft && <DraftNote key={placeOf(draft)} {...{ draft, onDraft, onAdd }} />}
-      {comments.length > 0 && <SendRow {...{ comments, below, branch, onSent }} />}
-      {wasSent && <p className="review-sent">Sent. The agent has your comments.</p>}
+      {comments.length > 0 && <SendRow {...{ source, comments, below, onSent }} />}
+      {sent && <p className="review-sent">{sent}</p>}
     </footer>
   )
 }
@@ -72,45 +75,48 @@ const DraftNote = ({ draft, onDraft, onAdd }: DraftNoteProps) => {
   )
 }
 
-type SendRowProps = Pick<ReviewNotesProps, 'comments' | 'below' | 'branch' | 'onSent'>
+type SendRowProps = Pick<ReviewNotesProps, 'source' | 'comments' | 'below' | 'onSent'>
 
-const SendRow = ({ comments, below, branch, onSent }: SendRowProps) => {
+const SendRow = ({ source, comments, below, onSent }: SendRowProps) => {
   const { office, folder, act } = useContext(OfficeContext)
   const [picked, setPicked] = useState<string>()
   const agents = office?.agents ?? []
   // An agent's paths begin where it works, and that may be below the repository's top.
   const told = comments.map(comment => ({ ...comment, path: fromProject(comment.path, below) }))
-  const card = branch && office?.board.find(({ id }) => office.worktrees[id]?.branch === branch)
-  const author = card
-    ? card.assignee
-    : lastAuthor(office?.outputs ?? [], new Set(told.map(({ path }) => `${folder}/${path}`)))
-  const agent =
-    agents.find(({ id }) => id === picked) ??
-    agents.find(({ id }) => id === author) ??
-    agents.find(({ orchestrator }) => orchestrator)
-  const send = (): void => {
-    if (!act || !agent) return
-    act({ type: 'send', agentId: agent.id, text: reviewMessage(told), newTopic: true, noPlan: true })
-    onSent()
-  }
+  const card = office && reviewedCard(source, office)
+  const way = card && hearsComments(card, office.tasks)
+  const count = <span className="muted num">{plural(comments.length, 'comment')}</span>
   // A message would reach its agent outside the card's checkout, where there is nothing of this work.
-  if (card && card.column === 'review') {
-    const sendBack = (): void => {
-      act?.({ type: 'card_review', id: card.id, decision: 'send_back', note: reviewMessage(told) })
-      onSent()
+  if (way) {
+    const { label, tip, outcome } = WAYS[way]
+    const send = (): void => {
+      act?.({ type: 'card_comment', id: card.id, text: reviewMessage(told) })
+      onSent(outcome)
     }
     return (
       <div className="review-send">
-        <span className="muted num">{plural(comments.length, 'comment')}</span>
-        <Button kind="primary" tip="Its agent works it again, with your comments" onClick={sendBack}>
-          Send the card back
+        {count}
+        <Button kind="primary" tip={tip} onClick={send}>
+          {label}
         </Button>
       </div>
     )
   }
+
+  const author = lastAuthor(office?.outputs ?? [], new Set(told.map(({ path }) => `${folder}/${path}`)))
+  const agent =
+    agents.find(({ id }) => id === picked) ??
+    agents.find(({ id }) => id === (card?.assignee ?? author)) ??
+    agents.find(({ orchestrator }) => orchestrator)
+  const send = (): void => {
+    if (!act || !agent) return
+    const text = reviewMessage(told, source.kind === 'branch' ? source.head : undefined)
+    act({ type: 'send', agentId: agent.id, text, newTopic: true, noPlan: true })
+    onSent(SENT)
+  }
   return (
     <div className="review-send">
-      <span className="muted num">{plural(comments.length, 'comment')}</span>
+      {count}
       <Select
         aria-label="Agent"
         value={agent?.id ?? ''}
@@ -123,3 +129,24 @@ const SendRow = ({ comments, below, branch, onSent }: SendRowProps) => {
     </div>
   )
 }
+
+const SENT = 'Sent. The agent has your comments.'
+
+/** By where a card's agent hears of them. */
+const WAYS = {
+  run: {
+    label: 'Send to its agent',
+    tip: 'Its agent reads them before it finishes the card',
+    outcome: 'Sent. The agent reads your comments before it finishes the card.',
+  },
+  back: {
+    label: 'Send the card back',
+    tip: 'Its agent works it again, with your comments',
+    outcome: SENT,
+  },
+  card: {
+    label: 'Add to the card',
+    tip: 'Its agent reads them when the card is started',
+    outcome: 'Added to the card, for when it is started.',
+  },
+} as const

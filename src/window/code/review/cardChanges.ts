@@ -21,11 +21,11 @@ export const changesOf = (
   card: Reviewed,
   worktrees: Readonly<Record<string, WorktreeRecord>>,
 ): ReviewSource | undefined => {
-  const { title, landedAs } = card
+  const { id, title, landedAs } = card
   const checkout = checkoutOf(card, worktrees)
-  if (checkout)
-    return { kind: 'branch', base: baseName(checkout), head: checkout.branch, title: visibleText(title) }
-  return landedAs ? changesIn(landedAs, title) : undefined
+  if (!checkout) return landedAs ? changesIn(landedAs, title, id) : undefined
+  const { branch } = checkout
+  return { kind: 'branch', base: baseName(checkout), head: branch, title: visibleText(title), cardId: id }
 }
 
 /** The commit as which the work of one run has landed. A card may have run again since. */
@@ -48,9 +48,21 @@ export const isBranchGone = (
   return card?.column === 'done' && !checkoutOf(card, worktrees)
 }
 
-export const changesIn = (commit: string, title: string): ReviewSource => ({
+export const changesIn = (commit: string, title: string, cardId?: string): ReviewSource => ({
   kind: 'branch',
   base: `${commit}^`,
   head: commit,
   title: visibleText(title),
+  ...(cardId && { cardId }),
 })
+
+/** The card whose work a review shows. */
+export const reviewedCard = (
+  source: ReviewSource,
+  { board, worktrees }: Pick<OfficeState, 'board' | 'worktrees'>,
+): BoardCard | undefined => {
+  if (source.kind === 'working') return undefined
+  const { cardId, head } = source
+  if (cardId) return cardsById(board).get(cardId)
+  return head ? board.find(({ id }) => worktrees[id]?.branch === head) : undefined
+}

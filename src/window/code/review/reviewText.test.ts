@@ -14,6 +14,13 @@ test('comments become one message, each with its line cut short', () => {
   ])
 })
 
+test('a message that may be read elsewhere says where the changes are', () => {
+  const first = (place?: string) => reviewMessage([], place).split('.')[0]
+  expect(first()).toBe('Review comments on your changes')
+  expect(first('fix/menu')).toBe('Review comments on your changes on the branch fix/menu')
+  expect(first('0123456789'.repeat(4))).toBe('Review comments on your changes in commit 0123456789')
+})
+
 test('the comments go to whoever wrote one of the files last', () => {
   const output = (path: string, agentId: string, at: number) => ({ path, agentId, at, tool: 'Write' })
   const outputs = [

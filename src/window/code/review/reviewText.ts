@@ -12,15 +12,19 @@ export type ReviewComment = {
 
 const LONGEST_CODE = 80
 
-export const reviewMessage = (comments: readonly ReviewComment[]): string =>
+/** `place` is the branch or commit that has the changes, for an agent that may not work there. */
+export const reviewMessage = (comments: readonly ReviewComment[], place?: string): string =>
   [
-    'Review comments on your changes. Address each one, then say what you changed.',
+    `Review comments on your changes${place ? ` ${placeText(place)}` : ''}. Address each one, then say what you changed.`,
     '',
     ...comments.map(
       ({ path, line, code, text }) =>
         `- ${path}:${line} (\`${code.trim().slice(0, LONGEST_CODE)}\`): ${text}`,
     ),
   ].join('\n')
+
+const placeText = (place: string): string =>
+  /^[0-9a-f]{40}$/.test(place) ? `in commit ${place.slice(0, 10)}` : `on the branch ${place}`
 
 /** Who wrote one of the files last. Paths are absolute. */
 export const lastAuthor = (outputs: readonly OutputEntry[], files: ReadonlySet<string>): string | undefined =>

@@ -10,7 +10,14 @@ export type ReviewSource =
   /** Changes that aren't committed yet: all, or those of some files, named from the project's folder. */
   | { readonly kind: 'working'; readonly only?: readonly string[]; readonly title?: string }
   /** What a branch adds to its base; without a head, the one that is checked out. */
-  | { readonly kind: 'branch'; readonly base: string; readonly head?: string; readonly title?: string }
+  | {
+      readonly kind: 'branch'
+      readonly base: string
+      readonly head?: string
+      readonly title?: string
+      /** The card whose work it is. */
+      readonly cardId?: string
+    }
 
 export type ReviewedFile = FileChange & {
   /** It stands for what is staged of the file. */

@@ -139,7 +139,7 @@ const Report = ({
       </div>
       <div className="finished-ways">
         {review && commit && (
-          <Button kind="link" onClick={() => review(changesIn(commit, cardTitle))}>
+          <Button kind="link" onClick={() => review(changesIn(commit, cardTitle, entry.cardId))}>
             Review changes
           </Button>
         )}
