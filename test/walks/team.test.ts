@@ -8,6 +8,5 @@ play('team', {
   start: () => Crew.gather(),
   steps: STEPS,
   promises: PROMISES,
-  seeds: [5, 6],
-  times: 1,
+  inTests: { seeds: [5, 6], times: 1 },
 })

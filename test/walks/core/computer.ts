@@ -36,6 +36,8 @@ type Setup = {
   readonly settings?: Partial<ProjectSettings>
   readonly view?: View
   readonly options?: Partial<OfficeOptions>
+  /** Has the project's folder ready before the app opens it. */
+  readonly prepare?: (folder: string) => void
   /** What a test of this walk puts in the place of an office's own methods, each time that one opens. */
   readonly furnish?: (office: Office) => void
 }
@@ -61,6 +63,7 @@ export class Computer {
     const folder = join(root, 'project')
     await writeFiles(folder, setup.files)
     if (setup.git) writeRepository(folder, setup.files)
+    setup.prepare?.(folder)
     const computer = new Computer(root, folder, setup)
     await computer.open()
     if (setup.settings) computer.set(setup.settings)
@@ -194,6 +197,7 @@ export class Computer {
     if (!office || office.disposed) return undefined
     if (office.due.size) return [...office.due].join()
     if (office.preparing.size) return 'a task is made ready'
+    if (office.landing.size + office.reviewStarts.size) return 'a landing or a review'
     const held = new Set([
       ...this.turns.map(({ call }) => call.asker?.agentId),
       ...[...office.checking.keys()].map(taskId => office.taskById(taskId)?.agentId),
@@ -208,12 +212,19 @@ const LONGEST_MS = 20_000
 /** What the engine waits for on disk, or of a program that it started. */
 const BUSY = /^(FSReq|ProcessWrap)/
 
+/** Without a name, git would be asked for one before each turn. Each object stays in a file of its own. */
+const GIT_CONFIG = `[user]
+	name = Robin Tester
+	email = robin@example.com
+[gc]
+	auto = 0
+[transfer]
+	unpackLimit = 10000
+`
+
 /** The engine takes a key, which nobody uses. */
 export const connect = async (): Promise<void> => {
   setEnvironment({ ANTHROPIC_API_KEY: 'sk-nobody', TZ: 'Europe/Berlin' })
-  // Without a name, git would be asked for one before each turn.
-  await writeFiles(homedir(), {
-    '.gitconfig': '[user]\n\tname = Robin Tester\n\temail = robin@example.com\n',
-  })
+  await writeFiles(homedir(), { '.gitconfig': GIT_CONFIG })
   await loadConnection()
 }

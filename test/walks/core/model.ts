@@ -15,7 +15,7 @@ import { familyOf } from '../../../src/shared/accounts/ladder'
 import type { Tokens } from '../../../src/shared/accounts/costs'
 import { addTokens, costOf, NO_TOKENS, priceFor, totalTokens } from '../../../src/shared/accounts/pricing'
 import { HOUR } from '../../../src/shared/basics/durations'
-import { isText } from '../../../src/shared/basics/shapes'
+import { isRecord, isText } from '../../../src/shared/basics/shapes'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { Task } from '../../../src/shared/tasks/tasks'
 
@@ -115,6 +115,39 @@ export class HeldTurn {
       while (this.#messages.length) await nextRound()
       await nextRound()
     }
+  }
+
+  /**
+   * Has the agent take a step with one of Claude Code's own tools, as far as the engine lets it: `run` does what the tool
+   * would. Gives what the agent hears where it may not.
+   */
+  async use(name: string, input: Record<string, unknown>, run: () => unknown): Promise<string | undefined> {
+    if (!this.#mayAsk()) return 'The turn is over.'
+    const id = randomUUID()
+    this.#request([{ type: 'tool_use', id, name, input }])
+    const refusal = await this.#refusalOf(name, input, id)
+    if (refusal === undefined) await run()
+    const result = { type: 'tool_result', tool_use_id: id, content: refusal ?? 'Done.' }
+    const content = [{ ...result, is_error: refusal !== undefined }]
+    this.#say({ type: 'user', message: { role: 'user', content } })
+    return refusal
+  }
+
+  /** Claude Code asks the engine's hook about each step, and then for permission where that says so. */
+  async #refusalOf(tool_name: string, tool_input: unknown, id: string): Promise<string | undefined> {
+    const { hooks, canUseTool, cwd = '', permissionMode } = this.options
+    const { signal } = new AbortController()
+    const call = { session_id: '', transcript_path: '', cwd, tool_name, tool_input, tool_use_id: id }
+    const judge = hooks?.PreToolUse?.[0]?.hooks[0]
+    const answer = await judge?.({ ...call, hook_event_name: 'PreToolUse' }, id, { signal })
+    const verdict = answer && 'hookSpecificOutput' in answer ? answer.hookSpecificOutput : undefined
+    const { permissionDecision: decision, permissionDecisionReason: why = '' } =
+      verdict?.hookEventName === 'PreToolUse' ? verdict : {}
+    if (decision === 'deny') return why
+    if (decision === 'allow' || (!decision && permissionMode === 'bypassPermissions')) return undefined
+    const input = isRecord(tool_input) ? tool_input : {}
+    const asked = await canUseTool?.(tool_name, input, { signal, toolUseID: id, requestId: id })
+    return asked?.behavior === 'deny' ? asked.message : undefined
   }
 
   /** The turn's last words. */

@@ -39,10 +39,12 @@ export type Walk<Place extends World> = {
   readonly start: () => Promise<Place>
   readonly steps: readonly Step<Place>[]
   readonly promises: readonly Vow<Place>[]
-  /** What `npm test` plays of it: these seeds, each so many times. */
-  readonly seeds?: readonly number[]
-  readonly times?: number
+  /** What `npm test` plays of it, where its steps take longer than others. */
+  readonly inTests?: Partial<InTests>
 }
+
+/** How many walks are played on each of these seeds, and how many steps are drawn for each. */
+type InTests = { readonly seeds: readonly number[]; readonly times: number; readonly longest: number }
 
 /** Makes a step that can happen to one of several things. It can't while there is none. */
 export const step = <Place extends World, Thing>(
@@ -63,9 +65,7 @@ export const step = <Place extends World, Thing>(
 const LONGEST = 120
 /** How long a failure is cut down to the steps that it takes. */
 const SHORTEN_MS = 120_000
-/** What `npm test` plays of a walk that doesn't say. */
-const SEEDS = [1, 2, 3]
-const TIMES_EACH = 2
+const IN_TESTS: InTests = { seeds: [1, 2, 3], times: 2, longest: LONGEST }
 
 /** Plays a walk on a few fixed seeds, on the one that `WALK_SEED` names, or with `WALK_ON` on new ones for ever. */
 export const play = <Place extends World>(name: string, walk: Walk<Place>): void => {
@@ -75,17 +75,17 @@ export const play = <Place extends World>(name: string, walk: Walk<Place>): void
       await connect()
       const since = performance.now()
       for (let [steps, at] = [0, randomSeed()]; ; at++) {
-        steps += await goOnce(name, walk, at, 1)
+        steps += await goOnce(name, walk, at)
         const minutes = (performance.now() - since) / 60_000
         console.log(`walked ${JSON.stringify({ steps, minutes, met: Object.fromEntries(met) })}`)
       }
     })
     return
   }
-  const { seeds = SEEDS, times = TIMES_EACH } = walk
+  const { seeds } = { ...IN_TESTS, ...walk.inTests }
   test.each(seed ? [Number(seed)] : seeds)(`${name}, seed %i`, async at => {
     await connect()
-    await goOnce(name, walk, at, seed ? 1 : times)
+    await goOnce(name, walk, at)
   })
 }
 
@@ -99,10 +99,12 @@ class Broken extends Error {}
 /** Gives how many steps were taken. */
 const goOnce = async <Place extends World>(
   name: string,
-  { start, steps, promises }: Walk<Place>,
+  { start, steps, promises, inTests }: Walk<Place>,
   seed: number,
-  times: number,
 ): Promise<number> => {
+  const { seeds, ...size } = { ...IN_TESTS, ...inTests }
+  // The seed of a failure there has to play the same again.
+  const { times, longest } = seeds.includes(seed) ? size : { times: 1, longest: LONGEST }
   let taken = 0
   let failure: { readonly story: readonly Happened[]; readonly error: unknown } | undefined
   let until = Infinity
@@ -137,7 +139,7 @@ const goOnce = async <Place extends World>(
     Array.from({ length: each.often }, () => fc.nat({ max: 999 }).map(pick => new Command(each, pick))),
   )
   // By itself, the package mostly tries short ones.
-  const walks = fc.noBias(fc.commands(commands, { maxCommands: LONGEST, size: 'max' }))
+  const walks = fc.noBias(fc.commands(commands, { maxCommands: longest, size: 'max' }))
   const property = fc.asyncProperty(walks, async played => {
     // Ended by the package, a walk would go on while its project is removed.
     if (performance.now() > until) return

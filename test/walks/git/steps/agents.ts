@@ -1,0 +1,62 @@
+/** What agents do in their turns. */
+import type { HeldTurn } from '../../core/model'
+import { step, type Step } from '../../core/walk'
+import type { Workshop } from '../workshop'
+
+const whose = ({ call }: HeldTurn): string => `${call.asker?.name}, at ${cardOf({ call })},`
+
+const cardOf = ({ call }: Pick<HeldTurn, 'call'>): string =>
+  call.asker?.card?.id ?? call.asker?.item.reviewCardId ?? ''
+
+const runs = (line: string, words: string, often = 1): Step<Workshop> =>
+  step(
+    ({ cardTurns }) => cardTurns,
+    async (shop, turn) => {
+      const { cwd = '' } = turn.options
+      let isDone = false
+      const refusal = await turn.use('Bash', { command: line }, async () => {
+        isDone = await shop.run(cwd, line, cardOf(turn))
+      })
+      await shop.settle()
+      const end = refusal !== undefined ? ', and is refused' : isDone ? '' : ', which git refuses'
+      return `${whose(turn)} ${words}${end}.`
+    },
+    often,
+  )
+
+const writes = (how: 'write' | 'writeFile', often: number): Step<Workshop> =>
+  step(
+    ({ cardTurns }) => cardTurns,
+    async (shop, turn) => {
+      const { cwd = '' } = turn.options
+      const file_path = how === 'write' ? shop.nextPage(cwd) : shop.nextFile(cwd)
+      let word = 'nothing'
+      // The engine keeps a copy of the file that the step names.
+      await turn.use('Write', { file_path, content: '' }, () => {
+        word = shop[how](cwd, cardOf(turn), shop.turnId(turn))
+      })
+      await shop.settle()
+      return `${whose(turn)} writes ${word}${how === 'write' ? '' : ' in a new file'}.`
+    },
+    often,
+  )
+
+export const AGENT_STEPS: readonly Step<Workshop>[] = [
+  writes('write', 5),
+  writes('writeFile', 1),
+  runs('git add -A; git commit -qm Progress', 'commits', 3),
+  runs('git stash -q', 'puts its changes aside'),
+  runs('git stash pop -q', 'takes back what was put aside'),
+  runs('git checkout -q -- .', 'takes back what it has not committed'),
+  runs('git rebase -q --autostash dev || { git rebase --abort; false; }', 'rebases on dev'),
+  runs('git merge -q --no-edit dev || { git merge --abort; false; }', 'merges dev'),
+  step(
+    ({ computer }) => computer.turns,
+    async (shop, turn) => {
+      turn.reply(turn.call.asker?.item.reviewCardId ? 'VERDICT: PASS' : 'Done.')
+      await shop.settle()
+      return `${whose(turn)} is done.`
+    },
+    6,
+  ),
+]

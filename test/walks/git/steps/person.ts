@@ -1,0 +1,68 @@
+/** What the person does in the project's folder and in a terminal. */
+import { step, type Step } from '../../core/walk'
+import type { Workshop } from '../workshop'
+
+type Line = {
+  readonly line: string
+  readonly words: string
+  readonly often?: number
+  /** Where it would change something. */
+  readonly when: (shop: Workshop) => boolean
+}
+
+const runs = ({ line, words, often = 1, when }: Line): Step<Workshop> =>
+  step(
+    shop => [shop].filter(when),
+    async shop => {
+      const isDone = await shop.run(shop.folder, line)
+      await shop.settle()
+      return `The person ${words}${isDone ? '' : ', which git refuses'}.`
+    },
+    often,
+  )
+
+const isClean = ({ hasEdits }: Workshop): boolean => !hasEdits
+const dropsSecond = `GIT_SEQUENCE_EDITOR='sed -i 1d' git rebase -qi HEAD~2 || { git rebase --abort; false; }`
+
+const LINES: readonly Line[] = [
+  { line: 'git add -A; git commit -qm Mine', words: 'commits', when: ({ hasEdits }) => hasEdits, often: 3 },
+  { line: 'git commit -qa --amend --no-edit', words: 'amends the newest commit', when: s => s.depth() > 0 },
+  { line: 'git reset -q --hard HEAD~1', words: 'takes out the newest commit', when: s => s.depth() > 0 },
+  { line: dropsSecond, words: 'drops the commit below the newest', when: s => isClean(s) && s.depth() > 1 },
+  { line: 'git revert --no-edit HEAD', words: 'reverts the newest commit', when: s => s.depth() > 0 },
+  { line: 'git stash -q', words: 'stashes', when: ({ hasEdits }) => hasEdits, often: 2 },
+  { line: 'git stash pop -q', words: 'takes back what was stashed', when: s => s.hasStash, often: 2 },
+  { line: 'git clean -fdq', words: 'has git clean up', when: ({ hasEdits }) => hasEdits },
+  { line: 'git switch -q dev', words: 'switches to dev', when: s => s.branch !== 'dev', often: 2 },
+  { line: 'git switch -q main', words: 'switches to main', when: s => s.branch !== 'main' },
+  { line: 'git switch -q --detach HEAD~1', words: 'looks at an older commit', when: s => s.depth() > 0 },
+  { line: 'git pull -q --no-rebase --no-edit', words: 'pulls', when: s => s.isApart },
+  { line: 'git pull -q --rebase', words: 'pulls by a rebase', when: s => s.isApart && isClean(s) },
+  { line: 'git push -q origin HEAD', words: 'pushes', when: s => s.isApart },
+  {
+    line: 'git push -q --force-with-lease origin HEAD',
+    words: 'pushes over what is on origin',
+    when: s => s.isApart,
+  },
+]
+
+export const PERSON_STEPS: readonly Step<Workshop>[] = [
+  step(
+    ({ folder }) => [folder],
+    async (shop, folder) => {
+      const word = shop.write(folder, 'person')
+      await shop.settle()
+      return `The person writes ${word}.`
+    },
+    3,
+  ),
+  step(
+    ({ folder }) => [folder],
+    async (shop, folder) => {
+      const word = shop.writeFile(folder, 'person')
+      await shop.settle()
+      return `The person writes ${word} in a new file.`
+    },
+  ),
+  ...LINES.map(runs),
+]

@@ -1,0 +1,427 @@
+/**
+ * A repository on which agents, a person and a teammate work. Every edit is a word that occurs only once, so the journal
+ * knows whose each is, and what became of it.
+ */
+import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { Office } from '../../../src/main/office/office'
+import type { BoardCard } from '../../../src/shared/board/board'
+import { setEnvironment } from '../../kit/cleanup'
+import { Computer } from '../core/computer'
+import type { HeldTurn } from '../core/model'
+import { minus, NONE, Repository, type Words, wordsIn } from './history'
+
+const LINES = 200
+/** Nothing stands on neighbouring lines, so no two edits can be in each other's way. */
+const PAGE = Array.from({ length: LINES }, (_, at) => `${at + 1}:\n\n`).join('')
+
+const PAGES = ['one.txt', 'two.txt']
+
+const FILES = {
+  ...Object.fromEntries(PAGES.map(page => [page, PAGE])),
+  '.halvo/agents/lead.md': '---\nname: Sam\norchestrator: true\n---\n',
+  '.halvo/agents/ada.md': '---\nname: Ada\nrole: Writer\n---\n',
+  '.halvo/agents/ben.md': '---\nname: Ben\nrole: Builder\n---\n',
+}
+
+/** The teammate has a copy of their own. The person has pushed before, so they know where their work goes. */
+const SET_UP = `
+git init -q --bare -b main ../origin.git
+git remote add origin ../origin.git
+git push -qu origin main
+git clone -q ../origin.git ../teammate
+git -C ../teammate switch -qc dev`
+
+export const WORK = 'dev'
+
+type Word = {
+  /** A card's id, or who it was. */
+  readonly by: string
+  readonly turn?: string | undefined
+  has: 'been written' | 'landed' | 'been set aside' | 'been taken out'
+}
+
+type Breach = { readonly promise: string; readonly what: string }
+
+export const KEPT =
+  'A word that nobody deleted on purpose is in somebody’s files, in a commit that can be reached, or in a stash.'
+export const OWN = 'What a card lands has that card’s words and no others.'
+export const STAYS_OUT = 'What somebody took out doesn’t come back.'
+export const TOLD = 'No card stands still without a true sentence that says why.'
+export const NO_CONFLICT = 'No card conflicts over lines that it didn’t change.'
+export const SHARED =
+  'What the team has pushed is there when a card begins, and what lands gets to the team, unless somebody rewrote it.'
+export const SEEN = 'What runs in a checkout sees the checkout’s words.'
+
+export class Workshop {
+  readonly computer: Computer
+  readonly #repository: Repository
+  readonly #origin: Repository
+  readonly #teammates: Repository
+  readonly #journal = new Map<string, Word>()
+  #breaches: readonly Breach[] = []
+  /** What the work branch had when somebody last did something by hand. */
+  #work: Words = NONE
+  /** What the person has taken out of it, and out of the base. */
+  readonly #out = { [WORK]: new Set<string>(), main: new Set<string>() }
+  /** Whether somebody has rewritten the work branch, here or on origin. Only they can join the two again. */
+  #isRewritten = false
+  /** What was on origin's copy by then. */
+  #shared: Words = NONE
+  /** What somebody has taken out of any branch that is shared. */
+  readonly #removed = new Set<string>()
+  /** What is on none of them since. A card that was cut from one may still have it, until that ends. */
+  #gone: ReadonlySet<string> = new Set()
+  /** The checkouts that have been looked at. */
+  #begun: ReadonlySet<string> = new Set()
+  /** The commits of cards that have been looked at. */
+  readonly #judged = new Set<string>()
+  cards = 0
+
+  static async open(): Promise<Workshop> {
+    const shops: Workshop[] = []
+    setEnvironment({ GIT_AUTHOR_DATE: undefined, GIT_COMMITTER_DATE: undefined })
+    const computer = await Computer.start({
+      files: FILES,
+      git: true,
+      prepare: folder => {
+        setGitClock()
+        shell(folder, SET_UP)
+      },
+      settings: {
+        isolation: 'worktree',
+        workBranch: WORK,
+        reviewMode: 'off',
+        budget: { perTaskUsd: 0 },
+        maxTurns: 10_000,
+        defaults: { permissionMode: 'bypassPermissions' },
+        checks: { command: 'make', auto: true, maxFixes: 1 },
+      },
+      furnish: office => {
+        office.checkShell = async folder => {
+          shops[0]?.judgeChecks(folder)
+          return { ok: true, output: 'All is well.' }
+        }
+        // The person says yes to whatever an agent asks.
+        office.askPermissionFull = async () => ({ allow: true })
+      },
+    })
+    const shop = new Workshop(computer)
+    shops.push(shop)
+    return shop
+  }
+
+  private constructor(computer: Computer) {
+    this.computer = computer
+    this.#repository = new Repository(join(computer.folder, '.git'))
+    this.#origin = new Repository(join(dirname(computer.folder), 'origin.git'))
+    this.#teammates = new Repository(join(this.teammate, '.git'))
+  }
+
+  get office(): Office {
+    return this.computer.office
+  }
+
+  get folder(): string {
+    return this.computer.folder
+  }
+
+  get teammate(): string {
+    return join(dirname(this.folder), 'teammate')
+  }
+
+  get isOpen(): boolean {
+    return this.computer.isOpen
+  }
+
+  get cardTurns(): readonly HeldTurn[] {
+    return this.computer.turns.filter(({ call }) => call.asker?.item.taskId)
+  }
+
+  cardsIn(...columns: readonly BoardCard['column'][]): readonly BoardCard[] {
+    return this.isOpen ? this.office.board.list.filter(({ column }) => columns.includes(column)) : []
+  }
+
+  async settle(): Promise<void> {
+    if (this.isOpen) await this.computer.settle()
+  }
+
+  async start(cardId: string): Promise<void> {
+    // Why it can't start would stand below the button.
+    await this.office.startCardFromBoard(cardId).catch(() => undefined)
+    await this.settle()
+  }
+
+  /** The engine's own name for a turn. */
+  turnId({ call }: HeldTurn): string | undefined {
+    return this.office.agents.get(call.asker?.agentId ?? '')?.turn?.id
+  }
+
+  // What is written
+
+  /** The file that the next word goes to. */
+  nextPage(folder: string): string {
+    return join(folder, PAGES[(this.#journal.size + 1) % PAGES.length] ?? '')
+  }
+
+  nextFile(folder: string): string {
+    return join(folder, `w${this.#journal.size + 1}.txt`)
+  }
+
+  /** Writes a new word on a line that nobody else has, and gives it. */
+  write(folder: string, by: string, turn?: string): string {
+    const number = this.#journal.size + 1
+    const word = `w${number}`
+    const page = this.nextPage(folder)
+    const line = new RegExp(`^${Math.ceil(number / PAGES.length)}:$`, 'm')
+    writeFileSync(page, readFileSync(page, 'utf8').replace(line, `$& ${word}`))
+    this.#journal.set(word, { by, turn, has: 'been written' })
+    return word
+  }
+
+  /** Makes a file with a new word, which it gives. */
+  writeFile(folder: string, by: string, turn?: string): string {
+    const word = `w${this.#journal.size + 1}`
+    writeFileSync(this.nextFile(folder), `${word}\n`)
+    this.#journal.set(word, { by, turn, has: 'been written' })
+    return word
+  }
+
+  /** Somebody runs a line in a shell. Gives whether it went through. */
+  async run(folder: string, line: string, by = 'person'): Promise<boolean> {
+    let isDone = false
+    await this.byHand(by, line, () => {
+      isDone = shell(folder, line)
+    })
+    return isDone
+  }
+
+  /**
+   * What somebody takes out by this is deleted on purpose, and what they bring back counts again. An agent may only take
+   * out words of its own card.
+   */
+  async byHand(by: string, what: string, act: () => unknown): Promise<void> {
+    const [held, branches] = [this.#held, this.#branches]
+    const before: Readonly<Record<string, Words>> = { [WORK]: this.#on(WORK), main: this.#on('main') }
+    await act()
+    for (const [at, { repository, ref, tip }] of this.#branches.entries()) {
+      const old = branches[at]?.tip
+      for (const word of minus(repository.wordsAt(old), repository.wordsAt(tip))) this.#removed.add(word)
+      const isRewritten = old && !(tip && repository.since([tip]).has(old))
+      if (isRewritten && ref.endsWith(WORK)) this.#isRewritten = true
+    }
+    const onBranches = new Set(this.#branches.flatMap(({ repository, tip }) => [...repository.wordsAt(tip)]))
+    this.#gone = new Set(minus(this.#removed, onBranches))
+    const nowHeld = this.#held
+    for (const word of minus(held, nowHeld)) {
+      const writer = this.#journal.get(word)?.by
+      if (by !== 'person' && by !== 'teammate' && writer !== by)
+        this.#breach(KEPT, `${word} of ${writer} is lost to “${what}” of ${by}.`)
+      this.#note(word, 'been taken out')
+    }
+    for (const word of minus(nowHeld, held)) this.#note(word, 'been written')
+    for (const [branch, out] of Object.entries(this.#out)) {
+      const now = this.#on(branch)
+      for (const word of minus(before[branch] ?? NONE, now)) out.add(word)
+      for (const word of now) out.delete(word)
+    }
+    this.#work = this.#on(WORK)
+    this.#shared = this.#on(WORK, this.#origin)
+  }
+
+  /** What a turn wrote is taken out again. */
+  undo(turn: string): void {
+    for (const [word, each] of this.#journal) if (each.turn === turn) this.#note(word, 'been taken out')
+  }
+
+  /** The card's work isn't wanted, or is kept apart from it. */
+  putAway(cardId: string, has: 'been taken out' | 'been set aside'): void {
+    for (const word of this.#ownOf(cardId)) this.#note(word, has)
+  }
+
+  #note(word: string, has: Word['has']): void {
+    const known = this.#journal.get(word)
+    if (known) known.has = has
+  }
+
+  #ownOf(cardId: string): readonly string[] {
+    return [...this.#journal].flatMap(([word, { by, has }]) =>
+      by === cardId && has === 'been written' ? word : [],
+    )
+  }
+
+  // What is there
+
+  /** The branch that the project's folder is on. */
+  get branch(): string | undefined {
+    const head = readFileSync(join(this.folder, '.git/HEAD'), 'utf8').trim()
+    return head.startsWith('ref: refs/heads/') ? head.slice('ref: refs/heads/'.length) : undefined
+  }
+
+  /** How many commits lie below the newest one in a folder, by first parents. */
+  depth(ref = 'HEAD'): number {
+    let depth = -1
+    for (let id = this.#repository.at(ref); id; id = this.#repository.commit(id).parents[0]) depth += 1
+    return depth
+  }
+
+  get hasStash(): boolean {
+    return this.#repository.at('refs/stash') !== undefined
+  }
+
+  /** Whether the person has words in the project's folder that aren't committed. */
+  get hasEdits(): boolean {
+    return this.loose.length > 0
+  }
+
+  get loose(): readonly string[] {
+    return minus(filesWords(this.folder), this.#repository.wordsAt(this.#repository.at('HEAD')))
+  }
+
+  /** Whether the folder's branch and the one on origin are two. */
+  get isApart(): boolean {
+    const { branch } = this
+    if (branch === undefined) return false
+    return this.#repository.at(`refs/heads/${branch}`) !== this.#origin.at(`refs/heads/${branch}`)
+  }
+
+  /** The words on a branch. */
+  #on(branch: string, repository = this.#repository): Words {
+    return repository.wordsAt(repository.at(`refs/heads/${branch}`))
+  }
+
+  /** What is shared: the base and the work branch, here and on origin. */
+  get #branches() {
+    return [this.#repository, this.#origin].flatMap(repository =>
+      ['refs/heads/main', `refs/heads/${WORK}`].map(ref => ({ repository, ref, tip: repository.at(ref) })),
+    )
+  }
+
+  /** Every word that is anywhere. */
+  get #held(): Words {
+    const folders = [this.folder, this.teammate, ...this.#repository.checkouts]
+    const repositories = [this.#repository, this.#origin, this.#teammates]
+    return new Set([...folders.flatMap(filesWords), ...repositories.flatMap(({ words }) => [...words])])
+  }
+
+  // What is promised
+
+  #breach(promise: string, what: string): void {
+    this.#breaches = [...this.#breaches, { promise, what }]
+  }
+
+  /** What has broken a promise since this was last asked. */
+  take(promise: string): readonly string[] {
+    const found = this.#breaches.filter(each => each.promise === promise)
+    this.#breaches = this.#breaches.filter(each => each.promise !== promise)
+    return found.map(({ what }) => what)
+  }
+
+  /** The project's checks run in a folder. */
+  judgeChecks(folder: string): void {
+    const [cardId = ''] = [...this.office.state.worktrees].find(([, { path }]) => path === folder) ?? []
+    const words = new Set(filesWords(folder))
+    const missing = minus(this.#ownOf(cardId), words)
+    if (missing.length) this.#breach(SEEN, `The checks of ${cardId} don't see ${missing.join(', ')}.`)
+  }
+
+  async rest(): Promise<void> {
+    // A landing that waits for the person's edits looks every few seconds whether they are in its way still.
+    await this.computer.pass(this.cardsIn('review').some(({ landError }) => landError) ? 6000 : 1000)
+    setGitClock()
+    this.#judgeStarts()
+    this.#judgeLandings()
+    this.#judgeWork()
+    this.#judgeStanding()
+    const held = this.#held
+    for (const [word, { by, has }] of this.#journal) {
+      if (has === 'been taken out' || held.has(word) || this.#gone.has(word)) continue
+      this.#note(word, 'been taken out')
+      this.#breach(KEPT, `${word} of ${by} is nowhere any more. It had ${has}.`)
+    }
+  }
+
+  #judgeLandings(): void {
+    for (const { id, landedAs } of this.cardsIn('done')) {
+      if (!landedAs || this.#judged.has(landedAs)) continue
+      this.#judged.add(landedAs)
+      const { parents, words } = this.#repository.commit(landedAs)
+      const before = this.#repository.wordsAt(parents[0])
+      const own = new Set(this.#ownOf(id))
+      const brought = new Set(minus(words, before))
+      const [foreign, missing, taken] = [minus(brought, own), minus(own, brought), minus(before, words)]
+      if (foreign.length) this.#breach(OWN, `${id} has landed with ${this.#told(foreign)}.`)
+      if (missing.length) this.#breach(OWN, `${id} has landed without ${this.#told(missing)}.`)
+      if (taken.length) this.#breach(OWN, `${id} has taken out ${this.#told(taken)}.`)
+      for (const word of own) this.#note(word, 'landed')
+      const unshared = this.#isRewritten ? [] : minus(own, this.#on(WORK, this.#origin))
+      if (unshared.length) this.#breach(SHARED, `${id} has landed, and origin lacks ${unshared.join(', ')}.`)
+    }
+  }
+
+  /** Whoever begins has the newest code. */
+  #judgeStarts(): void {
+    if (!this.isOpen) return
+    const { worktrees } = this.office.state
+    for (const [id, { path }] of worktrees) {
+      const isNew = !this.#begun.has(path) && !this.#isRewritten
+      const missing = isNew ? minus(this.#shared, new Set(filesWords(path)), this.#removed) : []
+      if (missing.length) this.#breach(SHARED, `${id} begins without ${this.#told(missing)}.`)
+    }
+    this.#begun = new Set([...worktrees.values()].map(({ path }) => path))
+  }
+
+  /** What became of the work branch by itself. */
+  #judgeWork(): void {
+    const work = this.#on(WORK)
+    const lost = minus(this.#work, work, this.#removed)
+    // Whoever takes something out of the work branch alone gets it again from the base.
+    const ofBase = new Set([...this.#on('main'), ...minus(this.#on('main', this.#origin), this.#out.main)])
+    const back = [...work].filter(word => this.#out[WORK].has(word) && !ofBase.has(word))
+    if (lost.length) this.#breach(KEPT, `${WORK} has lost ${this.#told(lost)}.`)
+    if (back.length) this.#breach(STAYS_OUT, `${WORK} has ${this.#told(back)} again.`)
+    for (const word of work) this.#out[WORK].delete(word)
+    this.#work = work
+    this.#shared = this.#on(WORK, this.#origin)
+  }
+
+  /** No card stands still without a sentence that says why. */
+  #judgeStanding(): void {
+    const needs = this.isOpen ? this.office.needsOfPerson() : new Map<string, string>()
+    for (const card of this.cardsIn('doing', 'review')) {
+      const { id, column, landError, needsInput, review } = card
+      const moves = this.office.isRunning(card) || review?.verdict === 'running'
+      if (!moves && !needs.has(id))
+        this.#breach(TOLD, `${id} stands still in “${column}”, and nothing says why.`)
+      if (needsInput?.reason === 'conflict') this.#breach(NO_CONFLICT, `${id}: ${needsInput.question}`)
+      if (landError && !this.hasEdits) this.#breach(TOLD, `${id}: ${landError.reason}. ${landError.detail}`)
+    }
+    for (const { id, landTries, description } of this.cardsIn('todo', 'doing', 'review'))
+      if (landTries) this.#breach(NO_CONFLICT, `${id}: ${description}`)
+  }
+
+  #told(words: readonly string[]): string {
+    return words.map(word => `${word} of ${this.#journal.get(word)?.by}`).join(', ')
+  }
+
+  close(): Promise<void> {
+    return this.computer.close()
+  }
+}
+
+const filesWords = (folder: string): readonly string[] =>
+  existsSync(folder)
+    ? readdirSync(folder).flatMap(name =>
+        name.endsWith('.txt') ? wordsIn(readFileSync(join(folder, name), 'utf8')) : [],
+      )
+    : []
+
+/** Git goes by the walk's time, or whether two commits are one would depend on how busy this computer is. */
+const setGitClock = (): void => {
+  process.env.GIT_AUTHOR_DATE = process.env.GIT_COMMITTER_DATE = new Date().toISOString()
+}
+
+/** Gives whether it went through. */
+const shell = (folder: string, line: string): boolean =>
+  spawnSync('sh', ['-ec', line], { cwd: folder, env: { ...process.env, GIT_EDITOR: 'true' } }).status === 0
