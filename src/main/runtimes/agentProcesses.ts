@@ -69,44 +69,39 @@ export const endWithCommands = async (child: ChildProcess): Promise<void> => {
   await ending.finally(() => endings.delete(ending))
 }
 
-/** The groups in which a program's commands run, as they were seen last, and the next look. */
-type Commands = { readonly groups: readonly number[]; readonly next?: NodeJS.Timeout }
-
-const commands = new Map<ChildProcess, Commands>()
+/** The groups in which programs' commands run, as they were seen last. */
+const commands = new Map<ChildProcess, readonly number[]>()
+const looks = new Map<ChildProcess, NodeJS.Timeout>()
 const FIRST_LOOK_MS = 300
-const LOOK_EVERY_MS = 2000
+const LOOK_EVERY_MS = 1000
 
 /**
- * Notes the commands of such a program while there are any: once it has been killed, nobody could tell which are its own.
- * They then end with it, and both with the app. Called whenever it may have started or ended one.
+ * Notes the commands of such a program for as long as there are any: once it has been killed, nobody could tell which are
+ * its own. They then end with it, and both with the app. Called whenever it may have started one.
  */
-export const watchCommands = (child: ChildProcess): void => {
-  if (!running.has(child)) return
-  const { groups = [], next } = commands.get(child) ?? {}
-  clearTimeout(next)
-  commands.set(child, { groups, next: setTimeout(() => void lookAtCommands(child), FIRST_LOOK_MS).unref() })
-}
-
-const lookAtCommands = async (child: ChildProcess): Promise<void> => {
-  const groups = await groupsBelow(child)
-  const { next } = commands.get(child) ?? {}
-  if (!next) return
-  clearTimeout(next)
-  if (groups.length) {
-    commands.set(child, { groups, next: setTimeout(() => void lookAtCommands(child), LOOK_EVERY_MS).unref() })
-  } else commands.delete(child)
-  endAfterKill(child, groups.length && child.pid ? [child.pid, ...groups] : [])
+export const watchCommands = (child: ChildProcess, wait = FIRST_LOOK_MS): void => {
+  if (!running.has(child) || looks.has(child)) return
+  const look = async (): Promise<void> => {
+    looks.delete(child)
+    const groups = await groupsBelow(child)
+    if (!running.has(child)) return
+    commands.set(child, groups)
+    endAfterKill(child, groups.length && child.pid ? [child.pid, ...groups] : [])
+    if (groups.length) watchCommands(child, LOOK_EVERY_MS)
+  }
+  looks.set(child, setTimeout(() => void look(), wait).unref())
 }
 
 /** A program has ended. */
 const forget = (child: ChildProcess): void => {
   running.delete(child)
-  const { groups = [], next } = commands.get(child) ?? {}
-  clearTimeout(next)
+  clearTimeout(looks.get(child))
+  looks.delete(child)
+  const left = commands.get(child) ?? []
   commands.delete(child)
   endAfterKill(child, [])
-  if (!groups.length) return
-  const ending = Promise.all(groups.map(endGroupOf)).finally(() => endings.delete(ending))
+  if (!left.length) return
+  const ending = Promise.all(left.map(endGroupOf)).finally(() => endings.delete(ending))
   endings.add(ending)
 }
 
