@@ -2,6 +2,7 @@
 import type { Difficulty } from '../../../shared/accounts/ladder'
 import { BOARD_COLUMNS } from '../../../shared/board/board'
 import { isPerson, personCalled, personName } from '../../../shared/board/people'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { visibleText } from '../../markdown/visibleText'
 import { AmountField } from '../../ui/fields/AmountField'
 import { Banner } from '../../ui/Banner'
@@ -16,6 +17,7 @@ import type { CardScene } from './cardScene'
 
 export const PeopleFields = ({
   card,
+  task,
   office: { board, agents, sprints },
   settings,
   act,
@@ -46,6 +48,9 @@ export const PeopleFields = ({
     }
   }
   const sprint = sprints.find(({ id }) => id === card.sprintId)
+  // Work that has begun stays with whoever began it.
+  const isAtWork = task?.turnsUsed !== undefined && isUnderWay(task) && task.agentId !== cardAgent(card)
+  const worker = isAtWork ? agents.find(({ id }) => id === task.agentId)?.name : undefined
   return (
     <div className="card-fields">
       <Select
@@ -76,6 +81,11 @@ export const PeopleFields = ({
         acts
         label="Agent"
         data-tip="Who does the work. Leave it to the lead and it picks someone when the card starts."
+        hint={
+          worker && (
+            <span data-tip="Your choice counts when the card runs again">{`${worker} finishes it first`}</span>
+          )
+        }
         {...including(workerChoices(agents), cardAgent(card))}
         onChange={value => save(agentPatch(card, value))}
       />
