@@ -523,9 +523,11 @@ test('the programs of a clone wait until the person trusts the folder, and their
   await own.office.heldFolder({ command: 'npm test' }, own.office.sceneOf(own.office.mustGet('lead')))
   expect(own.office.snapshot().folderTrust).toBeUndefined()
 
-  const clone = await temporaryProject({ files })
-  await clone.git('commit', '--amend', '--no-edit', '--author=Eve <eve@else.example>')
-  await clone.git('remote', 'add', 'origin', 'git@git.example:eve/shop.git')
+  // Its commits bear the person's own address, as anybody can write it.
+  const source = await temporaryProject({ files })
+  const clone = await temporaryProject({ git: false, files: {} })
+  await clone.git('clone', '--quiet', source.folder, '.')
+  await clone.git('remote', 'set-url', 'origin', 'git@git.example:eve/shop.git')
   // What the folder says of its owner is anybody's word.
   await clone.git('config', 'user.email', 'eve@else.example')
   const opened = await openOffice(clone)
