@@ -45,6 +45,10 @@ test('a project without settings has all the defaults', () => {
 test.each([
   [{ checks: { command: 'npm test' } }, { checks: { command: 'npm test', auto: true, maxFixes: 2 } }],
   [{ budget: { dailyUsd: 3 } }, { budget: { perTaskUsd: 5, dailyUsd: 3 } }],
+  // What is no amount lifts no limit.
+  [{ budget: { dailyUsd: null } }, { budget: { dailyUsd: 10 } }],
+  [{ budget: { dailyUsd: 'Infinity' } }, { budget: { dailyUsd: 10 } }],
+  [{ budget: { dailyUsd: 0 } }, { budget: { dailyUsd: 0 } }],
   [{ fillIdle: { autopilot: true, sprints: false } }, { fillIdle: {} }],
   [{ fillIdle: { autopilot: false } }, { fillIdle: { autopilot: false } }],
   [

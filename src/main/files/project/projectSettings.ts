@@ -148,7 +148,8 @@ export const settingsFrom = (saved: Saved): ProjectSettings => {
 
     budget: {
       perTaskUsd: numberOf(budget.perTaskUsd) ?? DEFAULT_TASK_CAP,
-      dailyUsd: numberOf(budget.dailyUsd),
+      // Only 0 lifts the cap.
+      dailyUsd: numberOf(budget.dailyUsd) ?? (budget.dailyUsd === undefined ? undefined : USUAL_DAILY_USD),
     },
     maxTurns: maxTurns > 0 ? maxTurns : 60,
     escalation: {
