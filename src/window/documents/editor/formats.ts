@@ -1,6 +1,8 @@
 /** What a formatted text can hold. `text/` reads it from Markdown and writes it back. */
 import type { AnyExtension, KeyboardShortcutCommand } from '@tiptap/core'
 import { Extension, flattenExtensions, Mark, Node } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
+import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { StarterKit } from '@tiptap/starter-kit'
 import { CheckItems, checkItemView } from './checkItems'
@@ -15,6 +17,7 @@ export const formats = ({ history }: { readonly history: boolean }): AnyExtensio
     .filter(({ name }) => name !== 'starterKit' && (history || name !== 'undoRedo'))
     .map(fitted),
   AsWritten,
+  ToTheEnd,
   CheckItems,
   Link,
   NoteImage,
@@ -61,6 +64,38 @@ const AsWritten = Extension.create({
     },
     { types: ['hardBreak'], attributes: { tag: { default: null, rendered: false } } },
   ],
+})
+
+/**
+ * The keys that lead to the end of a text. Behind a table or a line there is nothing yet for the browser to put the
+ * caret in, so it would go into the table.
+ */
+const ToTheEnd = Extension.create({
+  name: 'toTheEnd',
+  addKeyboardShortcuts() {
+    const keyTo =
+      (end: (state: EditorState) => Transaction): KeyboardShortcutCommand =>
+      ({ editor: { state, view } }) => {
+        const last = state.doc.lastChild
+        if (!last || last.isTextblock || !(last.isAtom || last.type.spec.isolating)) return false
+        view.dispatch(end(state).scrollIntoView())
+        return true
+      }
+    const go = keyTo(({ doc, tr }) => tr.setSelection(new GapCursor(doc.resolve(doc.content.size))))
+    // What is selected ends in a text: in an empty line, which isn't saved.
+    const select = keyTo(({ doc, schema, selection, tr }) => {
+      tr.insert(doc.content.size, schema.node('paragraph')).setMeta('addToHistory', false)
+      return tr.setSelection(
+        TextSelection.between(tr.doc.resolve(selection.anchor), tr.doc.resolve(tr.doc.content.size - 1)),
+      )
+    })
+    return {
+      'Ctrl-End': go,
+      'Meta-ArrowDown': go,
+      'Ctrl-Shift-End': select,
+      'Meta-Shift-ArrowDown': select,
+    }
+  },
 })
 
 /** Where the source of a paragraph goes on in a new line. Readers see a blank. */
