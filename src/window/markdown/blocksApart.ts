@@ -4,8 +4,11 @@
  */
 import type { RootContent } from 'mdast'
 
-/** An honest long text takes up to a second of the processor, which a busy computer gives it only bit by bit. */
-const LIMIT_MS = 5000
+/**
+ * An honest text takes up to 0.02 ms of the processor for a character, in long tables and lists. A busy computer gives
+ * it that only bit by bit.
+ */
+const limitFor = ({ length }: string): number => 5000 + length / 20
 
 type Blocks = readonly RootContent[] | undefined
 
@@ -35,7 +38,7 @@ const ask = (text: string): Promise<Blocks> =>
       end(undefined)
     }
     const hear = ({ data }: MessageEvent<'begun' | Blocks | null>): void => {
-      if (data === 'begun') limit = setTimeout(giveUp, LIMIT_MS)
+      if (data === 'begun') limit = setTimeout(giveUp, limitFor(text))
       else end(data ?? undefined)
     }
     asked.addEventListener('message', hear, { signal: done.signal })

@@ -96,10 +96,12 @@ test.each([
 
 test('long but honest texts are parsed', () => {
   const item = '- **Name**: what `it_does_here` and _why_, see [the page](https://a.example/b).\n'
-  const table = `| a | b |\n|--|--|\n${'| **x** | `y` |\n'.repeat(200)}`
+  const table = `| a | b |\n|--|--|\n${'| **x** | `y` |\n'.repeat(2000)}`
   const code = `\`\`\`c\n${'char **a = *b_; // _x_ *y*\n'.repeat(5000)}\`\`\`\n`
   expect(
-    tooHard(`${item.repeat(150)}\n${'-'.repeat(200)}\n\n${table}\n${code}${'Words. '.repeat(5000)}`),
+    tooHard(
+      `${item.repeat(2000)}\n${'-'.repeat(200)}\n\n${table}\n${code}${'Some words of a report.\n\n'.repeat(25_000)}`,
+    ),
   ).toBe(false)
 })
 

@@ -1,15 +1,11 @@
 /**
- * Texts that would keep the parser busy for a second or more, or nest deeper than anything can be drawn. People and
- * honest agents hardly write them. They show as plain text.
+ * Texts that would keep the parser busy for many seconds, or nest deeper than anything can be drawn. Nobody writes them
+ * to be read, and they show as plain text. Length alone is no reason: the parser's time for paragraphs, lists and tables
+ * grows with their number, and `blocksApart` ends it where that isn't so.
  */
 
-/** In characters: with its code blocks, which cost little, and without. */
-const LONGEST = 400_000
-const LONGEST_PROSE = 100_000
-
-/** Lines and signs that may mean something: what a text costs to parse grows with these. */
-const MARKS = /[\n[\]<*_~|`]/g
-const MOST_MARKS = 5000
+/** In characters: some 500 pages. More is no text to read, and takes the window's memory. */
+const LONGEST = 1_500_000
 
 /** Quotes and lists within each other on one line. */
 const DEEP = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){30}/m
@@ -17,9 +13,9 @@ const DEEP = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){30}/m
 /** A list item this far to the right lies in dozens of others. */
 const FAR_RIGHT = /^[ \t]{100,}(?:[*+-]|\d{1,9}[.)])[ \t]/m
 
-/** What may end an emphasis. For each one the parser looks through the whole paragraph for its beginning. */
+/** What may end an emphasis. Where it ends none, the parser has looked through the whole paragraph for its beginning. */
 const CLOSERS = /[^\s*_~][*_~]|[*_~](?=[*_~])/g
-const MOST_CLOSERS = 500
+const MOST_CLOSERS = 3000
 
 /** Where a paragraph, a list item or a table's row begins. */
 const PARAGRAPH = /\n[ \t]*(?=[\n|]|(?:[*+-]|\d{1,9}[.)])[ \t])/
@@ -31,8 +27,6 @@ export const tooHard = (text: string): boolean => {
   if (text.length > LONGEST) return true
   const prose = text.replaceAll(CODE_BLOCKS, '')
   return (
-    prose.length > LONGEST_PROSE ||
-    count(prose, MARKS) > MOST_MARKS ||
     DEEP.test(prose) ||
     FAR_RIGHT.test(prose) ||
     prose.split(PARAGRAPH).some(paragraph => count(paragraph, CLOSERS) > MOST_CLOSERS)

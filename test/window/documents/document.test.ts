@@ -386,3 +386,60 @@ test('the document that was open last stands beside the list again', async () =>
   await go('Documents')
   await sees('All of Menu.')
 })
+
+test('a long price list shows formatted and goes on behind its table, and a text that can’t says so', async () => {
+  const rows = Array.from({ length: 2000 }, (_, at) => `| Loaf ${at} | 1 kg | 2.20 € |\n`).join('')
+  const prices = `${'Words of the offer.\n\n'.repeat(300)}| Name | Size | Price |\n|--|--|--|\n${rows}`.trim()
+  const note = (id: string, body: string): Note => ({
+    id,
+    title: id,
+    body,
+    kind: 'document',
+    ownerId: 'lead',
+    cardIds: [],
+    createdAt: 1,
+    updatedAt: 1,
+  })
+  const { page, actions } = await openWindow(
+    {
+      notes: [
+        note('Prices', prices),
+        note('Offer', 'Hello you\n\n| a |\n|--|\n| b |'),
+        note('Quotes', `${'>'.repeat(40)} deep`),
+      ],
+    },
+    { answers: { 'docs:shared': () => [] } },
+  )
+  const toEnd = async (...held: readonly 'Shift'[]): Promise<void> => {
+    for (const key of ['Control', ...held] as const) await page.keyboard.down(key)
+    await page.keyboard.press('End')
+    for (const key of ['Control', ...held] as const) await page.keyboard.up(key)
+  }
+  const { sees } = screenOf(page)
+  await page.locator('.sidebar ::-p-text(Documents)').click()
+  await sees('Loaf 1999')
+  expect(await page.$$eval('.prose tr', all => all.length)).toBe(2001)
+  await caretAfter(page, 'Words')
+  await toEnd()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Kind regards')
+  await expect
+    .poll(() => actions.at(-1))
+    .toMatchObject({ type: 'note_save', note: { body: `${prices}\n\nKind regards` } })
+  // A table that is selected up to the end goes with the rest.
+  await page.locator('.docs-list ::-p-text(Offer)').click()
+  await caretAfter(page, 'Hello')
+  await toEnd('Shift')
+  await page.keyboard.press('Backspace')
+  await expect.poll(() => actions.at(-1)).toMatchObject({ note: { id: 'Offer', body: 'Hello' } })
+
+  await page.locator('.docs-list ::-p-text(Quotes)').click()
+  await sees("This text can't be shown formatted")
+  const chosen = () => page.$eval('.note-tools :checked', box => box.parentElement?.textContent)
+  expect(await chosen()).toBe('Markdown')
+  // Made easier, it can be.
+  await page.locator('textarea.text-source').fill('> Easy')
+  await page.locator('.note-tools ::-p-text(Rich text)').click()
+  await page.locator('.prose blockquote ::-p-text(Easy)').wait()
+  expect(await chosen()).toBe('Rich text')
+})

@@ -2,6 +2,7 @@ import type { RefObject } from 'react'
 import { useEffect, useState } from 'react'
 import type { Parsed } from '../../markdown/parse'
 import { parseApart, parseMarkdown } from '../../markdown/parse'
+import { LoadingLine } from '../../ui/signs/Loading'
 import type { LiveRoom } from './liveRoom'
 import { LocalRichText } from './LocalRichText'
 import { MarkdownText } from './MarkdownText'
@@ -44,8 +45,21 @@ export const RichText = ({ room, placeholder = 'Write something…', ...rest }: 
   useEffect(() => {
     if (first === 'too hard') onTooHard?.()
   }, [first, onTooHard])
-  if (!first) return null
-  if (first === 'too hard') return <MarkdownText {...rest} placeholder={placeholder} />
+  if (!first)
+    return (
+      <div className="text-wait">
+        <LoadingLine />
+      </div>
+    )
+  if (first === 'too hard')
+    return (
+      <>
+        <output className="text-told">
+          This text can't be shown formatted, so you see it as it's saved.
+        </output>
+        <MarkdownText {...rest} placeholder={placeholder} />
+      </>
+    )
   const text = { ...rest, placeholder, first, onTooHard: () => setFirst('too hard') }
   // It came with the room.
   const SharedRichText = sharedText()?.SharedRichText

@@ -66,7 +66,7 @@ export const TextEditor = ({
     readOnly,
     onBeforeCreate: created => {
       text.current = noteText(first, created.schema)
-      if (!enter) created.options.content = text.current.doc.toJSON()
+      if (!enter) Object.assign(created.options, { content: text.current.doc })
     },
     onCreate: created => {
       if (text.current) enter?.(text.current.doc)

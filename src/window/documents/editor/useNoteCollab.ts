@@ -9,6 +9,16 @@ import { loadSharedText } from './sharedText'
 /** How long a note without a room waits until it looks for it again, in milliseconds. */
 const AGAIN = 5000
 
+/**
+ * Whether a text may be written in a room, where it travels whole in one message: with all its paragraphs and cells, which
+ * take more than their letters. Longer ones are written apart, and joined as they are saved.
+ */
+export const fitsRoom = (text: string): boolean =>
+  text.length <= LONGEST && (text.match(/[\n|]/g)?.length ?? 0) <= MOST_PARTS
+
+const LONGEST = 100_000
+const MOST_PARTS = 5000
+
 /** A note's live room, once it is known who else is there; nothing for an individual note. */
 export const useNoteCollab = (
   projectId: string | undefined,

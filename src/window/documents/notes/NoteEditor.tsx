@@ -16,7 +16,7 @@ import { DocStrip } from '../finished/DocStrip'
 import type { Caret } from '../editor/replaceText'
 import type { Page } from '../editor/page'
 import { MarkdownText } from '../editor/MarkdownText'
-import { useNoteCollab } from '../editor/useNoteCollab'
+import { fitsRoom, useNoteCollab } from '../editor/useNoteCollab'
 import { NoteFacts } from './NoteFacts'
 import { useNoteDraft } from './useNoteDraft'
 import './NoteEditor.css'
@@ -63,10 +63,13 @@ export const NoteEditor = ({
   const readOnly = isPage && !editing
   const caretRef = useRef<Caret>(undefined)
   const [isTooHard, setTooHard] = useState(false)
+  /** How often the person asked for a formatted text again, which may have become easier. */
+  const [asked, setAsked] = useState(0)
 
   const { title, body, draft, joined } = useNoteDraft(projectId, note, act)
   // Whoever only reads, or writes the Markdown itself, gets what the others write as it is saved.
-  const isAlone = note.individual === true || source || isTooHard || readOnly
+  const [fits] = useState(() => fitsRoom(note.body))
+  const isAlone = note.individual === true || !fits || source || isTooHard || readOnly
   const room = useNoteCollab(projectId, note.id, isAlone)
   useEffect(() => draft.offer(room), [draft, room])
   const [page] = useState(() => ({
@@ -101,9 +104,13 @@ export const NoteEditor = ({
           {view === 'developer' && (
             <SegmentedControl
               label="View"
-              value={source ? 'markdown' : 'rich'}
+              value={source || isTooHard ? 'markdown' : 'rich'}
               options={VIEWS}
-              onChange={shown => setSource(shown === 'markdown')}
+              onChange={shown => {
+                setSource(shown === 'markdown')
+                setTooHard(false)
+                setAsked(asked + 1)
+              }}
             />
           )}
           {isPage && (
@@ -143,7 +150,7 @@ export const NoteEditor = ({
         />
       ) : (
         <RichText
-          key={`${joined?.room.collab.doc.guid ?? 'local'} ${readOnly ? 'read' : 'edit'}`}
+          key={`${joined?.room.collab.doc.guid ?? 'local'} ${readOnly ? 'read' : 'edit'} ${asked}`}
           value={joined?.saved ?? (readOnly ? withoutTitle(body, note.title) : body)}
           {...(!readOnly && page)}
           onTooHard={() => setTooHard(true)}
