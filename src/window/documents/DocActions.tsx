@@ -6,7 +6,7 @@ import { raise } from '../app/appEvents'
 import { api } from '../app/state/api'
 import { useView } from '../app/view'
 import { Button } from '../ui/buttons/Button'
-import { errorText, tildify } from '../ui/format'
+import { errorText, savedIn } from '../ui/format'
 import { MenuItem } from '../ui/overlays/Menu'
 import { MenuButton } from '../ui/buttons/MenuButton'
 import type { RowTool } from '../ui/buttons/ToolRow'
@@ -29,7 +29,7 @@ type Own = { readonly note: Note; readonly act: (action: OfficeAction) => void }
 export const DocActions = ({ projectId, docId, sharedBy, note, act }: DocActionsProps) => {
   const isAdvanced = useView() === 'developer'
   const [busy, setBusy] = useState<Format>()
-  const [told, setTold] = useState<{ readonly text: string; readonly failed: boolean }>()
+  const [told, setTold] = useState<{ readonly text: string; readonly path?: string }>()
   const isShown = useRef(true)
   useEffect(
     () => () => {
@@ -43,10 +43,10 @@ export const DocActions = ({ projectId, docId, sharedBy, note, act }: DocActions
     setBusy(format)
     try {
       const path = await api.docExport(projectId, docId, format, undefined, sharedBy)
-      if (path) setTold({ text: `Saved to ${tildify(path)}`, failed: false })
+      if (path) setTold({ text: savedIn(path), path })
     } catch (error) {
       const text = `Couldn't export: ${errorText(error)}`
-      setTold({ text, failed: true })
+      setTold({ text })
       // Making the file takes a moment, in which the person may go elsewhere.
       if (!isShown.current) raise('app:refused', text)
     }
@@ -78,7 +78,7 @@ export const DocActions = ({ projectId, docId, sharedBy, note, act }: DocActions
         <ExportMenu busy={busy !== undefined} onExport={format => void save(format)} />
       )}
       {told && (
-        <output className={told.failed ? 'doc-told doc-failed clip' : 'doc-told clip'} data-tip={told.text}>
+        <output className={told.path ? 'doc-told' : 'doc-told doc-failed'} data-tip={told.path}>
           {told.text}
         </output>
       )}

@@ -163,7 +163,7 @@ test(
     await press('More for this document')
     await named('Export Word', 'menuitem').click()
     await answerFileDialog(page, join(project.folder, 'Draft.docx'))
-    await page.locator('.doc-beside ::-p-text(Saved to)').wait()
+    await page.locator('.doc-beside ::-p-text(Saved “Draft.docx” in)').wait()
     expect((await readFile(join(project.folder, 'Draft.docx'))).subarray(0, 2).toString()).toBe('PK')
     await press('More for this document')
     await named('Share with workspace', 'menuitem').click()

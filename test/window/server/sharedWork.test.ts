@@ -95,7 +95,7 @@ it.runIf(hasKeyring)(
     await ben.app.page.locator('.menu ::-p-text(Download…)').click()
     const copy = join(ben.project.folder, 'copy.mp4')
     await answerFileDialog(ben.app.page, copy)
-    await his.sees('Saved to')
+    await his.sees('Saved “')
     expect(readFileSync(copy).equals(film)).toBe(true)
 
     ben.wire.set('cut')

@@ -8,7 +8,7 @@ import { raise } from '../../app/appEvents'
 import { api } from '../../app/state/api'
 import { useStable } from '../../app/state/stable'
 import { windowMap } from '../../app/state/windowMap'
-import { errorText, tildify } from '../../ui/format'
+import { errorText, savedIn } from '../../ui/format'
 import { useOnReturn } from '../useOnReturn'
 
 export type Upload = {
@@ -169,7 +169,7 @@ export const useFiles = (projectId: string): FilesModel => {
     download: useStable((file: FileDoc) =>
       tell('download', file, async () => {
         const path = await api.documentsDownload(projectId, file.id)
-        return path ? `Saved to ${tildify(path)}` : undefined
+        return path ? savedIn(path) : undefined
       }),
     ),
     remove: useStable((file: FileDoc) =>
