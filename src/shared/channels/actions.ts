@@ -135,6 +135,7 @@ export type CardAction =
     }
   | { readonly type: 'card_delete'; readonly id: string }
   | { readonly type: 'card_delegate'; readonly id: string; readonly agentId: string }
+  | { readonly type: 'cards_delegate'; readonly ids: readonly string[]; readonly agentId: string }
   /** One of the options on offer, or free text. */
   | { readonly type: 'card_answer'; readonly id: string; readonly answer: string }
   | {

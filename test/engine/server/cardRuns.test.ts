@@ -1,6 +1,7 @@
 /** Cards that several people's computers start: one runs each, and the others leave it to that one. */
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { LiveSync } from '../../../src/main/server/liveSync'
+import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { fullCard, holdTurns, type Planned, THREE_HIRES } from '../../kit/heldTurns'
@@ -91,6 +92,25 @@ it.runIf(hasKeyring)('runs a card once that two start at the same moment', async
   await hers.act(startOf('sign'))
   await runsOnlyAt(hers, his, 'sign')
   await expect.poll(() => his.office.taskById(draft.id)?.status).toBe('superseded')
+})
+
+it.runIf(hasKeyring)('has teammates leave alone what the manager of a business takes on', async () => {
+  const { hers, his } = await twoComputers()
+  const ids = ['menu', 'sign']
+  for (const id of ids) hers.office.saveCard(fullCard(id, { assignee: undefined }))
+  await expect.poll(() => his.office.board.size).toBe(2)
+  const [need] = needsYouItems(hers.office.snapshot())
+  expect(need?.title).toBe('2 planned jobs have nobody to do them')
+  await hers.act(need?.buttons[0]?.action ?? expect.unreachable())
+
+  for (const id of ids) {
+    await expect
+      .poll(() => his.cardOf(id))
+      .toMatchObject({ column: 'doing', taskId: hers.taskOf(id).id, assignee: 'lead' })
+    await his.office.startCardFromBoard(id)
+    expect(his.cardOf(id).needsInput?.question).toBe(WORK_ELSEWHERE)
+  }
+  expect(his.begun).toEqual([])
 })
 
 it.runIf(hasKeyring)('does each card once when two people run Autopilot on one board', async () => {

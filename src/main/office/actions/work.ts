@@ -37,6 +37,9 @@ export const CARD_ACTIONS: Handlers<CardAction> = {
   card_move: (office, { id, column, beforeId }) => office.userMoveCard(id, column, beforeId),
   card_delete: (office, { id }) => office.deleteCard(id),
   card_delegate: (office, { id, agentId }) => office.startWith(id, agentId),
+  cards_delegate: (office, { ids, agentId }) => {
+    for (const id of ids) office.startWith(id, agentId)
+  },
   card_answer: (office, { id, answer }) => office.answerCard(id, answer),
   card_review: (office, { id, decision, note }) => office.decideReview(id, decision, note),
   card_comment: (office, { id, text }) => office.commentOnCard(id, text),

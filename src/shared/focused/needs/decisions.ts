@@ -136,7 +136,11 @@ export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office
     .toSorted((a, b) => a.order - b.order)
 }
 
-export const nobodyNeed = (cards: readonly BoardCard[], manager: AgentInfo | undefined): Items => {
+export const nobodyNeed = (
+  cards: readonly BoardCard[],
+  { agents, myReviews }: Pick<Team, 'agents' | 'myReviews'>,
+): Items => {
+  const manager = agents.find(({ orchestrator }) => orchestrator)
   const [first] = cards
   if (!first || !manager) return []
   const them = cards.length > 1 ? 'them' : 'it'
@@ -152,13 +156,16 @@ export const nobodyNeed = (cards: readonly BoardCard[], manager: AgentInfo | und
       buttons: [
         {
           label: `Let your manager do ${them}`,
-          action: {
-            type: 'send',
-            agentId: manager.id,
-            text: leadDoMessage(cards),
-            newTopic: true,
-            noPlan: true,
-          },
+          // Teammates see a run and leave it alone, but know nothing of a chat.
+          action: myReviews?.userId
+            ? { type: 'cards_delegate', ids: cards.map(({ id }) => id), agentId: manager.id }
+            : {
+                type: 'send',
+                agentId: manager.id,
+                text: leadDoMessage(cards),
+                newTopic: true,
+                noPlan: true,
+              },
         },
         { label: 'Suggest a hire', action: { type: 'recommend_team', agentId: manager.id, sidebar: true } },
       ],

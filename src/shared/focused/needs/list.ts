@@ -68,7 +68,7 @@ export const needsYouItems = (office: NeedsSource, tasks: Tasks = office.tasks):
     ...checkpointNeed(autopilot),
     ...pausedNeed(autopilot),
     ...proposals.flatMap(proposal => replanNeed(proposal, board)),
-    ...nobodyNeed(unlisted, manager),
+    ...nobodyNeed(unlisted, office),
     ...jobs,
     ...permissions.map(request => askNeed(request, agents)),
     ...agents.flatMap(startNeed),
