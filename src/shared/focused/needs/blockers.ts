@@ -1,6 +1,7 @@
 /** What holds an Autopilot run up, in the owner's words. */
 import type { BoardCard } from '../../board/board'
 import { checkerName, readyToSend } from '../../board/reviewMarks'
+import { changesElsewhere } from '../../board/workReport'
 import type { ActionOf, OfficeAction } from '../../channels/actions'
 import type { Blocker, BlockerFixKind } from '../../planning/autopilot'
 import { GOES_ON_ELSEWHERE, SPRINT_PAUSED } from '../../planning/run/blockers'
@@ -13,12 +14,12 @@ import {
   forJob,
   fromLine,
   line,
-  LOOK_FIRST,
   type NeedButton,
   type NeedsYouItem,
   questionTitle,
   SEND_BACK,
   SIGN_IN,
+  toLookAt,
 } from './items'
 
 export const fromBlocker = (
@@ -55,6 +56,9 @@ export const fromBlocker = (
       const approve = button('Approve', 'approve')
       const more =
         unblocks > 0 && `${unblocks} more ${unblocks === 1 ? 'piece' : 'pieces'} of work can start after`
+      // Without a task here, a teammate's computer did it.
+      const elsewhere = card && agentId === undefined ? changesElsewhere(card, undefined) : undefined
+      const [words, ways] = toLookAt(elsewhere)
       return card && readyToSend(card)
         ? item(
             'review',
@@ -62,7 +66,7 @@ export const fromBlocker = (
             approve,
             SEND_BACK,
           )
-        : item('review', line(from, 'Ready to look at', more), approve, LOOK_FIRST, ASK_FOR_CHANGE)
+        : item('review', line(from, words, more), approve, ...ways, elsewhere ? SEND_BACK : ASK_FOR_CHANGE)
     }
     case 'question': {
       const answers = answerButtons(blocker.options, answer => ({ ...fixAction(blocker, 'answer'), answer }))

@@ -92,6 +92,9 @@ export const questionTitle = (name = 'The team'): string => `${name} has a quest
 
 export const ASK_FOR_CHANGE: NeedButton = { label: 'Ask for a change', talk: true }
 export const LOOK_FIRST: NeedButton = { label: 'Look first', open: 'card' }
+/** What the owner reads of finished work to approve, and the way to it, unless its changes are only `elsewhere`. */
+export const toLookAt = (elsewhere?: string): readonly [words: string, ways: readonly NeedButton[]] =>
+  elsewhere ? [`The work is ${elsewhere}`, []] : ['Ready to look at', [LOOK_FIRST]]
 export const SEND_BACK: NeedButton = { label: 'Send back', sendBack: true }
 export const SIGN_IN: NeedButton = { label: 'Sign in', open: 'connection' }
 

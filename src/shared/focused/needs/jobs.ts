@@ -42,6 +42,7 @@ import {
   questionTitle,
   sendButtons,
   SIGN_IN,
+  toLookAt,
 } from './items'
 
 /** A card with its task and the name of its worker, as far as they are known. */
@@ -164,13 +165,13 @@ export const finishedJob = (job: Job, agents: Named, isFirst: boolean): NeedsYou
 /** It was finished on a teammate's computer, who asked the owner to review it. What it changed may be seen only there. */
 export const teammatesJob = (card: BoardCard, agents: Named): NeedsYouItem => {
   const name = nameIn(agents, card.assignee)
-  const elsewhere = changesElsewhere(card, undefined)
+  const [words, ways] = toLookAt(changesElsewhere(card, undefined))
   return {
     ...about({ card, task: undefined }),
     kind: 'review',
     from: name && card.assignee,
-    sentence: line(fromLine(name), elsewhere ? `The work is ${elsewhere}` : 'Ready to look at'),
-    buttons: [...sendButtons(card.id), ...(elsewhere ? [] : [LOOK_FIRST])],
+    sentence: line(fromLine(name), words),
+    buttons: [...sendButtons(card.id), ...ways],
   }
 }
 

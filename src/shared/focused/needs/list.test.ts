@@ -128,6 +128,15 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     "Menu | From Ada · The work is on Ana's computer | Approve, Send back",
     'Plan | From Ada · Ready to look at | Approve, Send back, Look first',
   ],
+  [
+    'the same in a run',
+    {
+      board: [job({ column: 'review', reviewer: 'person:Ben', report: ofAnas('menu.html') })],
+      myReviews: { userId: 'ben', people: [{ name: 'Ben', userId: 'ben' }] },
+      ...blockedBy('review'),
+    },
+    "Menu | The work is on Ana's computer | Approve, Send back",
+  ],
   ['work that is landing', finished({ merging: true })],
   ['work that went into another card', finished({ mergedInto: 'other' })],
   [
