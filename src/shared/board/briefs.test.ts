@@ -67,6 +67,7 @@ test.each([
 test.each([
   ['Keep the old URL.\n\n## Problem\n\na\n\n## Context\n\nWhy', 'Keep the old URL.\n\nWhy'],
   ['## Problem\n\na', undefined],
+  ['## Problem\n\na\n\n## Touches\n\nScope: app\n\n- a.ts\n\nAsk Ben.\n\nTwice.', 'Ask Ben.\n\nTwice.'],
   ['## Context\n\nWhy', '## Context\n\nWhy'],
   [' plain ', 'plain'],
   [' ', undefined],

@@ -34,21 +34,27 @@ export const partsFromBrief = (text: string): BriefParts | undefined => {
   if (!text.includes('##')) return undefined // Nearly all texts of a long board.
   const { sections } = cutAtHeadings(text)
   const latest = (heading: string) => sections.findLast(section => section.heading === heading)?.body
-  const touches = sections
-    .filter(({ heading }) => heading === 'touches')
-    .flatMap(({ body }) => body.split('\n').map(line => line.trim()))
-  const files = touches.flatMap(line => /^[-*]\s+(.+)/.exec(line)?.[1] ?? [])
+  const touches = touchesIn(sections)
+  const files = touches.flatMap(line => FILE.exec(line)?.[1] ?? [])
   const others = sections.filter(({ heading }) => !OWN_HEADINGS.has(heading)).map(({ whole }) => whole)
   const parts = {
     problem: latest('problem') || undefined,
     solution: latest('solution') || undefined,
     doneWhen: latest('done when') || undefined,
     files: files.length ? files : undefined,
-    scope: touches.flatMap(line => /^scope:\s*(.+)/i.exec(line)?.[1] ?? []).at(-1),
+    scope: touches.flatMap(line => SCOPE.exec(line)?.[1] ?? []).at(-1),
     context: [latest('context'), ...others].filter(Boolean).join('\n\n') || undefined,
   }
   return parts.problem || parts.solution || parts.doneWhen ? parts : undefined
 }
+
+const FILE = /^[-*]\s+(.+)/
+const SCOPE = /^scope:\s*(.+)/i
+
+const touchesIn = (sections: readonly Section[]): readonly string[] =>
+  sections
+    .filter(({ heading }) => heading === 'touches')
+    .flatMap(({ body }) => body.split('\n').map(line => line.trim()))
 
 /** Whether a brief is written in sections. Those follow every edit of them: one that is emptied must not stay in it. */
 export const hasOwnSections = (text: string): boolean => {
@@ -60,7 +66,10 @@ export const hasOwnSections = (text: string): boolean => {
 export const contextOf = (description: string): string | undefined => {
   const parts = partsFromBrief(description)
   if (!parts) return description.trim() || undefined
-  return [cutAtHeadings(description).opening, parts.context].filter(Boolean).join('\n\n') || undefined
+  const { opening, sections } = cutAtHeadings(description)
+  // Whoever adds a thought at the end of a brief mostly writes it below the files.
+  const words = touchesIn(sections).filter(line => !FILE.test(line) && !/^scope:/i.test(line))
+  return [opening, parts.context, words.join('\n').trim()].filter(Boolean).join('\n\n') || undefined
 }
 
 /** All of a brief but its Problem, Solution and Done when, as it is written. */
@@ -163,8 +172,10 @@ const sameSections = (a: BriefSections, b: BriefSections) =>
 
 const OWN_HEADINGS = new Set(['problem', 'solution', 'done when', 'touches', 'context'])
 
+type Section = { readonly heading: string; readonly body: string; readonly whole: string }
+
 /** Cuts a brief at its level-2 headings; deeper ones belong to the section they stand in. */
-const cutAtHeadings = (text: string) => {
+const cutAtHeadings = (text: string): { readonly opening: string; readonly sections: readonly Section[] } => {
   const [opening = '', ...pieces] = text.split(/^##[ \t]+/m)
   const sections = pieces.map(piece => {
     const [heading = '', ...body] = piece.split('\n')
