@@ -80,11 +80,14 @@ export const newPerson = async (name: string): Promise<Person> => {
 /** The first owns it, and the others joined by invite. Answers its id. */
 export const newTeam = async (owner: Person, ...members: readonly Person[]): Promise<string> => {
   const team: string = done(await owner.db.rpc('create_team', { team_name: 'Harbour Bakery' }))
-  for (const { db } of members) {
-    const { token } = done(await owner.db.from('team_invites').insert({ team_id: team }).select().single())
-    done(await db.rpc('accept_invite', { invite_token: token }))
-  }
+  for (const member of members) await joinTeam(owner, team, member)
   return team
+}
+
+/** Somebody joins a team by an invite of its owner's. */
+export const joinTeam = async (owner: Person, team: string, { db }: Person): Promise<void> => {
+  const { token } = done(await owner.db.from('team_invites').insert({ team_id: team }).select().single())
+  done(await db.rpc('accept_invite', { invite_token: token }))
 }
 
 /** What the server answered, when it didn't refuse. */

@@ -49,6 +49,8 @@ const appThat = (confirms: boolean): App => {
     auth: {
       enabled: true,
       jwt_secret: secret,
+      // Days pass within a test.
+      jwt_expiry: 7 * 24 * 3600,
       publishable_key: KEY,
       site_url: url,
       additional_redirect_urls: ['halvo://auth/callback', 'http://127.0.0.1:*/auth/callback'],

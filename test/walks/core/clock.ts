@@ -66,11 +66,11 @@ export const clock = {
   },
 
   /** Time passes while the computer is awake. `settle` waits for all that comes of it. */
-  pass: async (ms: number, settle: () => Promise<void>): Promise<void> => {
+  pass: async (ms: number, settle: () => Promise<void>, parts = PARTS): Promise<void> => {
     const end = awake + ms
     while (awake < end) {
       const first = Math.min(end, ...[...waits].map(({ due }) => due))
-      const next = Math.min(end, Math.max(first, awake + ms / PARTS))
+      const next = Math.min(end, Math.max(first, awake + ms / parts))
       vi.setSystemTime(Date.now() + Math.max(0, next - awake))
       awake = Math.max(awake, next)
       const due = [...waits].filter(wait => wait.due <= awake).toSorted((a, b) => a.due - b.due)

@@ -2,45 +2,37 @@
  * People who share a project, each at a computer of their own: Ana owns the team, and Ben and Cleo joined it. What they
  * type is made of words that nobody else types, so each can be found again.
  */
-import './standIns'
+import { walkClock } from './standIns'
 import type { ProjectShare } from '../../../src/shared/app/projects'
 import { MINUTE } from '../../../src/shared/basics/durations'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { OfficeAction } from '../../../src/shared/channels/actions'
 import type { Note } from '../../../src/shared/documents/notes'
-import { atFileEnd, setEnvironment } from '../../kit/cleanup'
-import { done, newTeam, type TeamServer, teamServer } from '../../kit/teamServer'
-import { clock } from '../core/clock'
+import { setEnvironment } from '../../kit/cleanup'
+import { done, joinTeam, newTeam, type Person, type TeamServer, teamServer } from '../../kit/teamServer'
+import type { HeldTurn } from '../core/model'
+import { Runs } from './runs'
 import { Seat } from './seat'
+
+type Word = {
+  readonly writer: Seat
+  /** Whether they were in the team then. */
+  readonly isTeams: boolean
+  /** Those who weren't, and haven't come back since. */
+  readonly hiddenFrom: Set<Seat>
+}
 
 const REST_MS = 1000
 
 const NAMES = ['Ana', 'Ben', 'Cleo'] as const
 
-/** They sign in once for all walks of a file, because that takes longer than a walk. */
-let seated: Promise<readonly Seat[]> | undefined
-
-const sitDown = async (): Promise<readonly Seat[]> => {
-  clock.start(realNow())
-  const seats: Seat[] = []
-  for (const name of NAMES) seats.push(await Seat.take(name))
-  atFileEnd(async () => {
-    for (const seat of seats) {
-      await seat.at(() => seat.laptop.signOff())
-      seat.line.set('cut')
-    }
-    clock.stop()
-  })
-  return seats
-}
-
-/** The walk's own clock shows another time. */
-const realNow = (): number => performance.timeOrigin + performance.now()
-
 export class Crew {
   readonly seats: readonly Seat[]
-  /** What somebody typed and nobody has deleted, with who it was. */
-  readonly words = new Map<string, string>()
+  /** Those who aren't in the team at the moment. */
+  readonly out = new Set<Seat>()
+  /** What somebody typed and nobody has deleted. */
+  readonly words = new Map<string, Word>()
+  readonly runs: Runs
   readonly #server: TeamServer
   readonly #share: ProjectShare
   #count = 0
@@ -49,9 +41,10 @@ export class Crew {
   static async gather(): Promise<Crew> {
     const server = await teamServer()
     setEnvironment(server.env)
-    const seats = await (seated ??= sitDown())
-    // Sign-ins last an hour, by the server's clock.
-    clock.shift(realNow() - Date.now())
+    // Sign-ins last for a week, by the server's clock.
+    walkClock.start(Date.now())
+    const seats: Seat[] = []
+    for (const name of NAMES) seats.push(await Seat.take(name))
     const [ana, ...others] = seats.map(({ person }) => person)
     if (!ana) throw new Error('Nobody is there.')
     const teamId = await newTeam(ana, ...others)
@@ -67,6 +60,37 @@ export class Crew {
     this.#server = server
     this.seats = seats
     this.#share = share
+    this.runs = new Runs(seats)
+  }
+
+  get members(): readonly Seat[] {
+    return this.seats.filter(seat => !this.out.has(seat))
+  }
+
+  /** Whoever owns the server removes somebody from the team. */
+  async remove(seat: Seat): Promise<void> {
+    const { teamId } = this.#share
+    await this.#server.sql(
+      'delete from team_members where team_id = $1 and user_id = $2',
+      teamId,
+      seat.person.id,
+    )
+    this.out.add(seat)
+    await this.settle()
+  }
+
+  /** Ana has them join it again. */
+  async takeBack(seat: Seat): Promise<void> {
+    await joinTeam(this.#owner, this.#share.teamId, seat.person)
+    this.out.delete(seat)
+    for (const { hiddenFrom } of this.words.values()) hiddenFrom.delete(seat)
+    await this.settle()
+  }
+
+  get #owner(): Person {
+    const [ana] = this.seats
+    if (!ana) throw new Error('Nobody is there.')
+    return ana.person
   }
 
   /** A number that nothing else has. */
@@ -76,9 +100,9 @@ export class Crew {
   }
 
   /** Somebody types a word. */
-  word({ name }: Seat): string {
+  word(writer: Seat): string {
     const word = `word${this.next()}.`
-    this.words.set(word, name)
+    this.words.set(word, { writer, isTeams: !this.out.has(writer), hiddenFrom: new Set(this.out) })
     return word
   }
 
@@ -100,6 +124,11 @@ export class Crew {
     )
   }
 
+  /** The turns that are under way. */
+  get turns(): readonly { readonly seat: Seat; readonly turn: HeldTurn }[] {
+    return this.seats.flatMap(seat => seat.laptop.computer.turns.map(turn => ({ seat, turn })))
+  }
+
   notes(): readonly (readonly [Seat, Note])[] {
     return this.seats.flatMap(seat => seat.office.teamNotes.map(note => [seat, note] as const))
   }
@@ -118,8 +147,9 @@ export class Crew {
     }
   }
 
-  async pass(ms: number): Promise<void> {
-    await clock.pass(ms, () => this.settle())
+  /** Time passes on all computers, in so many parts at most. */
+  async pass(ms: number, parts?: number): Promise<void> {
+    await walkClock.pass(ms, () => this.settle(), parts)
   }
 
   async rest(): Promise<void> {
@@ -132,7 +162,8 @@ export class Crew {
       line.setLate(false)
       line.set('up')
     }
-    await this.pass(4 * MINUTE)
+    // Within two minutes, everybody looks who is in the team.
+    await this.pass(2.5 * MINUTE, 10)
     this.#quietSince = Date.now()
   }
 
@@ -142,13 +173,7 @@ export class Crew {
   }
 
   async close(): Promise<void> {
-    for (const seat of this.seats) {
-      seat.line.setLate(false)
-      seat.line.set('up')
-      seat.ahead = 0
-      await seat.at(() => seat.laptop.close())
-    }
-    await this.#server.sql('delete from teams where id = $1', this.#share.teamId)
-    await this.pass(60_000)
+    for (const seat of this.seats) await seat.leave()
+    walkClock.stop()
   }
 }

@@ -3,12 +3,12 @@
  * it is another computer's.
  */
 import { Computer, connect } from '../core/computer'
+import { type Call, model } from '../core/model'
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { app, offices } from '../../../src/main/app/state'
 import { db } from '../../../src/main/server/client'
-import { unfollowRules } from '../../../src/main/server/projectRules'
 import { signIn } from '../../../src/main/server/signIn'
 import { followTeam } from '../../../src/main/server/teamChanges'
 import { startProjectSync } from '../../../src/main/server/teamSync'
@@ -33,15 +33,14 @@ export const laptop = {
     await signIn(email, password)
   },
 
-  signOff: async (): Promise<void> => {
-    const { auth, realtime } = await db()
-    await auth.stopAutoRefresh()
-    void realtime.disconnect() // It would wait for the server to agree.
-  },
-
   get computer(): Computer {
     if (!computer) throw new Error('No project is open.')
     return computer
+  },
+
+  /** Everything that was asked of a model here, oldest first. */
+  get calls(): readonly Call[] {
+    return model.calls
   },
 
   /** Waits until everything here stands still but for the held turns. */
@@ -62,13 +61,11 @@ export const laptop = {
   },
 
   close: async (): Promise<void> => {
-    for (const { id } of app.projects) {
-      offices.delete(id)
-      unfollowRules(id)
-    }
-    app.projects = []
     await computer?.close()
     computer = undefined
+    const { auth, realtime } = await db()
+    await auth.stopAutoRefresh()
+    void realtime.disconnect() // It would wait for the server to agree.
   },
 }
 

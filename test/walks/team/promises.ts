@@ -1,8 +1,10 @@
 /** What holds for a team, whatever its members do at the same time. */
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { Note } from '../../../src/shared/documents/notes'
+import { isUnderWay } from '../../../src/shared/tasks/taskStates'
 import type { Vow } from '../core/walk'
 import type { Crew } from './crew'
+import type { Seat } from './seat'
 
 /** What a person sees of a card, but for the people on it: "me" is somebody else on each computer. */
 const shownOf = ({ id, title, description, column, assignee, doneWhen, sprintId }: BoardCard) => ({
@@ -24,8 +26,8 @@ const lines = (things: readonly object[]): readonly string[] =>
 export const PROMISES: readonly Vow<Crew>[] = [
   {
     says: 'When all is quiet, everybody sees the same.',
-    broken: ({ isQuiet, seats }) => {
-      const [first, ...others] = seats
+    broken: ({ isQuiet, members }) => {
+      const [first, ...others] = members
       if (!isQuiet || !first) return []
       return others.flatMap(other => {
         const [hers, theirs] = [first, other].map(({ office: { board, teamNotes } }) => [
@@ -43,18 +45,65 @@ export const PROMISES: readonly Vow<Crew>[] = [
   },
   {
     says: 'Whatever somebody typed is there until somebody deletes it.',
-    broken: ({ isQuiet, seats, words }) => {
+    broken: ({ isQuiet, members, words }) => {
       if (!isQuiet) return []
-      const shown = seats.map(({ name, office: { board, teamNotes } }) => ({
-        name,
-        texts: JSON.stringify([board.list, teamNotes]),
-      }))
-      return [...words].flatMap(([word, writer]) => {
-        const without = shown.flatMap(({ name, texts }) => (texts.includes(word) ? [] : name))
-        return without.length
-          ? [`“${word}”, which ${writer} wrote, is missing for ${without.join(', ')}.`]
-          : []
+      const shown = members.map(seat => ({ seat, texts: textsOf(seat) }))
+      return [...words].flatMap(([word, { writer, isTeams }]) => {
+        if (!isTeams && !members.includes(writer)) return []
+        const without = shown.flatMap(({ seat, texts }) => (texts.includes(word) ? [] : seat.name))
+        if (!without.length) return []
+        return [`“${word}”, which ${writer.name} wrote, is missing for ${without.join(', ')}.`]
+      })
+    },
+  },
+  {
+    says: 'Nobody sees what a team writes without them.',
+    broken: ({ out, words }) =>
+      [...out].flatMap(seat => {
+        const texts = textsOf(seat)
+        return [...words].flatMap(([word, { writer, hiddenFrom }]) =>
+          writer !== seat && hiddenFrom.has(seat) && texts.includes(word)
+            ? `${seat.name} isn't in the team any more, and sees “${word}”.`
+            : [],
+        )
+      }),
+  },
+  {
+    says: 'Each start of a card has it done once.',
+    broken: ({ runs }) => runs.surplus(),
+  },
+  {
+    says: 'When all is quiet, one computer at most works on a card.',
+    broken: ({ isQuiet, members }) => {
+      if (!isQuiet) return []
+      const at = new Map<string, readonly string[]>()
+      for (const { name, laptop } of members) {
+        for (const { call } of laptop.computer.turns) {
+          const { card, item } = call.asker ?? {}
+          if (card && item?.taskId) at.set(card.title, [...(at.get(card.title) ?? []), name])
+        }
+      }
+      return [...at].flatMap(([title, names]) =>
+        names.length > 1 ? `“${title}” is worked on by agents of ${names.join(', ')}.` : [],
+      )
+    },
+  },
+  {
+    says: 'When all is quiet, somebody works on whatever is in Doing.',
+    broken: ({ isQuiet, members, out }) => {
+      const [first] = members
+      if (!isQuiet || !first) return []
+      return first.office.board.inColumn('doing').flatMap(({ id, title, taskId }) => {
+        const isOpen = members.some(({ office }) =>
+          isUnderWay(office.taskById(office.board.get(id)?.taskId ?? taskId)),
+        )
+        if (isOpen) return []
+        const leaver = [...out].find(({ laptop }) => laptop.calls.some(({ asker }) => asker?.card?.id === id))
+        const whose = leaver ? `only ${leaver.name}'s, who isn't in the team,` : 'nobody'
+        return `“${title}” is in Doing, and ${whose} has it.`
       })
     },
   },
 ]
+
+const textsOf = ({ office: { board, teamNotes } }: Seat): string => JSON.stringify([board.list, teamNotes])

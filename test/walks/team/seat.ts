@@ -42,6 +42,12 @@ export class Seat {
     this.#home.ahead = ms
   }
 
+  /** Turns the computer off for good. */
+  async leave(): Promise<void> {
+    await this.at(() => this.laptop.close())
+    this.line.set('cut')
+  }
+
   /** Does something on this computer. */
   at<T>(work: () => T): T {
     return homes.run(this.#home, work)

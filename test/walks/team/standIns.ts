@@ -10,7 +10,9 @@ import { OWN_TIMERS } from '../core/ownTimers'
 
 const [CLOCK, SECRETS] = ['../core/clock', '../../../src/shell/secrets']
 
-/** The time is the walk's, so no computer begins or ends it. */
+/** The walk's own clock. Whoever else asks for it from here on can't begin or end the time. */
+export const walkClock = clock
+
 const shared = Object.assign(Object.create(clock), { start: () => undefined, stop: () => undefined })
 
 vi.doMock(CLOCK, () => ({ clock: shared }))

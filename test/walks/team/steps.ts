@@ -77,6 +77,92 @@ const BOARD_STEPS: readonly Step<Crew>[] = [
   ),
 ]
 
+const RUN_STEPS: readonly Step<Crew>[] = [
+  step(
+    crew => crew.seats.flatMap(seat => ['ada', 'joe'].map(assignee => ({ seat, assignee }))),
+    async (crew, { seat, assignee }) => {
+      const id = `j${crew.next()}`
+      const title = `Job ${id}`
+      const brief = { problem: `${title} is missing.`, solution: `Make ${title}.`, doneWhen: 'It is there.' }
+      const card = { id, title, assignee, ...brief, files: [`${id}.md`], column: 'todo' } as const
+      await crew.act(seat, { type: 'card_save', card })
+      return `${seat.name} writes down “${title}” for ${seat.office.nameOf(assignee)}.`
+    },
+    2,
+  ),
+  step(
+    crew => crew.cards(({ column, assignee }) => column === 'todo' && assignee !== undefined),
+    async (crew, [seat, card]) => {
+      crew.runs.start(crew, seat, card.id)
+      // Why it can't start would stand below the button.
+      void seat.at(() => seat.office.startCardFromBoard(card.id)).catch(() => undefined)
+      await crew.settle()
+      return `${seat.name} starts ${titled(card)}.`
+    },
+    5,
+  ),
+  step(
+    crew => crew.turns,
+    async (crew, { seat, turn }) => {
+      const { name = 'Somebody', task, item } = turn.call.asker ?? {}
+      seat.at(() => turn.reply(item?.reviewCardId ? 'VERDICT: PASS' : 'Done.'))
+      await crew.settle()
+      return `${seat.name}'s ${name} is done${task ? ` with “${task.title}”` : ''}.`
+    },
+    5,
+  ),
+  step(
+    crew => crew.cards(({ column }) => column === 'doing'),
+    async (crew, [seat, card]) => {
+      await crew.act(seat, { type: 'card_move', id: card.id, column: 'todo' })
+      return `${seat.name} moves ${titled(card)} back to To do.`
+    },
+    2,
+  ),
+  step(
+    crew => crew.turns,
+    async (crew, { seat, turn }) => {
+      const { agentId = '', name } = turn.call.asker ?? {}
+      await crew.act(seat, { type: 'stop', agentId })
+      return `${seat.name} stops ${name}.`
+    },
+  ),
+  step(
+    crew => crew.cards(({ column }) => column === 'review'),
+    async (crew, [seat, card]) => {
+      await crew.act(seat, { type: 'card_review', id: card.id, decision: 'approve' })
+      return `${seat.name} approves ${titled(card)}.`
+    },
+  ),
+  step(
+    crew => crew.cards(({ column }) => column === 'review'),
+    async (crew, [seat, card]) => {
+      crew.runs.start(crew, seat, card.id)
+      await crew.act(seat, { type: 'card_review', id: card.id, decision: 'send_back', note: 'Shorter.' })
+      return `${seat.name} sends ${titled(card)} back.`
+    },
+  ),
+]
+
+const MEMBER_STEPS: readonly Step<Crew>[] = [
+  step(
+    // The first owns the team.
+    crew => crew.members.slice(1),
+    async (crew, seat) => {
+      await crew.remove(seat)
+      return `${seat.name} is removed from the team.`
+    },
+  ),
+  step(
+    crew => [...crew.out],
+    async (crew, seat) => {
+      await crew.takeBack(seat)
+      return `${seat.name} is taken back into the team.`
+    },
+    4,
+  ),
+]
+
 const NOTE_STEPS: readonly Step<Crew>[] = [
   step(
     crew => crew.seats,
@@ -158,4 +244,10 @@ const NETWORK_STEPS: readonly Step<Crew>[] = [
   ),
 ]
 
-export const STEPS: readonly Step<Crew>[] = [...BOARD_STEPS, ...NOTE_STEPS, ...NETWORK_STEPS]
+export const STEPS: readonly Step<Crew>[] = [
+  ...BOARD_STEPS,
+  ...RUN_STEPS,
+  ...NOTE_STEPS,
+  ...MEMBER_STEPS,
+  ...NETWORK_STEPS,
+]
