@@ -73,6 +73,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
     select(undefined)
   }
   const open = findOpen(selection, office.notes, shared.docs, files.files)
+  const hasAny = docs.length + shared.docs.length + files.files.length > 0
 
   if (!isAdvanced && !open)
     return (
@@ -138,7 +139,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
         {open?.kind === 'file' && (
           <FileView key={open.item.id} {...files} file={open.item} projectId={projectId} />
         )}
-        {screen === 'split' && !open && <Empty title="Select a document." />}
+        {screen === 'split' && !open && hasAny && <Empty title="Select a document." />}
         {drop.dragging && <DropHint>Drop to share with your team</DropHint>}
       </div>
     </main>
