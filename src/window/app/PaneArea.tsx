@@ -11,7 +11,9 @@ type OfFrame = { readonly frame: Frame }
 
 /** The panes beside the page. */
 export const PaneArea = ({ frame }: OfFrame) => {
-  const { project, office, agent, place, view, open, siteShown, setPane, here, openAgent } = frame
+  const { project, office, place, view, open, siteShown, setPane, here, openAgent } = frame
+  // What they tell is of somebody on the team.
+  const agent = frame.agent?.hasLeft ? frame.lead : frame.agent
   const close = useStable((id: PaneId) => setPane(id, false))
   const show = useStable((id: PaneId) => setPane(id, true))
   const leavesNoRoom = view === 'simple' && (place === 'home' || place === 'board') && !siteShown

@@ -1,13 +1,14 @@
 import { Fragment, use, useMemo, useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import type { BoardCard } from '../../../shared/board/board'
+import { type BoardCard, isFinishedColumn } from '../../../shared/board/board'
 import { resultOf } from '../../../shared/focused/jobs/jobTexts'
 import { briefRows, simpleCost, simpleStatus } from '../../../shared/focused/jobs/simpleBoard'
 import { changeSummary } from '../../../shared/planning/phaseView'
 import { needOfCard } from '../../../shared/standing/cardNeeds'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
+import { everyone } from '../../agents/everyone'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
@@ -33,7 +34,7 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
   const { agents, tasks, outputs, changelog } = office
   const task = findTask(tasksById(tasks), card.taskId)
   const agentId = card.assignee || task?.agentId
-  const agent = agents.find(({ id }) => id === agentId)
+  const agent = (isFinishedColumn(card.column) ? everyone(office) : agents).find(({ id }) => id === agentId)
   const isDone = card.column === 'done'
   const shots = useMemo(
     () => (isDone ? changeSummary(card, task ? [task] : [], outputs, changelog).shots : []),

@@ -52,7 +52,8 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const { agents, areas, notes } = office
   const task = findTask(tasksById(office.tasks), card.taskId)
   const workerId = task?.agentId ?? cardAgent(card)
-  const worker = everyone(office).find(({ id }) => id === workerId)
+  // Who was only to do it, and has left, isn't on it any more.
+  const worker = (task ? everyone(office) : agents).find(({ id }) => id === workerId)
   const { dot, word } = jobState(card, task, agents, office.worktrees)
   const elsewhere = changesElsewhere(card, task)
   const need = needOfCard(office, card.id)
