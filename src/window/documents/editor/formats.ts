@@ -2,7 +2,8 @@
 import type { AnyExtension, KeyboardShortcutCommand } from '@tiptap/core'
 import { Extension, flattenExtensions, Mark, Node } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { Node as TextNode } from '@tiptap/pm/model'
+import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { StarterKit } from '@tiptap/starter-kit'
 import { CheckItems, checkItemView } from './checkItems'
@@ -17,7 +18,7 @@ export const formats = ({ history }: { readonly history: boolean }): AnyExtensio
     .filter(({ name }) => name !== 'starterKit' && (history || name !== 'undoRedo'))
     .map(fitted),
   AsWritten,
-  ToTheEnd,
+  ToTheEnds,
   CheckItems,
   Link,
   NoteImage,
@@ -67,36 +68,46 @@ const AsWritten = Extension.create({
 })
 
 /**
- * The keys that lead to the end of a text. Behind a table or a line there is nothing yet for the browser to put the
- * caret in, so it would go into the table.
+ * The keys that lead to the ends of a text. The browser knows no place behind a table or a line that ends it, and loses
+ * its way where a long text isn't laid out.
  */
-const ToTheEnd = Extension.create({
-  name: 'toTheEnd',
+const ToTheEnds = Extension.create({
+  name: 'toTheEnds',
   addKeyboardShortcuts() {
     const keyTo =
       (end: (state: EditorState) => Transaction): KeyboardShortcutCommand =>
       ({ editor: { state, view } }) => {
-        const last = state.doc.lastChild
-        if (!last || last.isTextblock || !(last.isAtom || last.type.spec.isolating)) return false
         view.dispatch(end(state).scrollIntoView())
         return true
       }
-    const go = keyTo(({ doc, tr }) => tr.setSelection(new GapCursor(doc.resolve(doc.content.size))))
-    // What is selected ends in a text: in an empty line, which isn't saved.
-    const select = keyTo(({ doc, schema, selection, tr }) => {
-      tr.insert(doc.content.size, schema.node('paragraph')).setMeta('addToHistory', false)
-      return tr.setSelection(
-        TextSelection.between(tr.doc.resolve(selection.anchor), tr.doc.resolve(tr.doc.content.size - 1)),
-      )
+    const selectTo = (change: Transaction, { anchor }: Selection, place: number): Transaction =>
+      change.setSelection(TextSelection.between(change.doc.resolve(anchor), change.doc.resolve(place)))
+    const toStart = keyTo(({ doc, tr }) => tr.setSelection(Selection.atStart(doc)))
+    const toEnd = keyTo(({ doc, tr }) =>
+      tr.setSelection(endsClosed(doc) ? new GapCursor(doc.resolve(doc.content.size)) : Selection.atEnd(doc)),
+    )
+    const selectToStart = keyTo(({ selection, tr }) => selectTo(tr, selection, 0))
+    const selectToEnd = keyTo(({ doc, schema, selection, tr }) => {
+      // What is selected ends in a text: in an empty line, which isn't saved.
+      if (endsClosed(doc))
+        tr.insert(doc.content.size, schema.node('paragraph')).setMeta('addToHistory', false)
+      return selectTo(tr, selection, tr.doc.content.size)
     })
     return {
-      'Ctrl-End': go,
-      'Meta-ArrowDown': go,
-      'Ctrl-Shift-End': select,
-      'Meta-Shift-ArrowDown': select,
+      'Ctrl-Home': toStart,
+      'Meta-ArrowUp': toStart,
+      'Ctrl-End': toEnd,
+      'Meta-ArrowDown': toEnd,
+      'Ctrl-Shift-Home': selectToStart,
+      'Meta-Shift-ArrowUp': selectToStart,
+      'Ctrl-Shift-End': selectToEnd,
+      'Meta-Shift-ArrowDown': selectToEnd,
     }
   },
 })
+
+const endsClosed = ({ lastChild: last }: TextNode): boolean =>
+  last !== null && !last.isTextblock && (last.isAtom || last.type.spec.isolating === true)
 
 /** Where the source of a paragraph goes on in a new line. Readers see a blank. */
 const SoftBreak = Node.create({
