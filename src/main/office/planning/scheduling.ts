@@ -165,9 +165,14 @@ export const schedulingMethods = {
     if (card && card.overlapWait !== overlapWait) this.saveCard({ id, overlapWait })
   },
 
+  /** What lies in To do as the person presses Start. An owner agrees to the steps of a plan, and to nothing else. */
+  seenAtStart(this: Office): readonly string[] {
+    return appView() === 'simple' ? [] : this.board.idsIn('todo')
+  },
+
   /**
    * What idle agents may take of the cards that lay in To do when the person pressed Start: none that an agent wrote and
-   * nobody agreed to. An owner agrees to the steps of a plan, and to nothing else.
+   * nobody agreed to, and none at all while the person has the Focused view.
    */
   spareCards(this: Office, atStart: readonly string[] = []): readonly BoardCard[] {
     if (appView() === 'simple') return []

@@ -66,7 +66,7 @@ export const sprintsMethods = {
     this.sampleBurndown(this.changeSprint(sprint, { status: 'active', startsAt, endsAt }), true)
     const open = this.sprints.flatMap(({ id, status }) => (status === 'active' ? id : []))
     this.state.startedSprints = [...this.state.startedSprints.filter(id => open.includes(id)), sprintId]
-    this.state.spare = this.board.idsIn('todo')
+    this.state.spare = this.seenAtStart()
     this.saveSprints()
     this.persist()
     const byItself = this.sprintAutoRuns() && (this.isShared() ? 'only here' : true)

@@ -252,6 +252,10 @@ test.each([
   await team.plan([{ a: {}, b: {} }])
   team.add({ y: ben })
   await team.act(choice, { type: 'autopilot_run' })
+  // Another view changes nothing of what was agreed to.
+  setAppView('developer')
+  team.office.pumpAutopilot()
+  await team.settle()
   expect([team.working(), team.office.state.autopilot.newCards]).toEqual([['a'], ['x', 'y']])
 })
 

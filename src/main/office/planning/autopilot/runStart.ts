@@ -37,7 +37,7 @@ export const runStartMethods = {
       status: 'running',
       plan,
       plannedCardIds: [...planned],
-      spare: isForChosen ? undefined : this.board.idsIn('todo').filter(id => !planned.has(id)),
+      spare: isForChosen ? undefined : this.seenAtStart().filter(id => !planned.has(id)),
       bundles,
       estimateUsd,
       startedAt: Date.now(),
