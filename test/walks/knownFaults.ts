@@ -12,11 +12,6 @@ type KnownFault = {
 
 export const KNOWN_FAULTS: readonly KnownFault[] = [
   {
-    name: 'a plan for the week that the person stopped is asked for again a day later',
-    walk: 'money',
-    is: /^The manager is asked to plan the week again, though the person stopped that\.$/,
-  },
-  {
     name: 'a standing job that waits for its account starts once more when the person puts it in a plan',
     walk: 'money',
     is: /^The standing job “[^”]+” begins anew, though the one before still waits \((signed out|no credit)\)\.$/,

@@ -9,7 +9,7 @@ import { officeFrom } from '../../../src/window/app/state/officeState'
 import { officeNeeds } from '../../../src/window/focused/needs/officeNeeds'
 import { type Business, openBusiness } from '../../kit/business'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
-import { scriptedModel, tool } from '../../kit/model'
+import { hold, scriptedModel, tool } from '../../kit/model'
 
 const at = (time: string): number => new Date(`2026-${time}`).getTime()
 
@@ -214,6 +214,32 @@ test('a look-back that fails is tried again a day later, and one that comes ends
     }
   }
   expect([asked, office.notes.length]).toEqual([[7, 8, 9], 1])
+})
+
+test('a plan or a look-back that the owner stops isn’t asked for again, as one that failed is', async () => {
+  const model = await scriptedModel()
+  const [plan, lookBack] = [hold(), hold()]
+  model.on(/\[Plan the week\]/, plan, 'Never heard.')
+  model.on(/\[Look back on the week\]/, lookBack, 'Never heard.')
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  const stop = async ({ reached }: ReturnType<typeof hold>): Promise<void> => {
+    await reached
+    office.act({ type: 'stop', agentId: 'lead' })
+    await vi.waitFor(() => expect(office.mustGet('lead').running).toBe(false))
+  }
+  office.askForPlan('Everyone has been idle.', () => undefined)
+  await stop(plan)
+  await vi.waitFor(() => expect(office.state.drive.planLastsMs).toBe(7 * DAY))
+
+  shop.start('Menu', { assignee: 'maya' })
+  office.updateTask(shop.taskOf('Menu'), { status: 'done', finishedAt: Date.now() })
+  office.moveCard('Menu', 'done')
+  office.saveLearning({ lookBackAt: Date.now() - 7 * DAY })
+  expect(office.maybeLookBack()).toBe(true)
+  await stop(lookBack)
+  await vi.waitFor(() => expect(office.state.learning.lookBackAskedAt).toBeUndefined())
+  expect(office.maybeLookBack()).toBe(false)
 })
 
 test('no week is planned while a teammate’s agent is at work, and the plan knows the open cards', async () => {

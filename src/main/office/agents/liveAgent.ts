@@ -142,7 +142,12 @@ export type NextStep = { readonly hireId: string; used?: true }
 export type TurnSource = 'user' | 'task' | 'update' | 'system'
 
 /** What a turn gives back: the final reply, or why it failed. */
-export type TurnResult = { readonly ok: boolean; readonly text: string }
+export type TurnResult = {
+  readonly ok: boolean
+  readonly text: string
+  /** Somebody stopped it: neither a fault nor a limit or a budget did. */
+  readonly isStopped?: true
+}
 
 /** Why a card stops for the person. */
 export type Park = Omit<CardInput, 'since'>

@@ -28,11 +28,11 @@ export const lookBackMethods = {
       sentBack: sentBackSince(this, start),
       learned: learnedSince(this, start),
     }
-    this.managerTurn(lookBackPrompt(week), body => {
-      if (body) {
-        this.saveLearning({ lookBackAt: now, lookBackAskedAt: undefined })
-        return this.saveLookBack(body)
-      }
+    this.managerTurn(lookBackPrompt(week), (body, isStopped) => {
+      // The owner wants none of this week.
+      if (body || isStopped) this.saveLearning({ lookBackAt: now, lookBackAskedAt: undefined })
+      if (body) return this.saveLookBack(body)
+      if (isStopped) return
       const text = "The look-back couldn't be written. Ask again in a while."
       if (asked) this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
     })

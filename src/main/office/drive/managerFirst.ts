@@ -19,6 +19,7 @@ import type { LiveAgent, Park } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { askPrompt, type Question } from '../prompts/drivePrompts'
 import { startQuestionsPrompt } from '../prompts/startPrompts'
+import type { Hear } from '../turns/appTurns'
 
 /** The longest that the manager, or a team's lead, has before a question goes on. */
 const MANAGER_TRY_MS = 90_000
@@ -76,21 +77,22 @@ export const managerFirstMethods = {
   managerFirstAsk(this: Office, hire: LiveAgent, job: Task, card: BoardCard, asked: Question): void {
     this.questionsTried.add(triedKey(job, [asked]))
     this.parkInput(job.id, { ...parkOf(asked), manager: 'asking' }, { quiet: true })
-    const tryWith = (lead: LiveAgent | undefined, otherwise: (suggest: string | undefined) => void): void => {
+    const leaveToOwner = (suggest?: string): void => this.parkInput(job.id, passedOn(asked, suggest))
+    const tryWith = (lead: LiveAgent | undefined, otherwise: (suggest?: string) => void): void => {
       const prompt = askPrompt(this.whoLine(hire), job, [asked], lead && hire.info.name)
-      const hear = (reply: string | undefined): void => {
+      const hear: Hear = (reply, isStopped) => {
         const { taskId, needsInput } = this.board.get(card.id) ?? {}
         const isOpen =
           taskId === job.id && needsInput?.manager === 'asking' && needsInput.question === asked.question
         if (!isOpen || this.taskById(job.id)?.status !== 'input') return
         const [{ answer, suggest } = {}] = parseManagerAnswers(reply, 1)
         if (answer) this.answerCard(card.id, answer, { manager: lead?.info.name ?? this.managerName() })
+        else if (isStopped) leaveToOwner()
         else otherwise(suggest)
       }
       this.managerTurn(prompt, hear, { timeoutMs: MANAGER_TRY_MS, agentId: lead?.info.id })
     }
-    const managerAsk = (): void =>
-      tryWith(undefined, suggest => this.parkInput(job.id, passedOn(asked, suggest)))
+    const managerAsk = (): void => tryWith(undefined, leaveToOwner)
     const lead = this.leadOfArea(hire.config.area)
     if (lead && lead !== hire) tryWith(lead, managerAsk)
     else managerAsk()

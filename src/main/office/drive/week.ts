@@ -64,9 +64,9 @@ export const weekMethods = {
     const reason = hires.length
       ? 'The owner just picked the setup and the team has its getting-started packs.'
       : 'The owner just picked the setup: the teams are set up and nobody is hired yet.'
-    this.askForPlan(reason, reply => {
+    this.askForPlan(reason, (reply, isStopped) => {
       // The owner was promised this plan. A turn that failed is asked for again, once the next one may be.
-      const isLost = reply === undefined && this.state.drive.planningSetup
+      const isLost = reply === undefined && !isStopped && this.state.drive.planningSetup
       this.saveDrive({ planningSetup: undefined, ...(isLost && { setupFor: undefined }) })
     })
   },
@@ -115,9 +115,9 @@ export const weekMethods = {
       finished: finished.slice(-5).map(({ title }) => title),
       open: openTitles(this),
     })
-    this.managerTurn(prompt, reply => {
-      if (reply !== undefined) this.saveDrive({ planLastsMs: WEEK })
-      ended(reply)
+    this.managerTurn(prompt, (reply, isStopped) => {
+      if (reply !== undefined || isStopped) this.saveDrive({ planLastsMs: WEEK })
+      ended(reply, isStopped)
     })
   },
 

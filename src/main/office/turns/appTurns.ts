@@ -3,8 +3,11 @@ import { after } from '../../basics/timers'
 import type { LiveAgent, QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
 
-/** Gets a turn's reply; nothing when it failed, said nothing, never ran or came too late. */
-export type Hear = (reply: string | undefined) => void
+/**
+ * Gets a turn's reply; nothing when it failed, said nothing, never ran or came too late. One that somebody stopped isn't to
+ * be asked for again.
+ */
+export type Hear = (reply: string | undefined, isStopped?: boolean) => void
 
 export const appTurnsMethods = {
   /**
@@ -13,12 +16,12 @@ export const appTurnsMethods = {
    */
   enqueueAndHear(this: Office, agent: LiveAgent, item: QueueItem, hear: Hear, timeoutMs?: number): void {
     let isHeard = false
-    const waiter = ({ ok, text }: TurnResult): void => {
+    const waiter = ({ ok, text, isStopped }: TurnResult): void => {
       if (isHeard) return
       isHeard = true
       cancel?.()
       // A project that closes empties its queues a moment before it counts as closed.
-      this.soon(() => hear((ok && text.trim()) || undefined))
+      this.soon(() => hear((ok && text.trim()) || undefined, isStopped))
     }
     const giveUp = (): void => {
       // Routing may have put a changed turn in this one's place.

@@ -321,6 +321,7 @@ export const runItemMethods = {
 
   /** Hands a turn's reply to whoever asked for it. */
   async deliver(this: Office, agent: LiveAgent, item: QueueItem, result: TurnResult): Promise<void> {
+    const { abort, hitBudget, hitLimit } = agent
     const { id: agentId } = agent.info
     const text = result.ok ? result.text.trim() : ''
     if (item.reviewCardId) {
@@ -332,7 +333,8 @@ export const runItemMethods = {
       const reply = text.replaceAll(`${this.folder}/`, '')
       this.emit({ type: 'chat_reply', agentId, channelId: item.replyTo, text: reply })
     }
-    this.tellWaiter(item, result)
+    const isStopped = !result.ok && abort?.signal.aborted && !hitBudget && !hitLimit
+    this.tellWaiter(item, isStopped ? { ...result, isStopped } : result)
   },
 
   /** Tells the code that waits for a turn how it ended, or that it will never run. */
