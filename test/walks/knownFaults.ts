@@ -12,11 +12,6 @@ type KnownFault = {
 
 export const KNOWN_FAULTS: readonly KnownFault[] = [
   {
-    name: 'a standing job that waits for its account starts once more when the person puts it in a plan',
-    walk: 'money',
-    is: /^The standing job “[^”]+” begins anew, though the one before still waits \((signed out|no credit)\)\.$/,
-  },
-  {
     name: "a card stays in Doing for the agent of somebody who isn't in the team any more",
     walk: 'team',
     is: /is in Doing, and only \w+'s, who isn't in the team, has it\.$/,

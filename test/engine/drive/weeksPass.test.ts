@@ -153,6 +153,28 @@ test('standing jobs wait for credit as one job each, try again on their days, an
   expect(queued()).toHaveLength(2)
 })
 
+test('a standing job that waits for its account stays one job, also when it is planned for a run and fails there', async () => {
+  const { office } = await openAt('06-01T08:00')
+  office.held = true
+  office.addRoutine('sales', { title: 'Inbox', brief: '', hireId: 'maya', every: 'day' })
+  const jobs = () => office.board.list.map(({ column }) => column)
+  const failOn = (day: number): string => {
+    vi.setSystemTime(at('06-01T09:05') + day * DAY)
+    office.checkRoutines()
+    const { id = '', taskId = '' } = office.board.list[0] ?? {}
+    office.endTask(taskId, { ok: false, text: 'Credit balance is too low' })
+    return id
+  }
+  const cardId = failOn(0)
+  office.gatherCards([cardId])
+  expect([failOn(1), jobs()]).toEqual([cardId, ['todo']])
+
+  office.saveRun({ status: 'paused', plan: [{ cardId, sprintId: 's', tag: 'auto' }] })
+  office.saveCard({ id: cardId, blocked: undefined })
+  failOn(2)
+  expect(jobs()).toEqual(['todo'])
+})
+
 test('a standing job starts only where that can be saved, and once the project’s folder is there', async () => {
   const shop = await openAt('06-01T08:00')
   const { office } = shop

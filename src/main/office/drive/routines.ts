@@ -92,14 +92,17 @@ export const routinesMethods = {
       if (lastAt && localDay(lastAt) === localDay(now)) continue
       const agentId = this.doerOf(routine.hireId, areaId)?.info.id
       const runs = this.state.tasks.list.filter(task => task.routineId === routineId)
-      if (!agentId || runs.some(({ status }) => OPEN.has(status))) continue
+      const last = this.cardForTask(runs.at(-1)?.id)
+      const waiting = last && this.waitsForAccount(last) ? last : undefined
+      // An Autopilot run tries its cards again itself.
+      const isUnderWay = runs.some(({ status }) => OPEN.has(status)) || this.isInRun(waiting?.id ?? '')
+      if (!agentId || isUnderWay) continue
       this.changeRoutine(areaId, routineId, {
         lastAt: now,
         nextAt: nextStart({ ...routine, lastAt: now }, now),
       })
-      const stopped = this.cardForTask(runs.at(-1)?.id)
-      // The last one waits for its account. It tries again in the place of another.
-      if (stopped && this.waitsForAccount(stopped)) this.goOnStopped([stopped])
+      // The last one tries again in the place of another.
+      if (waiting) this.goOnStopped([waiting])
       else this.startJob({ agentId, title, brief, startedBy: 'rhythm', routineId })
       this.state.rhythmRuns = [...this.state.rhythmRuns, { title, agentId, at: now }].slice(-MOST_RUNS)
       this.addMessage(agentId, {

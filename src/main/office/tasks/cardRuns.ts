@@ -176,9 +176,14 @@ export const cardRunsMethods = {
     if (account && !account.resumeAt && stopped.some(({ id }) => this.isInRun(id))) this.clearAccount(true)
   },
 
-  /** Whether a card waits for its account to work again. One whose failure the person has dismissed doesn't. */
+  /**
+   * Whether a card waits for its account to work again, by itself or with its run. One whose failure the person has dismissed
+   * doesn't.
+   */
   waitsForAccount(this: Office, card: BoardCard): boolean {
-    return isSignedOut(card) && this.state.taskInbox.some(({ taskId }) => taskId === card.taskId)
+    const { status, result } = this.taskById(card.taskId) ?? {}
+    const isRuns = this.isInRun(card.id) && status === 'failed' && accountProblem(result)
+    return (isSignedOut(card) || isRuns) && this.state.taskInbox.some(({ taskId }) => taskId === card.taskId)
   },
 
   /** Has cards go on that only their account stopped. A sprint that works by itself takes up its own. */

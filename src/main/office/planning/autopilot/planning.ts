@@ -184,14 +184,17 @@ export const planningMethods = {
     return kind === 'update' ? `${prompt}\n\n${updateRequest(sprints)}` : prompt
   },
 
-  /** The cards to plan. What an earlier run left on one is closed, unless it only waits for the cards before it. */
+  /**
+   * The cards to plan. What an earlier run left on one is closed, unless it only waits for the cards before it or for its
+   * account: it goes on then, whatever becomes of the plan.
+   */
   gatherCards(this: Office, cardIds: readonly string[]): readonly BoardCard[] {
     const cards = this.board.withIds(cardIds)
     const stopped = cards.filter(card => this.isStopped(card)).map(({ id }) => id)
     for (const card of cards) {
       const task = this.taskById(card.taskId)
       const isYetToStart = task?.status === 'waiting' && card.waiting?.kind === 'after'
-      if (task && STALE.has(task.status) && !isYetToStart)
+      if (task && STALE.has(task.status) && !isYetToStart && !this.waitsForAccount(card))
         this.supersede(card, task, 'put in an Autopilot plan')
       else this.allowUndone(card)
     }
