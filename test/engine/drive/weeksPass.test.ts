@@ -189,6 +189,8 @@ test('a standing job starts only where that can be saved, and once the projectâ€
     if (place === state) writeFileSync(place, '')
     office.checkRoutines()
     expect(office.state.tasks.size).toBe(0)
+    // A turn of the manager's would wait for the drive for as long as that takes.
+    expect(office.autoTurnsBlocked()).toBe(place === folder)
     rmSync(place, { force: true })
     renameSync(`${place}-away`, place)
   }

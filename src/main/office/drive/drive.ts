@@ -1,4 +1,5 @@
 /** Whether the manager keeps the business moving by itself, the tick at which it looks, and how it takes a turn. */
+import { existsSync } from 'node:fs'
 import { CLAUDE, planHot, planOut } from '../../../shared/accounts/plans'
 import { MINUTE } from '../../../shared/basics/durations'
 import { appView } from '../../basics/appView'
@@ -85,7 +86,8 @@ export const driveMethods = {
 
   /** Whether no automatic turn may start now: what it would use is better left for the owner's own requests. */
   autoTurnsBlocked(this: Office): boolean {
-    if (!this.state.drive.seenAt || this.managerPlanHot()) return true
+    // On a drive that isn't connected, a turn would wait, and come when nobody wants it any more.
+    if (!this.state.drive.seenAt || this.managerPlanHot() || !existsSync(this.folder)) return true
     if (this.dollarCapOff()) return this.autoPausedNow()
     return this.leftToday() <= 0
   },
