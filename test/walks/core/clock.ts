@@ -90,6 +90,10 @@ export const clock = {
   forget: (): void => {
     for (const wait of waits) if (wait.home === homes.getStore()) waits.delete(wait)
   },
+  /** How long the computer has been awake, in milliseconds, whatever its clock says. */
+  get awake(): number {
+    return awake
+  },
   get waiting(): number {
     return waits.size
   },

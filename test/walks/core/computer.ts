@@ -58,6 +58,7 @@ export class Computer {
     clock.start(BEGINNING)
     model.start()
     disk.setFull(false)
+    disk.setAway()
     setAppView(setup.view ?? 'developer')
     setDevFlags({ unlimitedUsage: false })
     const folder = join(root, 'project')
@@ -159,6 +160,7 @@ export class Computer {
     if (this.isOpen) await this.kill()
     clock.stop()
     disk.setFull(false)
+    disk.setAway()
     await rm(this.#root, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
   }
 
@@ -207,7 +209,8 @@ export class Computer {
   }
 }
 
-const LONGEST_MS = 20_000
+/** A first turn loads packages, which takes a while on a busy computer. */
+const LONGEST_MS = 60_000
 
 /** What the engine waits for on disk, or of a program that it started. */
 const BUSY = /^(FSReq|ProcessWrap)/

@@ -48,7 +48,7 @@ export type Call = {
 }
 
 /** One request to a model. A call has as many as its agent takes steps. */
-type Request = { readonly call: Call; readonly at: number; readonly usd: number }
+export type Request = { readonly call: Call; readonly at: number; readonly usd: number }
 
 /** It replied, somebody stopped it, its program was killed with the app, or something ran out. */
 export type End = 'replied' | 'stopped' | 'killed' | 'no budget' | 'no turns' | Trouble
@@ -61,8 +61,8 @@ type Totals = { readonly tokens: Tokens; readonly usd: number }
 /** A conversation, which outlasts the app. */
 type Session = { context: number; lastAt: number; models: ReadonlyMap<string, Totals> }
 
-/** What a request adds to its conversation, and what its answer has. */
-const GROWTH = 20_000
+/** What a request adds to its conversation, and what its answer has, in tokens. */
+const READS = 20_000
 const ANSWER = 1000
 /** A conversation begins with an agent's instructions. */
 const INSTRUCTIONS = 15_000
@@ -103,12 +103,12 @@ export class HeldTurn {
     return this.#isOver
   }
 
-  /** The model takes so many steps, unless something ends the turn before. */
-  async work(steps: number): Promise<void> {
+  /** The model takes so many steps, and reads so many tokens in each, unless something ends the turn before. */
+  async work(steps: number, reads = READS): Promise<void> {
     for (let left = steps; left > 0 && this.#mayAsk(); left--) {
       const id = randomUUID()
       const input = { file_path: `notes/${model.requests.length}.md` }
-      this.#request([{ type: 'tool_use', id, name: 'Read', input }])
+      this.#request([{ type: 'tool_use', id, name: 'Read', input }], reads)
       const content = [{ type: 'tool_result', tool_use_id: id, content: 'Nothing new.' }]
       this.#say({ type: 'user', message: { role: 'user', content } })
       // Whoever listens may stop it now.
@@ -151,9 +151,9 @@ export class HeldTurn {
   }
 
   /** The turn's last words. */
-  reply(text: string): void {
+  reply(text: string, reads = READS): void {
     if (!this.#mayAsk()) return
-    this.#request([{ type: 'text', text }])
+    this.#request([{ type: 'text', text }], reads)
     this.#end('replied', { subtype: 'success', result: text })
   }
 
@@ -268,11 +268,11 @@ export class HeldTurn {
     this.#say({ type: 'system', subtype: 'init', model: this.#model, slash_commands: [], tools: [] })
   }
 
-  #request(content: readonly object[]): void {
+  #request(content: readonly object[], reads: number): void {
     for (const uuid of this.#added)
       this.#say({ type: 'system', subtype: 'command', state: 'started', command_uuid: uuid })
     this.#added = []
-    const { tokens, usage, usd } = pay(this.#session, this.#model, this.call)
+    const { tokens, usage, usd } = pay(this.#session, this.#model, this.call, reads)
     this.#requests += 1
     const before = this.#session.models.get(this.#model) ?? { tokens: NO_TOKENS, usd: 0 }
     const totals = { tokens: addTokens(before.tokens, tokens), usd: before.usd + usd }
@@ -312,18 +312,18 @@ const usageOf = ({ tokens, usd }: Totals) => ({
 })
 
 /** One request to a model. What a conversation holds already costs little, unless nobody asked for an hour. */
-const pay = (session: Session, name: string, call: Call) => {
+const pay = (session: Session, name: string, call: Call, reads: number) => {
   const now = Date.now()
   const isCached = session.lastAt > 0 && now - session.lastAt < HOUR
   const tokens: Tokens = {
     ...NO_TOKENS,
     cacheRead: isCached ? session.context : 0,
-    cacheWrite1h: (isCached ? 0 : session.context) + GROWTH,
+    cacheWrite1h: (isCached ? 0 : session.context) + reads,
     output: ANSWER,
   }
   const above = priceFor(name)?.long?.above ?? Infinity
   const usd = costOf(name, tokens, totalTokens(tokens) - tokens.output > above ? tokens : undefined) ?? 0
-  session.context += GROWTH + ANSWER
+  session.context += reads + ANSWER
   session.lastAt = now
   call.usd += usd
   model.requests.push({ call, at: now, usd })

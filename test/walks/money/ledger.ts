@@ -8,7 +8,7 @@ import { localDay } from '../../../src/shared/basics/localDay'
 import { RESUME_PROMPT, UNREACHED_PROMPT } from '../../../src/shared/chat/turnNotes'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { disk } from '../core/disk'
-import { type Call, model } from '../core/model'
+import { type Call, model, type Request } from '../core/model'
 import { TASK_CAP } from './caps'
 import { OWN_QUESTIONS } from './ownQuestions'
 
@@ -26,6 +26,15 @@ const breach = (promise: string, what: string): Breach => ({ promise, what })
 const GOES_ON: ReadonlySet<Call['end']> = new Set([
   'killed',
   'no turns',
+  'limit',
+  'no network',
+  'signed out',
+  'no credit',
+])
+
+/** After such an end, the work goes on as soon as it can. */
+const CUT_OFF_ENDS: ReadonlySet<Call['end']> = new Set([
+  'killed',
   'limit',
   'no network',
   'signed out',
@@ -76,7 +85,8 @@ export class Ledger {
     reasons: this.#reasons,
   }
   readonly #calls: Call[] = []
-  #unsavedUsd = 0
+  /** What was paid for while the disk was full, and the app ended before it could note that. */
+  readonly unsaved = new Set<Request>()
   #breaches: readonly Breach[] = []
   /** Since when the person has had the business on screen in the Focused view. */
   #seenSince: number | undefined
@@ -144,13 +154,23 @@ export class Ledger {
     const { underWay, from, fromRequest, started, held, reasons } = this.#unsaved
     ;[this.#started, this.#held, this.#reasons] = [started, held, reasons]
     for (const call of [...underWay, ...this.#calls.slice(from)]) this.#forgotten.add(call)
-    for (const { usd } of model.requests.slice(fromRequest)) this.#unsavedUsd += usd
-    this.#unsaved = { ...this.#unsaved, fromRequest: model.requests.length }
+    for (const request of model.requests.slice(fromRequest)) this.unsaved.add(request)
   }
 
-  /** What was paid while the disk was full, and the app ended before it could note that. */
-  get unsavedUsd(): number {
-    return this.#unsavedUsd
+  /** The latest turns of all that was cut off by no word of the person's. */
+  cutOff(): readonly Call[] {
+    const latest = new Map<string, Call>()
+    for (const call of this.#calls) {
+      const { agentId = '', item, card } = call.asker ?? {}
+      if (item?.taskId || item?.source === 'user') latest.set(card?.id ?? agentId, call)
+    }
+    return [...latest.values()].filter(call => {
+      const { card, item } = call.asker ?? {}
+      const isOff = card ? CUT_OFF_ENDS.has(call.end) : item?.source === 'user' && call.end === 'limit'
+      return (
+        isOff && !this.#stopped.has(call) && !this.#forgotten.has(call) && !this.#held.has(card?.id ?? '')
+      )
+    })
   }
 
   /** What has broken a promise since this was last asked. */

@@ -1,8 +1,9 @@
 /** What holds for money, whatever comes. */
 import { dollars } from '../../../src/shared/basics/dollars'
+import { HOUR } from '../../../src/shared/basics/durations'
 import { sum } from '../../../src/shared/basics/lists'
 import { localDay } from '../../../src/shared/basics/localDay'
-import { type Call, model } from '../core/model'
+import { type Call, model, type Request } from '../core/model'
 import type { Vow } from '../core/walk'
 import { DAY_CAP } from './caps'
 import { ASKED_FOR, CAPPED, HELD, SAME_PRICE } from './ledger'
@@ -28,15 +29,35 @@ export const PROMISES: readonly Vow<Shop>[] = [
       const ended = sum([...agents.values()].map(({ info }) => info.costUsd))
       const charged = ended + computer.office.spendingNow()
       const paid = sum(turns().map(({ usd }) => usd))
-      const isRight = charged <= paid + CENT && charged >= paid - ledger.unsavedUsd - CENT
+      const isRight =
+        charged <= paid + CENT && charged >= paid - sum([...ledger.unsaved].map(({ usd }) => usd)) - CENT
       return isRight ? [] : [`Charged ${dollars(charged)}, paid ${dollars(paid)}.`]
     },
   },
   {
+    says: 'What waits goes on by itself, once, when that is back.',
+    broken: shop => {
+      // One turn tries for all others.
+      if (shop.soundFor < HOUR || shop.turns.length || shop.computer.checks.size) return []
+      const { office, ledger } = shop
+      return ledger.cutOff().flatMap(({ asker, end }) => {
+        const card = office.board.get(asker?.card?.id)
+        const isOver = asker?.card && (!card || card.column === 'done' || card.column === 'review')
+        const { reason = 'usage-limit' } = card?.needsInput ?? {}
+        // It waits for the person by now.
+        if (isOver || reason !== 'usage-limit') return []
+        const what = card ? `at “${card.title}”` : 'on what the person wrote'
+        return `${asker?.name} doesn't go on ${what}, which was cut off (${end}).`
+      })
+    },
+  },
+  {
     says: 'No cap is passed by more than the call that was under way.',
-    broken: () => {
+    broken: ({ ledger }) => {
       const today = localDay(Date.now())
-      const requests = model.requests.filter(({ call, at }) => call.asker && localDay(at) === today)
+      const isTodays = (request: Request): boolean =>
+        request.call.asker !== undefined && localDay(request.at) === today && !ledger.unsaved.has(request)
+      const requests = model.requests.filter(isTodays)
       let spent = 0
       const beyond = new Map<Call, number>()
       for (const { call, usd } of requests) {

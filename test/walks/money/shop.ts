@@ -5,7 +5,9 @@ import type { View } from '../../../src/shared/app/view'
 import type { OfficeAction } from '../../../src/shared/channels/actions'
 import type { BoardCard } from '../../../src/shared/board/board'
 import { plansOf } from '../../kit/office'
+import { clock } from '../core/clock'
 import { Computer } from '../core/computer'
+import { disk } from '../core/disk'
 import { type HeldTurn, model } from '../core/model'
 import { DAY_CAP, TASK_CAP } from './caps'
 import { Ledger } from './ledger'
@@ -48,6 +50,9 @@ export class Shop {
     shop.office.persistNow()
     return shop
   }
+
+  #isSound = true
+  #soundSince = 0
 
   private constructor(computer: Computer) {
     this.computer = computer
@@ -101,8 +106,19 @@ export class Shop {
     return this.office.board.get(cardId)?.assignee ?? 'ada'
   }
 
+  /** For how long nothing has kept work from going on: the app is open, models answer, and there is room and a budget. */
+  get soundFor(): number {
+    return this.#isSound ? clock.awake - this.#soundSince : 0
+  }
+
   async rest(): Promise<void> {
     await this.computer.pass(1000)
+    const wasSound = this.#isSound
+    // Of a limit that is lifted early, the app hears only when it would have ended.
+    const mayAsk = !model.troubleNow() && Date.now() >= model.limitEnds
+    const maySave = !disk.isFull && !disk.isAway
+    this.#isSound = this.isOpen && mayAsk && maySave && !this.office.budgetStop()
+    if (!wasSound) this.#soundSince = clock.awake
   }
 
   close(): Promise<void> {

@@ -111,8 +111,8 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
     2,
   ),
   step(
-    // On a full disk, the settings say that they can't be saved.
-    ({ isOpen }) => [isOpen && !disk.isFull].filter(Boolean),
+    // Without room or its drive, the settings say that they can't be saved.
+    ({ isOpen }) => [isOpen && !disk.isFull && !disk.isAway].filter(Boolean),
     async ({ computer, office }) => {
       const autoApproveTasks = !office.settings.autoApproveTasks
       computer.set({ autoApproveTasks })

@@ -28,7 +28,7 @@ export const TROUBLE_STEPS: readonly Step<Shop>[] = [
     ({ isOpen }) => (isOpen && !model.troubleNow() ? TROUBLES : []),
     async ({ computer }, trouble) => {
       model.trouble = trouble
-      model.limitEnds = Math.ceil((Date.now() + 1) / (5 * HOUR)) * 5 * HOUR
+      if (trouble === 'limit') model.limitEnds = Math.ceil((Date.now() + 1) / (5 * HOUR)) * 5 * HOUR
       await computer.settle()
       return `From now on, no model answers: ${trouble}.`
     },
@@ -76,7 +76,17 @@ export const TROUBLE_STEPS: readonly Step<Shop>[] = [
     },
   ),
   step(
-    ({ isOpen }) => (isOpen ? ['quits', 'kills'] : []),
+    ({ isOpen }) => [isOpen].filter(Boolean),
+    async ({ computer, office }) => {
+      disk.setAway(disk.isAway ? undefined : computer.folder)
+      // As the system tells whoever watches the folder.
+      if (!disk.isAway) office.readChangedFiles(new Set())
+      await computer.settle()
+      return `The project's drive is ${disk.isAway ? 'disconnected' : 'there again'}.`
+    },
+  ),
+  step(
+    ({ isOpen }) => (isOpen && !disk.isAway ? ['quits', 'kills'] : []),
     async ({ computer, ledger, office }, how) => {
       ledger.noteEnd(office.checking.keys())
       await (how === 'quits' ? computer.quit() : computer.kill())
