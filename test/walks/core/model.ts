@@ -268,7 +268,7 @@ export class HeldTurn {
     this.#say({ type: 'system', subtype: 'init', model: this.#model, slash_commands: [], tools: [] })
   }
 
-  #request(content: readonly object[], reads: number): void {
+  #request(content: readonly object[], reads = READS): void {
     for (const uuid of this.#added)
       this.#say({ type: 'system', subtype: 'command', state: 'started', command_uuid: uuid })
     this.#added = []
