@@ -37,6 +37,13 @@ export const pushAddress = async (folder: string, remote?: string): Promise<stri
   return address?.trim() || remote
 }
 
+/** Whether anything was ever pushed to origin from this computer, as far as git remembers. */
+export const hasPushed = async (folder: string): Promise<boolean> => {
+  const pushes = ['--grep-reflog=^update by push', '--remotes=origin']
+  const last = ['log', '--walk-reflogs', '--max-count=1', '--no-show-signature', '--format=%gs', ...pushes]
+  return Boolean((await tryGit(folder, last)).trim())
+}
+
 /** Pulls, if that needs no merge, and pushes. */
 export const gitSync = async (folder: string): Promise<string> => {
   const pull = () => git(folder, ['pull', '--ff-only'], WITH_HOOKS)

@@ -228,7 +228,7 @@ export class Office {
     this.unwatch = watchWorkspace(folder, changed => this.readChangedFiles(changed))
     this.soon(() => learnTexts(folder))
     this.soon(() => atLeisure(() => this.learnMyName()))
-    if (!state.pushPlaces) this.soon(() => atLeisure(() => this.seeOrigin()))
+    if (!state.pushPlaces) this.soon(() => atLeisure(() => this.learnOrigin()))
     this.soon(() => atLeisure(() => keepOwnListsOut(folder)).catch(() => undefined))
 
     // The team, and what has to be put right before it works.

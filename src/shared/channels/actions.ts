@@ -63,6 +63,7 @@ export type ChatAction =
       readonly messageId: string
       readonly save: boolean
     }
+  | { readonly type: 'push_offer_decide'; readonly messageId: string; readonly push: boolean }
   | {
       readonly type: 'card_changes_resolve'
       readonly agentId: string
@@ -145,9 +146,9 @@ export type CardAction =
       /** What to do better, when it is sent back. */
       readonly note?: string
     }
-  | { readonly type: 'card_revision'; readonly id: string; readonly how: 'revise' | 'queue' | 'dismiss' }
   /** What the person says about the work itself. Its agent reads it where that work is. */
   | { readonly type: 'card_comment'; readonly id: string; readonly text: string }
+  | { readonly type: 'card_revision'; readonly id: string; readonly how: 'revise' | 'queue' | 'dismiss' }
   /** Sends finished work that nobody checked to its checker. */
   | { readonly type: 'card_check'; readonly id: string }
   /** Runs the project's checks again. */

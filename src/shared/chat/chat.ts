@@ -131,6 +131,14 @@ export type ProfileOfferMessage = MessageOf<'profile_offer'> & {
   readonly resolved?: 'saved' | 'dismissed'
 }
 
+/** Asks whether finished work goes to where the project came from. */
+export type PushOfferMessage = MessageOf<'push_offer'> & {
+  /** Such as "github.com/shop/site". */
+  readonly place: string
+  /** Absent until the person decides. */
+  readonly resolved?: 'pushed' | 'kept'
+}
+
 /** One message of an agent's chat. */
 export type ChatMessage =
   | UserMessage
@@ -144,6 +152,7 @@ export type ChatMessage =
   | SprintMessage
   | RetroMessage
   | ProfileOfferMessage
+  | PushOfferMessage
 
 export type MessageKind = ChatMessage['kind']
 

@@ -613,6 +613,51 @@ test('a push that origin rejects is told in one sentence, and again only once th
   ])
 })
 
+test('before finished work first goes to where a project came from, the person is asked, and nothing waits for that', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  // A server that needs no network.
+  const server = await temporaryFolder()
+  await shop.git('clone', '-q', '--bare', '.', server)
+  await shop.git('config', 'ssh.variant', 'simple')
+  await shop.git('config', 'core.sshCommand', 'here() { eval "$2"; }; here')
+  await shop.git('remote', 'add', 'origin', `git@git.example:${server}`)
+  await shop.git('fetch', '-q')
+  const openFirst = (): Promise<void> => {
+    office.state.pushPlaces = undefined
+    return office.learnOrigin()
+  }
+  await openFirst()
+  const land = async (id: string): Promise<string> => {
+    await shop.finish(id, { [`${id}.md`]: id })
+    await shop.columnIs(id, 'done')
+    return shell(server, 'git log -1 --format=%s dev || true')
+  }
+  const offers = () => office.chatOf('lead').list.filter(({ kind }) => kind === 'push_offer')
+  const answer = (push: boolean): void =>
+    office.act({ type: 'push_offer_decide', messageId: offers()[0]?.id ?? '', push })
+
+  expect([await land('soup'), await land('fish')]).toEqual(['', ''])
+  expect(offers()).toMatchObject([{ place: `git.example${server}` }])
+  answer(false)
+  await shop.git('push', '-q', 'origin', 'HEAD:refs/heads/mine')
+  await office.seeOrigin()
+  expect(await land('cake')).toBe('')
+  answer(true)
+  await vi.waitFor(async () => expect(await shell(server, 'git log -1 --format=%s dev')).toBe('cake'))
+  expect(await land('tea')).toBe('tea')
+  expect(offers()).toMatchObject([{ resolved: 'pushed' }])
+
+  // Whoever has pushed there isn't asked, nor who wants pull requests.
+  await openFirst()
+  expect(office.state.cameFrom).toBeUndefined()
+  office.state.pushPlaces = []
+  office.state.cameFrom = { places: [`git.example${server}`], isKept: true }
+  expect(await office.mayPush()).toBe(false)
+  shop.set({ landing: 'pr' })
+  expect(await office.mayPush()).toBe(true)
+})
+
 test('nothing is pushed to a server that origin leads to unseen, until the person allows a push there', async () => {
   const shop = await openShop()
   const { office } = shop

@@ -145,6 +145,25 @@ test('a step is explained to those who ask', async () => {
   await page.locator('.step-why pre ::-p-text(brew install pandoc)').wait()
 })
 
+test.each([
+  ['developer', 'Push finished work to github.com/shop/site?', 'Push it there after all'],
+  ['simple', 'Send finished work to github.com/shop/site, too?', 'Send it there after all'],
+] as const)('in the %s view, the person says where finished work goes', async (view, question, after) => {
+  const offer = message({ kind: 'push_offer', place: 'github.com/shop/site' })
+  const kept = message({ kind: 'push_offer', place: 'old.example', resolved: 'kept' })
+  const { page, actions } = await openWindow({ messages: { lead: [kept, offer] } }, { view })
+  const { press, sees } = screenOf(page)
+  await sees(question)
+  await press('Keep it on this computer')
+  await press(after)
+  await expect
+    .poll(() => actions)
+    .toMatchObject([
+      { type: 'push_offer_decide', push: false },
+      { type: 'push_offer_decide', push: true },
+    ])
+})
+
 test('what an agent learned of the person is kept only if they say so', async () => {
   const offer = (value: string, more = {}) =>
     message({ kind: 'profile_offer', field: 'expertise', value, ...more })

@@ -238,6 +238,7 @@ const TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map(
     sprint: ['sprintId'],
     retro: ['sprintId'],
     profile_offer: ['field', 'value'],
+    push_offer: ['place'],
   } satisfies Record<MessageKind, readonly string[]>),
 )
 

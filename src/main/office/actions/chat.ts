@@ -55,6 +55,7 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
     if (save && isCutForAgents(profileLines(profile), 'person'))
       office.addMessage(agentId, { kind: 'note', tone: 'info', text: LONG_PROFILE })
   },
+  push_offer_decide: (office, { messageId, push }) => office.decidePush(messageId, push),
   card_changes_resolve: (office, { agentId, messageId, outcome }) => {
     const shown = office.messages.get(agentId)?.get(messageId)
     if (shown?.kind !== 'card' || !shown.changes || shown.resolved) return

@@ -3,6 +3,7 @@
  * landing that has to wait or is cut off goes on from where it was. docs/landing.md has the whole road.
  */
 import { messageOf } from '../../../shared/basics/messageOf'
+import { capitalized } from '../../../shared/basics/words'
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import { NO_CHANGES_NOTE } from '../../../shared/board/doneNotes'
 import type { WorktreeRecord } from '../../../shared/chat/work'
@@ -193,7 +194,7 @@ export const landingMethods = {
   },
 
   /** Gives origin what has landed. While it goes on failing for one reason, the person hears of that once. */
-  async pushLanded(this: Office, base: string, title: string): Promise<void> {
+  async pushLanded(this: Office, base: string, title?: string): Promise<void> {
     const before = this.pushProblem
     this.pushProblem = undefined
     const problem = await this.pushLandedBase(base).then(
@@ -209,7 +210,8 @@ export const landingMethods = {
       steadyWords(before.said) === steadyWords(problem) &&
       !(await landingOps.isOnOrigin(this.folder, base, before.tip))
     if (isKnown) return
-    const text = `Merged “${title}” into ${base}, but couldn't push ${base}: ${problem}`
+    const failed = `couldn't push ${base}: ${problem}`
+    const text = title === undefined ? capitalized(failed) : `Merged “${title}” into ${base}, but ${failed}`
     tellLead(this, 'error', text)
     // In the Focused view, the owner is sent to their manager with it.
     this.note(this.leadId, `The user was told: ${text}`)

@@ -30,11 +30,14 @@ export const onGitHubMethods = {
     const { landing } = this.settings
     // The person may have offered this one by hand.
     if (card.prUrl && !this.state.worktrees.get(card.id)?.pr?.isClosed) return 'pr'
-    if (landing === 'auto') this.landsOnGitHub = await this.reachesGitHub()
-    return landingRoute(landing, {
-      canPr: this.landsOnGitHub,
-      isReviewed: card.review !== undefined || this.isReviewed(card),
-    })
+    const isReviewed = card.review !== undefined || this.isReviewed(card)
+    if (landing === 'auto') {
+      const canPr = await this.reachesGitHub()
+      this.landsOnGitHub = canPr && (await this.mayOffer())
+      // Early enough for the answer to count for this card.
+      if (canPr && !this.landsOnGitHub && isReviewed) this.askToPush()
+    }
+    return landingRoute(landing, { canPr: this.landsOnGitHub, isReviewed })
   },
 
   /** The remote on whose base a card's new branch is to stand; none for the base as it is here. */

@@ -18,7 +18,7 @@ export const pullRequestsMethods = {
   async foreseeLanding(this: Office): Promise<void> {
     const { landing, isolation } = this.settings
     if (landing === 'auto' && isolation === 'worktree')
-      this.landsOnGitHub = await this.reachesGitHub(ghReadyLately)
+      this.landsOnGitHub = (await this.reachesGitHub(ghReadyLately)) && (await this.mayOffer())
   },
 
   async reachesGitHub(this: Office, isReady = landingOps.ghReady): Promise<boolean> {

@@ -2,14 +2,17 @@
  * The servers that the project's work may go to by itself. Not every program asks before an agent's step, and one that
  * gave origin another address would have the next landing send all work there.
  */
+import { andList } from '../../../shared/basics/words'
 import { isSamePlace, repositoryPlace } from '../../../shared/permissions/webHosts'
 import { tryGit } from '../../git/git'
-import { pushAddress } from '../../git/remote'
+import { lockWorktree } from '../../git/checkouts/lock'
+import { hasPushed, pushAddress } from '../../git/remote'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { placesNamed, pushedBy } from '../../steps/pushed'
 import type { StepInput, StepScene } from '../../steps/scene'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
+import type { CameFrom } from '../state/projectState'
 import { SET_BY_STEP } from '../permissions/permissions'
 import { landingOps } from './landingOps'
 
@@ -42,15 +45,84 @@ export const pushPlacesMethods = {
     if (place !== undefined && !this.disposed) this.seePlaces([place])
   },
 
-  /** The person has pushed there, or opens the project for the first time. */
-  async seeOrigin(this: Office): Promise<void> {
+  /** At the first opening: the work may go to where the person has pushed from this computer. */
+  async learnOrigin(this: Office): Promise<void> {
     const places = await originPlaces(this.folder)
-    if (!this.disposed) this.seePlaces(places)
+    const isNew = places.length > 0 && !(await hasPushed(this.folder))
+    if (this.disposed || this.state.pushPlaces) return
+    this.state.cameFrom = isNew ? { places } : undefined
+    this.seePlaces(isNew ? [] : places)
   },
 
+  /** The person has pushed there. What they keep on this computer is still kept. */
+  async seeOrigin(this: Office): Promise<void> {
+    const places = await originPlaces(this.folder)
+    if (this.disposed) return
+    this.seePlaces(places)
+    const { cameFrom } = this.state
+    if (!cameFrom?.isKept && places.some(place => isAmong(cameFrom?.places, place))) this.allowPush()
+  },
+
+  /** Gives origin what has landed, if the person wants that. */
   async pushLandedBase(this: Office, base: string): Promise<void> {
-    await this.checkOrigin()
-    await landingOps.pushJoined(this.folder, base)
+    if (await this.mayPush()) return landingOps.pushJoined(this.folder, base)
+    this.changeCameFrom({ behind: base })
+    this.askToPush()
+  },
+
+  /** Whether finished work goes to origin. It doesn't until the person has said so of where the project came from. */
+  async mayPush(this: Office): Promise<boolean> {
+    if (await this.checkOrigin()) return true
+    // Whoever wants a pull request for each card wants them there.
+    const isAnswered =
+      this.settings.landing === 'pr' || (!this.state.cameFrom?.isKept && (await hasPushed(this.folder)))
+    if (isAnswered) this.allowPush()
+    return isAnswered
+  },
+
+  /** The same ahead of a pull request. What is wrong with origin is told once there is something to push. */
+  mayOffer(this: Office): Promise<boolean> {
+    return this.mayPush().catch(() => true)
+  },
+
+  /** Asks whether finished work goes to where the project came from. Nothing waits for the answer. */
+  askToPush(this: Office): void {
+    const { places, askedAt = 0, isKept } = this.state.cameFrom ?? {}
+    const { clearedAt = 0 } = this.state.agents.get(this.leadId) ?? {}
+    if (!places || isKept || askedAt > clearedAt) return
+    this.changeCameFrom({ askedAt: Date.now() })
+    this.addMessage(this.leadId, { kind: 'push_offer', place: andList(places) })
+  },
+
+  /** The person has answered that. What they keep on this computer can still go there later. */
+  decidePush(this: Office, messageId: string, push: boolean): void {
+    const offer = this.chatOf(this.leadId).get(messageId)
+    if (offer?.kind !== 'push_offer' || offer.resolved === 'pushed') return
+    const behind = this.state.cameFrom?.behind
+    if (push) this.allowPush()
+    else this.changeCameFrom({ isKept: true })
+    this.changeMessage(this.leadId, { ...offer, resolved: push ? 'pushed' : 'kept' })
+    if (push && behind) void lockWorktree(this.folder, () => this.pushLanded(behind))
+  },
+
+  /** From now on, finished work goes to where the project came from. */
+  allowPush(this: Office): void {
+    const { cameFrom } = this.state
+    if (!cameFrom) return
+    this.state.cameFrom = undefined
+    this.seePlaces(cameFrom.places)
+    this.persist()
+    for (const message of this.chatOf(this.leadId).list) {
+      if (message.kind !== 'push_offer' || message.resolved === 'pushed') continue
+      this.changeMessage(this.leadId, { ...message, resolved: 'pushed' })
+    }
+  },
+
+  changeCameFrom(this: Office, change: Partial<CameFrom>): void {
+    const { cameFrom } = this.state
+    if (!cameFrom || this.disposed) return
+    this.state.cameFrom = { ...cameFrom, ...change }
+    this.persist()
   },
 
   async pushCard(this: Office, record: WorktreeRecord): Promise<void> {
@@ -58,20 +130,31 @@ export const pushPlacesMethods = {
     await landingOps.pushBranch(record)
   },
 
-  /** Fails when origin leads to a place that the person hasn't seen. */
-  async checkOrigin(this: Office): Promise<void> {
-    if (!this.state.pushPlaces) return this.seeOrigin()
-    const seen = this.state.pushPlaces
+  /**
+   * Whether the person knows the work to go where origin leads. It fails when that is neither such a place nor where the
+   * project came from.
+   */
+  async checkOrigin(this: Office): Promise<boolean> {
+    if (!this.state.pushPlaces) await this.learnOrigin()
+    const { pushPlaces: seen = [], cameFrom } = this.state
     const places = await originPlaces(this.folder)
-    const place = places.find(each => !seen.some(known => isSamePlace(known, each)))
-    if (place === undefined) return
+    const isFirst = (place: string): boolean => isAmong(cameFrom?.places, place)
+    const unseen = places.filter(each => !isAmong(seen, each) || (cameFrom?.isKept && isFirst(each)))
+    const place = unseen.find(each => !isFirst(each))
+    if (place === undefined) return !unseen.length
     // A first origin, to which the person has pushed in a terminal.
-    if (!seen.length && (await hasOwnWork(this.folder))) return this.seePlaces(places)
+    if (!seen.length && !cameFrom && (await hasOwnWork(this.folder))) {
+      this.seePlaces(places)
+      return true
+    }
     throw new Error(
       `origin leads to ${place} now, and no work goes there by itself until you have confirmed it. If that's right, press Push in the Changes pane once, or have an agent push and allow it.`,
     )
   },
 }
+
+const isAmong = (places: readonly string[] | undefined, place: string): boolean =>
+  places?.some(known => isSamePlace(known, place)) === true
 
 /** Whether one of origin's branches has begun as the project did. Others may have merged there since. */
 const hasOwnWork = async (folder: string): Promise<boolean> => {

@@ -38,6 +38,16 @@ import { readSound } from './soundState'
 
 export type UnsavedNote = { readonly note: Note; readonly before?: Note | undefined }
 
+/** The person is asked once whether finished work goes there, too. */
+export type CameFrom = {
+  readonly places: readonly string[]
+  readonly askedAt?: Timestamp
+  /** They keep it on this computer. */
+  readonly isKept?: true
+  /** The branch that has work which would have gone there. */
+  readonly behind?: string
+}
+
 /**
  * One project's engine state. A change puts a new value in the place of the old one and is followed by
  * `persist`; nothing within a value is edited. Maps are objects in the file.
@@ -51,6 +61,8 @@ export type ProjectState = {
   readonly worktrees: Map<string, WorktreeRecord>
   /** The repositories on servers that the person knows the work to go to; missing until the project was opened once. */
   pushPlaces?: readonly string[] | undefined
+  /** Where the project came from, if nothing had been pushed there from this computer when it was first opened. */
+  cameFrom?: CameFrom | undefined
   /** The notes whose files can't be written, each with what its file had before. */
   unsavedNotes?: readonly UnsavedNote[] | undefined
   /** The person's name, as git had it last. */

@@ -71,6 +71,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   keptQuestions: list(both(isRecord, 'request', withTexts('id', 'agentId', 'toolName'))),
   waiting: list(both(withTexts('agentId'), 'item', withTexts('prompt'))),
   pushPlaces: list(isText),
+  cameFrom: one(both(isRecord, 'places', listWith(isText))),
   unsavedNotes: list(both(isRecord, 'note', withTexts('id', 'title', 'body'))),
   me: one(isText),
   autopilot: one(both(withTexts('status'), 'plan', listWith(withTexts('cardId')))),

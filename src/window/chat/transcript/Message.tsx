@@ -12,6 +12,7 @@ import { SprintPlanCard } from '../../board/sprints/SprintPlanCard'
 import { ChangesLine } from '../../code/review/ChangesLine'
 import { NoteLine } from './NoteLine'
 import { ProfileOffer } from '../asks/ProfileOffer'
+import { PushOffer } from '../asks/PushOffer'
 import { TaskCard } from '../asks/TaskCard'
 import { ShownCard } from '../shown/ShownCard'
 import { UserMessageView } from './UserMessageView'
@@ -93,6 +94,8 @@ export const Message = ({
       return <SprintPlanCard sprintId={m.sprintId} />
     case 'profile_offer':
       return chatId === undefined ? null : <ProfileOffer msg={m} agentId={chatId} act={act} />
+    case 'push_offer':
+      return <PushOffer msg={m} act={act} />
     case 'retro':
       return <RetroCard sprintId={m.sprintId} />
     default:

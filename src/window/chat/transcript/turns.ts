@@ -56,7 +56,14 @@ export const startOf = ({ head, runStart, items }: TranscriptTurn): Timestamp =>
   Math.max(head?.at ?? 0, runStart ?? 0) || (items[0]?.at ?? 0)
 
 /** What a person may still have to act on. */
-const ACTIONABLE: ReadonlySet<ChatMessage['kind']> = new Set(['task', 'proposal', 'sprint', 'retro', 'card'])
+const ACTIONABLE: ReadonlySet<ChatMessage['kind']> = new Set([
+  'task',
+  'proposal',
+  'sprint',
+  'retro',
+  'card',
+  'push_offer',
+])
 
 /** Whether a message stays in sight when its turn folds. */
 const kept = (message: ChatMessage): boolean =>
