@@ -3,9 +3,9 @@ import { andList } from '../basics/words'
 
 /**
  * What a pull request waits for before it merges: a reviewer, its checks, its turn in the queue, its author to call it
- * ready, another of the repository's rules, or GitHub itself, which doesn't answer.
+ * ready, the card before it, another of the repository's rules, or GitHub itself, which doesn't answer.
  */
-export type PrWait = 'approval' | 'checks' | 'queue' | 'draft' | 'rules' | 'answer'
+export type PrWait = 'approval' | 'checks' | 'queue' | 'draft' | 'turn' | 'rules' | 'answer'
 
 export type PrStanding = {
   readonly isClosed?: true | undefined
@@ -24,6 +24,7 @@ export const PR_WAITS: Readonly<Record<PrWait, string>> = {
   checks: 'Waits for its checks on GitHub',
   queue: "Waits in GitHub's merge queue",
   draft: 'Waits on GitHub as a draft',
+  turn: 'Waits for the card before it to merge',
   rules: 'Waits for GitHub to let it merge',
   answer: 'Waits for GitHub to answer',
 }

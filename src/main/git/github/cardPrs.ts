@@ -18,6 +18,8 @@ export type CardPr = {
   readonly waitsFor?: PrWait | undefined
   /** It conflicts with its base, or lacks some of it where it must have all. */
   readonly isOutdated: boolean
+  /** Only the latter, so that it could merge at once after that. */
+  readonly isBehind: boolean
   /** Checks that it has to pass have failed. */
   readonly hasFailed: boolean
   /** GitHub merges it without being asked again: once it may, or when its turn in the queue comes. */
@@ -110,6 +112,8 @@ const standingOf = async (top: string, pull: Pull): Promise<CardPr> => {
   const checks = pull.commits.nodes[0]?.commit.statusCheckRollup?.state
   const isUnapproved = reviewDecision === 'REVIEW_REQUIRED' || reviewDecision === 'CHANGES_REQUESTED'
   const isBlocked = state === 'OPEN' && status === 'BLOCKED'
+  // As long as it waits for a reviewer, its base may move on again and again.
+  const isBehind = status === 'BEHIND' && !isUnapproved
   const waits: readonly (readonly [boolean, PrWait])[] = [
     [pull.isInMergeQueue, 'queue'],
     [pull.isDraft, 'draft'],
@@ -125,8 +129,8 @@ const standingOf = async (top: string, pull: Pull): Promise<CardPr> => {
     head,
     mergeCommit: pull.mergeCommit?.oid,
     waitsFor: waits.find(([isSo]) => isSo)?.[1],
-    // As long as it waits for a reviewer, its base may move on again and again.
-    isOutdated: status === 'DIRTY' || (status === 'BEHIND' && !isUnapproved),
+    isOutdated: status === 'DIRTY' || isBehind,
+    isBehind,
     hasFailed: isBlocked && /FAILURE|ERROR/.test(checks ?? '') && (await hasFailedRequired(top, number)),
     mergesLater: pull.autoMergeRequest !== null,
     isQueued: pull.isInMergeQueue,

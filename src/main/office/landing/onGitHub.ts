@@ -2,12 +2,13 @@
  * Cards that land by a pull request. Others work on it too: they add commits, ask for changes, merge it or close it. So
  * GitHub is asked how it stands before anything is done to it, and every few minutes while it waits.
  */
-import { MINUTE } from '../../../shared/basics/durations'
+import { HOUR, MINUTE } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { sameValue } from '../../../shared/basics/sameValue'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import type { PrStanding } from '../../../shared/landing/onGitHub'
+import type { PrStanding, PrWait } from '../../../shared/landing/onGitHub'
 import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
 import { roundNote } from '../../../shared/landing/texts'
 import { lockCheckout } from '../../git/checkouts/lock'
@@ -20,6 +21,11 @@ import { askedBy, PersonNeeded } from './personNeeded'
 import { tellLead } from './telling'
 
 const LOOK_EVERY_MS = 2 * MINUTE
+/** Checks that take longer may never end, and hold up no other card. */
+const LONGEST_CHECKS_MS = HOUR
+
+/** What GitHub says while checks run. Before they have begun, it only says that something is missing. */
+const OF_CHECKS: ReadonlySet<PrWait | undefined> = new Set(['checks', 'rules', 'answer'])
 
 /** Whether a card's work is in its base already, and how its pull request stood, if nothing had to be sent there. */
 type Offered = { readonly isLanded: boolean; readonly pr?: CardPr }
@@ -132,9 +138,10 @@ export const onGitHubMethods = {
     if (offered.isLanded) return this.noteMerge(id, offered.pr)
     let pr = offered.pr ?? (await look())
     const record = this.state.worktrees.get(id)
-    if (pr?.isOutdated && !pr.isQueued && record) {
+    if (pr?.isOutdated && !pr.isQueued && record && !this.waitsForTurn(id, pr)) {
       await landingOps.rebaseOnBase(record)
       await this.pushCard(record)
+      this.prUpdates.set(id, Date.now())
       pr = await look()
     }
     if (pr?.state === 'MERGED') return this.noteMerge(id, pr)
@@ -155,6 +162,20 @@ export const onGitHubMethods = {
     if (failure && !after.waitsFor) throw failure
     if (!after.waitsFor) this.keepStanding(id, { waitsFor: 'rules' })
     return false
+  },
+
+  /**
+   * Whether a pull request would be brought up to date for nothing, since another one is about to merge: its checks run on
+   * the newest base. All would start theirs anew after every merge.
+   */
+  waitsForTurn(this: Office, cardId: string, { isBehind }: CardPr): boolean {
+    const { worktrees } = this.state
+    const isAhead = ([id, at]: readonly [string, Timestamp]): boolean => {
+      const other = worktrees.get(id)
+      const isUnderWay = OF_CHECKS.has(other?.pr?.waitsFor) && Date.now() - at < LONGEST_CHECKS_MS
+      return id !== cardId && isUnderWay && this.isToLand(id) && other?.base === worktrees.get(cardId)?.base
+    }
+    return isBehind && this.isToLand(cardId) && [...this.prUpdates].some(isAhead)
   },
 
   /** What only the person can do about a pull request that is to merge; call it once its standing is noted. */
@@ -183,9 +204,12 @@ export const onGitHubMethods = {
       card?.review?.verdict === 'pass' ||
       opinions.some(({ isApproval }) => isApproval)
     const isOpen = pr.state === 'OPEN'
+    const turn = this.waitsForTurn(cardId, pr) ? 'turn' : undefined
     return this.keepStanding(cardId, {
       isClosed: isOpen ? undefined : true,
-      waitsFor: isOpen ? (pr.waitsFor ?? (isSeen || pr.isOutdated ? undefined : 'approval')) : undefined,
+      waitsFor: isOpen
+        ? (pr.waitsFor ?? turn ?? (isSeen || pr.isOutdated ? undefined : 'approval'))
+        : undefined,
       isUnseen: (isOpen && !pr.waitsFor && !isSeen) || undefined,
       changesBy: changesBy.length ? changesBy : undefined,
     })
@@ -268,7 +292,8 @@ export const onGitHubMethods = {
       return
     }
     const { waitsFor } = this.seeStanding(id, pr)
-    if (isApproved && (!waitsFor || pr.isOutdated || this.personNeededFor(id, pr))) void this.land(id)
+    const canGoOn = !waitsFor || (pr.isOutdated && waitsFor !== 'turn')
+    if (isApproved && (canGoOn || this.personNeededFor(id, pr))) void this.land(id)
   },
 
   /** Closes the pull request of work that is thrown away, and deletes its branch there. */
