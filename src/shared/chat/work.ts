@@ -9,6 +9,8 @@ export type TurnChanges = {
   readonly agentId: string
   readonly taskId?: string
   readonly at: Timestamp
+  /** The commit that its folder was on when it began. */
+  readonly head?: string | undefined
   readonly files: readonly {
     /** Absolute. */
     readonly path: string

@@ -18,7 +18,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
-import { placeOf } from '../replaceFile'
+import { placeOf, replaceFile } from '../replaceFile'
 
 /**
  * Keeps a file before a turn first edits it. Gives whether the file existed, or nothing when it can't be kept. The
@@ -48,6 +48,10 @@ export const saveOriginalContent = (
     writeFileSync(copy, text)
     return true
   })
+
+/** Has what a turn kept of a file be another text. */
+export const changeOriginal = (folder: string, turnId: string, path: string, text: string): void =>
+  replaceFile(slotOf(folder, turnId, path), text)
 
 /**
  * Puts files back as they were before a turn, and gives the paths of those it could. When there are none, nothing

@@ -21,6 +21,7 @@ import { verdictsMethods } from './reviews/verdicts'
 import { sweepMethods } from './sweep'
 import { taskFolderMethods } from './taskFolder'
 import { undoingMethods } from './undoing'
+import { undoOnBranchMethods } from './undoOnBranch'
 import { type Visit, visitsMethods } from './visits'
 import { workBranchMethods } from './workBranch'
 
@@ -84,6 +85,7 @@ export const landingRoom = {
     retriesMethods,
     sweepMethods,
     undoingMethods,
+    undoOnBranchMethods,
   ],
   fields: () => new LandingFields(),
 } as const satisfies Room

@@ -19,7 +19,10 @@ import { replaceFile } from '../../files/replaceFile'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
-type EditingTurn = Pick<TurnRecord, 'id' | 'taskId' | 'files' | 'ranCommands' | 'runner' | 'progressed'>
+type EditingTurn = Pick<
+  TurnRecord,
+  'id' | 'taskId' | 'head' | 'files' | 'ranCommands' | 'runner' | 'progressed'
+>
 
 /** How many turns can be undone. */
 const TURNS_KEPT = 100
@@ -214,10 +217,14 @@ type Apart = {
   readonly mixed: readonly TurnChanges[]
 }
 
-const changesOf = ({ info }: LiveAgent, { id, taskId, files, ranCommands }: EditingTurn): TurnChanges => ({
+const changesOf = (
+  { info }: LiveAgent,
+  { id, taskId, head, files, ranCommands }: EditingTurn,
+): TurnChanges => ({
   id,
   agentId: info.id,
   taskId,
+  head,
   at: Date.now(),
   files: [...files].flatMap(([path, existed]) => (existed === undefined ? [] : { path, existed })),
   ranCommands,

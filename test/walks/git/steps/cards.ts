@@ -86,6 +86,15 @@ export const CARD_STEPS: readonly Step<Workshop>[] = [
     },
   ),
   step(
+    ({ isOpen, computer }) => (isOpen ? computer.office.state.turns.filter(({ undone }) => !undone) : []),
+    async (shop, { id, agentId }) => {
+      await shop.computer.act({ type: 'turn_undo', turnId: id })
+      const isUndone = shop.office.state.turns.some(turn => turn.id === id && turn.undone)
+      if (isUndone) shop.undo(id)
+      return `The person undoes a turn of ${agentId}${isUndone ? '' : ', which is refused'}.`
+    },
+  ),
+  step(
     ({ isOpen }) => (isOpen ? (['off', 'agent+human', 'agent'] as const) : []),
     async ({ computer }, reviewMode) => {
       computer.set({ reviewMode })

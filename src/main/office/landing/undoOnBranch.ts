@@ -1,0 +1,78 @@
+/**
+ * Undoing a turn in a card's checkout. Its branch may have taken in what others have landed since, and to put the files back
+ * as they were would take that out of the project when the card lands.
+ */
+import { relative } from 'node:path'
+import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
+import { withoutChange } from '../../../shared/documents/withoutChange'
+import { isWithin } from '../../files/isWithin'
+import { changeOriginal, isKept, originalText } from '../../files/project/checkpoints'
+import { lockCheckout } from '../../git/checkouts/lock'
+import { topOf } from '../../git/checkouts/places'
+import { takenInSince } from '../../git/checkouts/takenIn'
+import type { Office } from '../office'
+
+export const undoOnBranchMethods = {
+  /** The person undoes a turn. */
+  async undoByHand(this: Office, turnId: string): Promise<void> {
+    const turn = this.state.turns.find(({ id }) => id === turnId)
+    const record = turn && !turn.undone && this.checkoutOfTurn(turn)
+    if (!record) return void this.undoTurn(turnId)
+    await lockCheckout(record, async () => {
+      const clash = await this.bringOriginalsUpToDate(record, turn)
+      if (clash === undefined) return void this.undoTurn(turnId)
+      const text = `Nothing was undone: the same lines of ${relative(topOf(record), clash)} have changed in ${record.base} since.`
+      this.addMessage(this.agents.has(turn.agentId) ? turn.agentId : this.leadId, {
+        kind: 'note',
+        tone: 'error',
+        text,
+      })
+    })
+  },
+
+  checkoutOfTurn(this: Office, { files }: TurnChanges): WorktreeRecord | undefined {
+    return [...this.state.worktrees.values()].find(record =>
+      files.some(({ path }) => isWithin(topOf(record), path)),
+    )
+  },
+
+  /**
+   * Has what was kept of the files that a turn and all later ones edited take in what their branch has taken in since. Gives
+   * a file where that clashes, and then nothing has changed.
+   */
+  async bringOriginalsUpToDate(
+    this: Office,
+    record: WorktreeRecord,
+    first: TurnChanges,
+  ): Promise<string | undefined> {
+    const top = topOf(record)
+    const turns = this.state.turns.slice(this.state.turns.indexOf(first))
+    const heads = new Map<string, string>()
+    const changes: (() => void)[] = []
+    for (const { id, head, files, undone } of turns) {
+      const own = files.filter(({ path }) => isWithin(top, path))
+      if (!head || undone || !own.length) continue
+      const nameOf = (path: string): string => relative(top, path).replaceAll('\\', '/')
+      const taken = await takenInSince(
+        record,
+        head,
+        own.map(({ path }) => nameOf(path)),
+      )
+      if (!taken) continue
+      heads.set(id, taken.to)
+      for (const file of own) {
+        const theirs = taken.texts.get(nameOf(file.path))
+        if (!theirs || !isKept(this.checkpointDir, id, file)) continue
+        const kept = file.existed ? originalText(this.checkpointDir, id, file) : undefined
+        const text = kept === undefined ? undefined : withoutChange(theirs.now, theirs.before, kept)
+        if (text === undefined) return file.path
+        changes.push(() => changeOriginal(this.checkpointDir, id, file.path, text))
+      }
+    }
+    for (const change of changes) change()
+    this.state.turns = this.state.turns.map(turn =>
+      heads.has(turn.id) ? { ...turn, head: heads.get(turn.id) } : turn,
+    )
+    return undefined
+  },
+}
