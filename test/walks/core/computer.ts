@@ -68,6 +68,8 @@ export class Computer {
     const computer = new Computer(root, folder, setup)
     await computer.open()
     if (setup.settings) computer.set(setup.settings)
+    // A kill loses nothing that was there before the walk.
+    flushSaves()
     return computer
   }
 
@@ -210,7 +212,7 @@ export class Computer {
 }
 
 /** A first turn loads packages, which takes a while on a busy computer. */
-const LONGEST_MS = 60_000
+const LONGEST_MS = 120_000
 
 /** What the engine waits for on disk, or of a program that it started. */
 const BUSY = /^(FSReq|ProcessWrap)/

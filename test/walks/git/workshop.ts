@@ -29,9 +29,9 @@ const FILES = {
 const SET_UP = `
 git init -q --bare -b main ../origin.git
 git remote add origin ../origin.git
-git push -qu origin main
-git clone -q ../origin.git ../teammate
-git -C ../teammate switch -qc dev`
+git switch -qc dev
+git push -qu origin main dev
+git clone -q ../origin.git ../teammate`
 
 export const WORK = 'dev'
 
@@ -279,6 +279,11 @@ export class Workshop {
     return minus(filesWords(this.folder), this.#repository.wordsAt(this.#repository.at('HEAD')))
   }
 
+  /** Whether only the person can join the work branch with origin's: it was rewritten, or their edits are in the way. */
+  get #isApartByHand(): boolean {
+    return this.#isRewritten || (this.hasEdits && this.branch === WORK)
+  }
+
   /** Whether the folder's branch and the one on origin are two. */
   get isApart(): boolean {
     const { branch } = this
@@ -355,7 +360,7 @@ export class Workshop {
       if (missing.length) this.#breach(OWN, `${id} has landed without ${this.#told(missing)}.`)
       if (taken.length) this.#breach(OWN, `${id} has taken out ${this.#told(taken)}.`)
       for (const word of own) this.#note(word, 'landed')
-      const unshared = this.#isRewritten ? [] : minus(own, this.#on(WORK, this.#origin))
+      const unshared = this.#isApartByHand ? [] : minus(own, this.#on(WORK, this.#origin))
       if (unshared.length) this.#breach(SHARED, `${id} has landed, and origin lacks ${unshared.join(', ')}.`)
     }
   }
@@ -365,7 +370,7 @@ export class Workshop {
     if (!this.isOpen) return
     const { worktrees } = this.office.state
     for (const [id, { path }] of worktrees) {
-      const isNew = !this.#begun.has(path) && !this.#isRewritten
+      const isNew = !this.#begun.has(path) && !this.#isApartByHand
       const missing = isNew ? minus(this.#shared, new Set(filesWords(path)), this.#removed) : []
       if (missing.length) this.#breach(SHARED, `${id} begins without ${this.#told(missing)}.`)
     }

@@ -10,7 +10,8 @@ const cardOf = ({ call }: Pick<HeldTurn, 'call'>): string =>
 
 const runs = (line: string, words: string, often = 1): Step<Workshop> =>
   step(
-    ({ cardTurns }) => cardTurns,
+    // In the project's folder it would be the person's work as well, and they would be asked.
+    ({ cardTurns, folder }) => cardTurns.filter(({ options }) => options.cwd !== folder),
     async (shop, turn) => {
       const { cwd = '' } = turn.options
       let isDone = false
@@ -45,8 +46,8 @@ export const AGENT_STEPS: readonly Step<Workshop>[] = [
   writes('write', 5),
   writes('writeFile', 1),
   runs('git add -A; git commit -qm Progress', 'commits', 3),
-  runs('git stash -q', 'puts its changes aside'),
-  runs('git stash pop -q', 'takes back what was put aside'),
+  runs('git stash -q', 'puts its changes aside', 2),
+  runs('git stash pop -q', 'takes back what was put aside', 2),
   runs('git checkout -q -- .', 'takes back what it has not committed'),
   runs('git rebase -q --autostash dev || { git rebase --abort; false; }', 'rebases on dev'),
   runs('git merge -q --no-edit dev || { git merge --abort; false; }', 'merges dev'),

@@ -95,6 +95,16 @@ export const CARD_STEPS: readonly Step<Workshop>[] = [
     },
   ),
   step(
+    ({ isOpen }) => [isOpen].filter(Boolean),
+    async ({ computer, office }) => {
+      const isolation = office.settings.isolation === 'shared' ? 'worktree' : 'shared'
+      computer.set({ isolation })
+      await computer.settle()
+      const how = isolation === 'shared' ? 'everyone edits the same files' : 'each card gets a branch'
+      return `From now on, ${how}.`
+    },
+  ),
+  step(
     ({ isOpen }) => (isOpen ? (['off', 'agent+human', 'agent'] as const) : []),
     async ({ computer }, reviewMode) => {
       computer.set({ reviewMode })

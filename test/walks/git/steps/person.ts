@@ -26,14 +26,24 @@ const dropsSecond = `GIT_SEQUENCE_EDITOR='sed -i 1d' git rebase -qi HEAD~2 || { 
 
 const LINES: readonly Line[] = [
   { line: 'git add -A; git commit -qm Mine', words: 'commits', when: ({ hasEdits }) => hasEdits, often: 3 },
-  { line: 'git commit -qa --amend --no-edit', words: 'amends the newest commit', when: s => s.depth() > 0 },
-  { line: 'git reset -q --hard HEAD~1', words: 'takes out the newest commit', when: s => s.depth() > 0 },
+  {
+    line: 'git commit -qa --amend --no-edit',
+    words: 'amends the newest commit',
+    often: 3,
+    when: s => s.depth() > 0,
+  },
+  {
+    line: 'git reset -q --hard HEAD~1',
+    words: 'takes out the newest commit',
+    often: 3,
+    when: s => s.depth() > 0,
+  },
   { line: dropsSecond, words: 'drops the commit below the newest', when: s => isClean(s) && s.depth() > 1 },
   { line: 'git revert --no-edit HEAD', words: 'reverts the newest commit', when: s => s.depth() > 0 },
   { line: 'git stash -q', words: 'stashes', when: ({ hasEdits }) => hasEdits, often: 2 },
   { line: 'git stash pop -q', words: 'takes back what was stashed', when: s => s.hasStash, often: 2 },
   { line: 'git clean -fdq', words: 'has git clean up', when: ({ hasEdits }) => hasEdits },
-  { line: 'git switch -q dev', words: 'switches to dev', when: s => s.branch !== 'dev', often: 2 },
+  { line: 'git switch -q dev', words: 'switches to dev', when: s => s.branch !== 'dev', often: 4 },
   { line: 'git switch -q main', words: 'switches to main', when: s => s.branch !== 'main' },
   { line: 'git switch -q --detach HEAD~1', words: 'looks at an older commit', when: s => s.depth() > 0 },
   { line: 'git pull -q --no-rebase --no-edit', words: 'pulls', when: s => s.isApart },
