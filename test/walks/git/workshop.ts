@@ -204,6 +204,8 @@ export class Workshop {
   async byHand(by: string, what: string, act: () => unknown): Promise<void> {
     const [held, branches] = [this.#held, this.#branches]
     const before: Readonly<Record<string, Words>> = { [WORK]: this.#on(WORK), main: this.#on('main') }
+    // Whoever takes back a merge leaves what it had brought to the others, and may get it from them again.
+    const merged: typeof before = { [WORK]: this.#mergedLast(WORK), main: this.#mergedLast('main') }
     await act()
     for (const [at, { repository, ref, tip }] of this.#branches.entries()) {
       const old = branches[at]?.tip
@@ -223,7 +225,7 @@ export class Workshop {
     for (const word of minus(nowHeld, held)) this.#note(word, 'been written')
     for (const [branch, out] of Object.entries(this.#out)) {
       const now = this.#on(branch)
-      for (const word of minus(before[branch] ?? NONE, now)) out.add(word)
+      for (const word of minus(before[branch] ?? NONE, now, merged[branch] ?? NONE)) out.add(word)
       for (const word of now) out.delete(word)
     }
     this.#work = this.#on(WORK)
@@ -289,6 +291,12 @@ export class Workshop {
     const { branch } = this
     if (branch === undefined) return false
     return this.#repository.at(`refs/heads/${branch}`) !== this.#origin.at(`refs/heads/${branch}`)
+  }
+
+  /** What came to a branch by its newest commit, if that is a merge. */
+  #mergedLast(branch: string): Words {
+    const tip = this.#repository.at(`refs/heads/${branch}`)
+    return this.#repository.wordsAt(tip && this.#repository.commit(tip).parents[1])
   }
 
   /** The words on a branch. */
