@@ -221,9 +221,16 @@ export class LiveSync implements TeamSync {
     this.takeCards(this.cardsIn(await copy.rowsOf('cards', [...changed])))
   }
 
+  /** Takes a card off the server that was deleted here. What somebody has changed in it since brings it back. */
   private async removeCard(id: string): Promise<void> {
-    await this.copy.remove('cards', id)
-    this.agreed.forget(id)
+    const { agreed, copy } = this
+    for (let before = agreed.get(id); ;) {
+      const isGone = await copy.remove('cards', id, before && timeOf(before))
+      const [theirs] = isGone || !before ? [] : this.cardsIn(await copy.rowsOf('cards', [id]))
+      if (!theirs || !before || timeOf(theirs) === timeOf(before)) return agreed.forget(id)
+      if (isEdited(theirs, before)) return this.takeCards([theirs])
+      before = theirs
+    }
   }
 
   /** Takes over cards as the server has them, beside what was changed on them here since both were the same. */

@@ -5,7 +5,7 @@ import type { Timestamp } from '../../shared/basics/timestamp'
 import type { CardRun, OtherRun } from '../office/board/sharing'
 import { clientId, fail } from './client'
 import { knowNames } from './names'
-import { type CardRow, type NoteRow, type SprintRow, storable, type SyncedRow } from './syncRows'
+import { type CardRow, isoTime, type NoteRow, type SprintRow, storable, type SyncedRow } from './syncRows'
 
 type RunRow = { readonly card_id: string; readonly task_id: string; readonly user_id: string }
 
@@ -124,9 +124,11 @@ export class ServerCopy {
     return data?.length === 1
   }
 
-  /** Gives whether the row was still there. */
-  async remove(table: Table, id: string): Promise<boolean> {
-    const rows = this.client.from(table).delete().match({ project_id: this.remoteId, id })
+  /** Gives whether the row was still there, in its version of the time that is given. */
+  async remove(table: Table, id: string, at?: Timestamp): Promise<boolean> {
+    let rows = this.client.from(table).delete().match({ project_id: this.remoteId, id })
+    // Computers keep whole milliseconds.
+    if (at !== undefined) rows = rows.gte('updated_at', isoTime(at)).lt('updated_at', isoTime(at + 1))
     const { data, error } = await rows.select('id')
     fail(error)
     return data?.length === 1

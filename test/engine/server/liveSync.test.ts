@@ -126,6 +126,26 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
   expect([...(await stored())][0]).toMatch(/ 4$/)
 })
 
+it.runIf(hasKeyring)('has a card come back that was deleted before its last words were heard', async () => {
+  const { ana, ben, remoteId } = await people()
+  const [hers, his] = [await openBoard('Bread', 'Cake'), await openBoard()]
+  await (
+    await computerOf(ana)
+  )(hers, remoteId)
+  await (
+    await computerOf(ben)
+  )(his, remoteId)
+  const { db } = await import('../../../src/main/server/client')
+  await (await db()).removeAllChannels()
+  hers.saveCard({ id: 'Bread', description: 'Rye' })
+  const stored = () =>
+    server.sql('select description from cards where project_id = $1 order by id', remoteId)
+  await expect.poll(stored).toEqual([{ description: 'Rye' }, { description: '' }])
+  for (const id of ['Cake', 'Bread']) his.deleteCard(id)
+  await expect.poll(() => his.board.get('Bread')?.description).toBe('Rye')
+  await expect.poll(() => titlesOn(hers)).toEqual(['Bread'])
+})
+
 it.runIf(hasKeyring)('sends only what was changed while apart, and has a deletion hold', async () => {
   const { ana, ben, remoteId } = await people()
   const [hers, his] = [await openBoard('Bread', 'Cake', 'Tea', 'Jam', 'Salt'), await openBoard()]
