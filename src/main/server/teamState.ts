@@ -65,7 +65,7 @@ const signedInState = async (server: string, { id, email }: User): Promise<TeamS
     teams,
     ...(paid && { account: paid }),
     ...(isView(profile.data?.app_view) && { view: profile.data.app_view }),
-    ...(teams.length ? await membersOf(id, teams) : { teammates: 0 }),
+    ...(teams.length ? await membersOf(id, teams) : { teammates: 0, members: '' }),
   }
 }
 

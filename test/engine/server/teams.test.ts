@@ -3,6 +3,7 @@ import { beforeAll, expect, it } from 'vitest'
 import { loadNames, nameInTeam } from '../../../src/main/server/names'
 import { signIn, signOut } from '../../../src/main/server/signIn'
 import { acceptInvite, createInvite, createTeam, teamMembers } from '../../../src/main/server/teams'
+import { onTeammatesChange, refreshTeammates } from '../../../src/main/server/teamState'
 import { setUserDataFolder } from '../../../src/shell/folders'
 import { setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
@@ -62,6 +63,23 @@ it.runIf(hasKeyring)('gives nobody the name of one who has left, and so their ca
   await join(ben)
   expect((await teamMembers(team)).map(({ name }) => name)).toEqual(['Ana', `Ben (${other.email})`, 'Ben'])
   expect(await sql('delete from teams where id = $1 returning name', team)).toHaveLength(1)
+})
+
+it.runIf(hasKeyring)('hears that somebody is in their only team again', async () => {
+  const [ana, ben] = [await newPerson('Ana'), await newPerson('Ben')]
+  const team = await newTeam(ana, ben)
+  const { sql } = await teamServer()
+  const heard: unknown[] = []
+  await as(ben)
+  onTeammatesChange(({ teammates }) => void heard.push(teammates))
+  await refreshTeammates()
+  heard.splice(0)
+  await sql('delete from team_members where team_id = $1 and user_id = $2', team, ben.id)
+  await refreshTeammates()
+  await sql('insert into team_members (team_id, user_id) values ($1, $2)', team, ben.id)
+  await refreshTeammates()
+  await refreshTeammates()
+  expect(heard).toEqual([0, 1])
 })
 
 it('ends the invites that somebody could read who manages the team no longer', async () => {
