@@ -16,6 +16,8 @@ import { Seat } from './seat'
 
 type Word = {
   readonly writer: Seat
+  /** The card or note that it was written in. */
+  readonly place: string
   /** Whether they were in the team then. */
   readonly isTeams: boolean
   /** Those who weren't, and haven't come back since. */
@@ -99,17 +101,22 @@ export class Crew {
     return this.#count
   }
 
-  /** Somebody types a word. */
-  word(writer: Seat): string {
+  /** Somebody types a word into a card or note. */
+  word(writer: Seat, place: string): string {
     const word = `word${this.next()}.`
-    this.words.set(word, { writer, isTeams: !this.out.has(writer), hiddenFrom: new Set(this.out) })
+    this.words.set(word, { writer, place, isTeams: !this.out.has(writer), hiddenFrom: new Set(this.out) })
     return word
   }
 
-  /** Whoever deletes a text knows what it says there. */
-  deleted(text: object): void {
-    const seen = JSON.stringify(text)
+  /** Whoever deletes a card knows what it says there: what others have just written isn't meant. */
+  deleteCard(card: BoardCard): void {
+    const seen = JSON.stringify(card)
     for (const word of this.words.keys()) if (seen.includes(word)) this.words.delete(word)
+  }
+
+  /** A note goes with all that is in it, or it would come back while somebody still types. */
+  deleteNote({ id }: Note): void {
+    for (const [word, { place }] of this.words) if (place === id) this.words.delete(word)
   }
 
   async act(seat: Seat, action: OfficeAction): Promise<void> {

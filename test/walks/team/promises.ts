@@ -57,6 +57,18 @@ export const PROMISES: readonly Vow<Crew>[] = [
     },
   },
   {
+    says: 'Nothing that somebody typed comes out twice.',
+    broken: ({ isQuiet, members, words }) => {
+      if (!isQuiet) return []
+      return members.flatMap(({ name, office: { board, teamNotes } }) => {
+        const texts = [...board.list.map(card => card.description), ...teamNotes.map(note => note.body)]
+        return [...words.keys()].flatMap(word =>
+          texts.flatMap(text => (text.split(word).length > 2 ? `${name} has “${word}” twice: ${text}` : [])),
+        )
+      })
+    },
+  },
+  {
     says: 'Nobody sees what a team writes without them.',
     broken: ({ out, words }) =>
       [...out].flatMap(seat => {

@@ -34,7 +34,7 @@ const BOARD_STEPS: readonly Step<Crew>[] = [
     async (crew, seat) => {
       const id = `c${crew.next()}`
       const title = `Card ${id}`
-      const description = crew.word(seat)
+      const description = crew.word(seat, id)
       await crew.act(seat, { type: 'card_save', card: { id, title, description } })
       return `${seat.name} writes down “${title}”: ${description}`
     },
@@ -43,7 +43,7 @@ const BOARD_STEPS: readonly Step<Crew>[] = [
   step(
     placesToWrite,
     async (crew, { seat, card, field, isAbove }) => {
-      const word = crew.word(seat)
+      const word = crew.word(seat, card.id)
       const text = withLine(card[field] ?? '', word, isAbove)
       await crew.act(seat, { type: 'card_save', card: { id: card.id, [field]: text } })
       return `${seat.name} adds “${word}” ${isAbove ? 'above' : 'below'} the ${field} of ${titled(card)}.`
@@ -70,7 +70,7 @@ const BOARD_STEPS: readonly Step<Crew>[] = [
   step(
     crew => crew.cards(({ column }) => column !== 'doing'),
     async (crew, [seat, card]) => {
-      crew.deleted(card)
+      crew.deleteCard(card)
       await crew.act(seat, { type: 'card_delete', id: card.id })
       return `${seat.name} deletes ${titled(card)}.`
     },
@@ -168,7 +168,7 @@ const NOTE_STEPS: readonly Step<Crew>[] = [
     crew => crew.seats,
     async (crew, seat) => {
       const id = `n${crew.next()}`
-      const body = crew.word(seat)
+      const body = crew.word(seat, id)
       await crew.act(seat, { type: 'note_save', isNew: true, note: { id, title: `Note ${id}`, body } })
       return `${seat.name} writes the note “Note ${id}”: ${body}`
     },
@@ -176,7 +176,7 @@ const NOTE_STEPS: readonly Step<Crew>[] = [
   step(
     crew => crew.notes().flatMap(([seat, note]) => [true, false].map(isAbove => ({ seat, note, isAbove }))),
     async (crew, { seat, note: { id, title, body: before }, isAbove }) => {
-      const word = crew.word(seat)
+      const word = crew.word(seat, id)
       await crew.act(seat, { type: 'note_save', note: { id, body: withLine(before, word, isAbove) }, before })
       return `${seat.name} adds “${word}” ${isAbove ? 'above' : 'below'} the note “${title}”.`
     },
@@ -185,7 +185,7 @@ const NOTE_STEPS: readonly Step<Crew>[] = [
   step(
     crew => crew.notes(),
     async (crew, [seat, note]) => {
-      crew.deleted(note)
+      crew.deleteNote(note)
       await crew.act(seat, { type: 'note_delete', id: note.id })
       return `${seat.name} deletes the note “${note.title}”.`
     },
