@@ -1,6 +1,7 @@
 /** The person tidies the work branch while cards are under way: amends, drops and resets what stands there. */
 import { expect, test } from 'vitest'
 import { branchDiff } from '../../../src/main/git/branchDiff'
+import { NO_CHANGES_NOTE } from '../../../src/shared/board/doneNotes'
 import { openShop, type Shop, shell } from '../../kit/branches'
 
 const commit = (text: string): string => `echo ${text} > plan.md; git add plan.md; git commit -qm ${text}`
@@ -46,6 +47,15 @@ test.for([
   }
   expect([await changedBy(shop, 'sign'), await changedBy(shop, 'soup')]).toEqual([['sign.md'], ['menu.md']])
   expect(await shell(shop.folder, 'git show dev:plan.md || true')).toBe(plan ?? '')
+})
+
+test('a card that changed nothing says so, whatever the person made of what it stands on', async () => {
+  const shop = await openOnDev()
+  await shop.begin('look')
+  await shell(shop.folder, 'git commit -q --amend -m New')
+  await shop.end('look')
+  expect(shop.cardOf('look')).toMatchObject({ column: 'done', doneNote: NO_CHANGES_NOTE })
+  expect(shop.cardOf('look').landedAs).toBeUndefined()
 })
 
 test('an agent that resolves a conflict as it is told brings nothing back, then or later', async () => {

@@ -8,7 +8,7 @@ import { formerTips, isTakenOver, takenOutOf } from '../formerTips'
 import { git } from '../git'
 import { baseRef, localRef, plainName } from '../names'
 import { commitOf } from '../repository'
-import { topOf } from './places'
+import { type Checkout, topOf } from './places'
 
 /** Writes down the commit on which a checkout's branch stands now. Git keeps it with the checkout. */
 export const markStart = async (top: string, commit: string): Promise<void> => {
@@ -19,7 +19,9 @@ export const markStart = async (top: string, commit: string): Promise<void> => {
  * The newest commit of a branch that was its base once and isn't in there any more; none while the base only grows. Agents
  * rebase and merge too, so where the base has stood counts as well, unless the base had that from the branch.
  */
-export const droppedBase = async (record: WorktreeRecord): Promise<string | undefined> => {
+export const droppedBase = async (
+  record: Checkout & Pick<WorktreeRecord, 'base' | 'remote'>,
+): Promise<string | undefined> => {
   const top = topOf(record)
   const [base, branch] = [baseRef(record), localRef(record.branch)]
   // Where a remote's base counts, the person's own may have commits that they haven't pushed.

@@ -15,6 +15,7 @@ import { isUnmerged, isUntracked, statusEntries } from '../status'
 import { CheckoutUnready } from './errors'
 import { type Checkout, gitDirOf, isHalfMade, isIntact, type Place, prefixOf, topOf } from './places'
 import { isEnvFile } from './setup'
+import { droppedBase } from './start'
 import { submodulesOf, submoduleWithWork } from './submodules'
 
 export type Based = Checkout & Pick<WorktreeRecord, 'base' | 'remote'>
@@ -131,9 +132,16 @@ export const lastActivity = async (folder: string, checkout: Checkout): Promise<
   return latest
 }
 
-/** The paths that a branch has changed since it left its base, from the repository's top. */
-export const branchPaths = (folder: string, record: Based): Promise<readonly string[]> =>
-  differingPaths(folder, `${baseRef(record)}...${localRef(record.branch)}`)
+/**
+ * The paths that a branch has changed since it left its base, from the repository's top. What has been taken out of the
+ * base since then isn't the branch's own.
+ */
+export const branchPaths = async (folder: string, record: Based): Promise<readonly string[]> => {
+  const branch = localRef(record.branch)
+  // Without its checkout, nothing tells.
+  const dropped = await droppedBase(record).catch(() => undefined)
+  return differingPaths(folder, ...(dropped ? [dropped, branch] : [`${baseRef(record)}...${branch}`]))
+}
 
 /** The same as the project names them. */
 export const branchFiles = async (folder: string, checkout: Based): Promise<readonly string[]> =>
