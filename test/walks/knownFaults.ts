@@ -10,10 +10,4 @@ type KnownFault = {
   readonly is: RegExp
 }
 
-export const KNOWN_FAULTS: readonly KnownFault[] = [
-  {
-    name: "a card stays in Doing for the agent of somebody who isn't in the team any more",
-    walk: 'team',
-    is: /is in Doing, and only \w+'s, who isn't in the team, has it\.$/,
-  },
-]
+export const KNOWN_FAULTS: readonly KnownFault[] = []

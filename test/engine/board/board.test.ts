@@ -180,27 +180,30 @@ test.each([
   expect(copies).toHaveLength(1)
 })
 
-test.each([1, 2])('a merge that leaves a card in the file twice counts as no damage (%s)', async updatedAt => {
-  const git = (...args: string[]) => spawnSync('git', args, { cwd: project.folder })
-  const commit = async (...cards: readonly BoardCard[]): Promise<void> => {
-    await project.write({ [BOARD]: boardOf(...cards) })
-    git('add', BOARD)
-    git('commit', '-m', 'Cards')
-  }
-  // Both sides have a card again that their last common commit lacked.
-  await commit(card('a'))
-  git('checkout', '-b', 'theirs')
-  await commit(card('a'), card('b'))
-  git('checkout', '-')
-  await commit(card('b', { updatedAt }), card('a', { updatedAt }))
-  expect(git('merge', 'theirs').status).toBe(updatedAt - 1)
-  expect((await project.read(BOARD)).match(/"id": "b"/g)).toHaveLength(2)
-  const report = vi.spyOn(console, 'error').mockReturnValue()
-  const { office } = await openOffice(project)
-  expect(office.board.size).toBe(2)
-  expect(report).not.toHaveBeenCalled()
-  expect(readdirSync(office.dataDir).filter(name => name.includes('damaged'))).toEqual([])
-})
+test.each([1, 2])(
+  'a merge that leaves a card in the file twice counts as no damage (%s)',
+  async updatedAt => {
+    const git = (...args: string[]) => spawnSync('git', args, { cwd: project.folder })
+    const commit = async (...cards: readonly BoardCard[]): Promise<void> => {
+      await project.write({ [BOARD]: boardOf(...cards) })
+      git('add', BOARD)
+      git('commit', '-m', 'Cards')
+    }
+    // Both sides have a card again that their last common commit lacked.
+    await commit(card('a'))
+    git('checkout', '-b', 'theirs')
+    await commit(card('a'), card('b'))
+    git('checkout', '-')
+    await commit(card('b', { updatedAt }), card('a', { updatedAt }))
+    expect(git('merge', 'theirs').status).toBe(updatedAt - 1)
+    expect((await project.read(BOARD)).match(/"id": "b"/g)).toHaveLength(2)
+    const report = vi.spyOn(console, 'error').mockReturnValue()
+    const { office } = await openOffice(project)
+    expect(office.board.size).toBe(2)
+    expect(report).not.toHaveBeenCalled()
+    expect(readdirSync(office.dataDir).filter(name => name.includes('damaged'))).toEqual([])
+  },
+)
 
 test('what can’t be saved is told once, and is saved when that works again', async () => {
   vi.spyOn(console, 'error').mockReturnValue()

@@ -138,8 +138,7 @@ it.runIf(hasKeyring)('has a card come back that was deleted before its last word
   const { db } = await import('../../../src/main/server/client')
   await (await db()).removeAllChannels()
   hers.saveCard({ id: 'Bread', description: 'Rye' })
-  const stored = () =>
-    server.sql('select description from cards where project_id = $1 order by id', remoteId)
+  const stored = () => server.sql('select description from cards where project_id = $1 order by id', remoteId)
   await expect.poll(stored).toEqual([{ description: 'Rye' }, { description: '' }])
   for (const id of ['Cake', 'Bread']) his.deleteCard(id)
   await expect.poll(() => his.board.get('Bread')?.description).toBe('Rye')
