@@ -13,6 +13,7 @@ import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeFiles, writeHook 
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { answerOf } from '../../kit/site'
 import { TEAM_FILES, TURNS } from '../../kit/team'
 
 const BY_PERSON = { reviewer: 'person:Robin' }
@@ -296,7 +297,7 @@ test('Discard stops the run and the preview before the checkout goes, and the ne
   ])
   expect(shop.cardOf('site')).toMatchObject({ column: 'todo', branch: undefined })
   expect(await shop.leftovers()).toEqual([])
-  await expect(fetch(url)).rejects.toThrow('fetch failed')
+  await expect(answerOf(url)).rejects.toThrow()
 
   shop.office.held = true
   shop.office.delegateCard('site', 'ada')

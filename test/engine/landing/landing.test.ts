@@ -21,6 +21,7 @@ import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { openOffice } from '../../kit/office'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { answerOf } from '../../kit/site'
 import { TURNS } from '../../kit/team'
 
 const LINES = 'one\n\n\n\n\n\n\n\nlast\n'
@@ -405,11 +406,11 @@ test('a card dropped on Done shows as merging, and its conflict goes to the pers
     office.settings,
     () => undefined,
   )
-  expect((await fetch(url)).status).toBe(200)
+  expect((await answerOf(url)).statusCode).toBe(200)
   for (const id of ['soup', 'soup', 'fish']) office.act({ type: 'card_move', id, column: 'done' })
   expect(shop.cardOf('soup')).toMatchObject({ column: 'review', merging: true })
   await shop.columnIs('soup', 'done')
-  await expect(fetch(url)).rejects.toThrow('fetch failed')
+  await expect(answerOf(url)).rejects.toThrow()
   expect(shop.cardOf('fish').merging).toBeUndefined()
   expect(shop.cardOf('fish').needsInput?.question).toMatch(/^Its branch conflicts with dev[^]*menu\.md/)
   office.act({ type: 'card_answer', id: 'fish', answer: 'Stop, unfinished' })
