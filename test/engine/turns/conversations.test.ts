@@ -1,7 +1,7 @@
 /** What an agent's chat and its tasks cost by their length, and what each knows of the other. */
 import { afterEach, expect, test, vi } from 'vitest'
 import { HOUR } from '../../../src/shared/basics/durations'
-import { scriptedModel } from '../../kit/model'
+import { hold, scriptedModel } from '../../kit/model'
 import { openTeam, teamOf } from '../../kit/team'
 
 afterEach(() => void vi.useRealTimers())
@@ -82,4 +82,49 @@ test('what comes back by itself costs the same each time, and hears once what wa
   expect(last).toContain('Sign as Bob.')
   expect(last).not.toContain('Sign as Ann.')
   expect(new Set(sizes).size).toBe(1)
+})
+
+test('a report that comes later than an hour after the chat costs none of that, and both hear of the other', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const model = await scriptedModel()
+  model.on(() => true, 'Fine.')
+  model.on(({ system }) => system.includes("an agent's final report"), '')
+  model.on(/\[Task update\]/, 'Good. The second one is the best.')
+  const reading = hold()
+  model.on(/finished the task "signs"/, reading, 'Good. The second one is the best.')
+  model.on(/mean\?/, 'The blue one.')
+  const team = await openTeam()
+  const say = async (text: string) => {
+    team.office.act({ type: 'send', agentId: 'lead', text })
+    await team.idle()
+    return model.requests.at(-1)
+  }
+  const report = async (id: string) => {
+    team.start(id)
+    await team.taskIs(id, 'done')
+    await team.idle()
+    return model.requests.findLast(({ text }) => text.includes(`finished the task "${id}"`))
+  }
+  await say('The door is green.')
+  const warm = await report('warm')
+  expect(JSON.stringify(warm?.body.messages)).toContain('The door is green.')
+  vi.setSystemTime(Date.now() + 2 * HOUR)
+
+  const first = await report('doors')
+  expect(first?.text).toMatch(/Earlier in this chat[^]*User: The door is green\.\n\nYou: Fine\.[^]*"doors"/)
+  const signs = report('signs')
+  await reading.reached
+  team.office.act({ type: 'send', agentId: 'lead', text: 'Hang them up.' })
+  reading.release()
+  const second = await signs
+  expect(second?.text).toMatch(/"doors"[^]*You: Good\.[^]*"signs"/)
+  expect(JSON.stringify([first?.body.messages, second?.body.messages])).not.toContain('warm')
+
+  const talk = await say('Which one do you mean?')
+  expect(JSON.stringify(talk?.body.messages)).toContain('warm')
+  expect(talk?.text).toMatch(
+    /"doors"[^]*You: Good\.[^]*"signs"[^]*User: Hang them up\.[^]*Which one do you mean\?/,
+  )
+  expect(talk?.text).not.toContain('The door is green.')
+  expect((await say('And who did it?'))?.text).toBe('And who did it?')
 })

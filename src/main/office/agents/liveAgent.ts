@@ -87,6 +87,8 @@ type Telling = Told & {
   readonly notes: number
   /** It is part of the person's own conversation with the agent. */
   readonly talks: boolean
+  /** The news that it reads outside the agent's chat. */
+  readonly news?: string | undefined
 }
 
 /** One entry of an agent's turn queue. It is plain data, so what the person said can wait across a restart. */

@@ -1,10 +1,10 @@
 /**
- * An agent has several conversations: its chat with the person, and one for each of most tasks. Here is what each hears of
- * the others.
+ * An agent has several conversations: its chat with the person, one for each of most tasks, and some for news. Here is
+ * what each hears of the others.
  */
 import { cutText, shorten } from '../../../shared/basics/cutText'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import type { ChatMessage, UserMessage } from '../../../shared/chat/chat'
+import { type ChatMessage, isOwn, type UserMessage } from '../../../shared/chat/chat'
 import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import type { TaskStatus } from '../../../shared/tasks/tasks'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
@@ -20,6 +20,10 @@ const LONGEST_REPLY = 2000
 const MOST_JOBS = 10
 const LONGEST_REPORT = 200
 
+/** How much news it hears that was read outside it. */
+const MOST_NEWS = 10
+const LONGEST_NEWS = 2000
+
 export const elsewhereMethods = {
   /** Whether a session knows what was said last in its agent's chat. It may be new, or of a plan that is back. */
   tookPart(this: Office, { info }: LiveAgent, session: string | undefined): boolean {
@@ -29,10 +33,12 @@ export const elsewhereMethods = {
 
   /**
    * What was said last in an agent's chat, up to its last reply. What came after that was stopped, or couldn't be
-   * answered, unless the turn is to go on with it.
+   * answered, unless the turn is to go on with it. Where only news is read, what the agent said unasked is left out: each
+   * day brings more of that, and soon nothing would be left of what the person wants.
    */
-  lastTalk(this: Office, { info }: LiveAgent, { prompt }: QueueItem): string {
-    const { list } = this.chatOf(info.id)
+  lastTalk(this: Office, { info }: LiveAgent, { prompt, keepSession }: QueueItem): string {
+    const chat = this.chatOf(info.id).list
+    const list = keepSession ? answeredTalk(chat) : chat
     const end =
       prompt === RESUME_PROMPT ? list.length : list.findLastIndex(({ kind }) => kind === 'assistant') + 1
     const said: string[] = []
@@ -57,6 +63,24 @@ export const elsewhereMethods = {
     const said = talk.slice(-MOST_SAID).flatMap(asTold)
     const heading = '[Earlier in your chat with the user, for your information: it is dealt with there]'
     return said.length ? [heading, ...said].join('\n\n') : ''
+  },
+
+  /** Keeps news that an agent reads outside its chat, for its next turn there. */
+  keepNewsApart(this: Office, { info }: LiveAgent, news: string): void {
+    const { newsApart = [] } = this.state.agents.get(info.id) ?? {}
+    const { runStart = Date.now() } = info
+    const latest = { text: cutText(news, LONGEST_NEWS), runStart }
+    this.saveAgent(info.id, { newsApart: [...newsApart, latest].slice(-MOST_NEWS) })
+  },
+
+  /** The news that an agent has read outside its chat since it last talked there, and what was said about it. */
+  newsSince(this: Office, { info }: LiveAgent): string {
+    const { newsApart = [], clearedAt = 0 } = this.state.agents.get(info.id) ?? {}
+    const news = newsApart.filter(({ runStart }) => runStart > clearedAt)
+    if (!news.length) return ''
+    const { list } = this.chatOf(info.id)
+    const told = news.flatMap(({ text, runStart }) => [text, ...saidInRun(list, runStart).flatMap(asTold)])
+    return ['[Your news since then, read in another session]', ...told].join('\n\n')
   },
 
   /** What has become of the tasks that an agent worked on outside its chat since it last talked there, a line for each. */
@@ -89,6 +113,15 @@ const asTold = (message: ChatMessage | undefined): readonly string[] => {
   if (message?.kind === 'assistant') return [`You: ${cutText(message.text, LONGEST_REPLY)}`]
   if (message?.kind !== 'user' || message.whileWorking === 'waiting') return []
   return [`User: ${wordsOf({ ...message, prompt: cutText(message.text, LONGEST_MESSAGE) })}`]
+}
+
+/** What an agent said in a run, and what the person added to that. */
+const saidInRun = (list: readonly ChatMessage[], runStart: Timestamp): readonly ChatMessage[] => {
+  const end = list.findLastIndex(message => isOwn(message) && message.runStart === runStart) + 1
+  const start = list.findLastIndex(({ at }, index) => index < end && at < runStart) + 1
+  return list
+    .slice(start, end)
+    .filter(message => message.kind !== 'user' || message.whileWorking === 'steered')
 }
 
 /** What the person wrote and was answered, without what the agent said while it worked on a task. */

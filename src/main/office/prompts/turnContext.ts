@@ -27,6 +27,8 @@ import { UPDATED_INSTRUCTIONS } from './promptTexts'
 
 /** How many sessions are remembered by what they were told. */
 const MOST_SESSIONS = 200
+/** How many notes a session hears that nobody goes on with. They stay for the agent's own, and may be many by then. */
+const MOST_NOTES_APART = 10
 
 export const turnContextMethods = {
   /** A queued turn's prompt and files, with all that its session hasn't been told yet around them. */
@@ -68,17 +70,22 @@ export const turnContextMethods = {
     const notes = this.state.inbox.get(info.id) ?? []
     // What the person said is for no teammate.
     const talks = isTalk(item) && !item.driver && !item.replyTo
-    agent.telling = { contextHash, settingsHash, promptHash, rosterVersion, notes: notes.length, talks }
+    const news = talks && item.keepSession ? item.prompt : undefined
+    agent.telling = { contextHash, settingsHash, promptHash, rosterVersion, notes: notes.length, talks, news }
 
     const before = [
       contextHash !== known?.contextHash && context,
       hasChanged && `${UPDATED_INSTRUCTIONS}\n\n${instructions}`,
       this.isLead(agent) && !knowsTeam && this.currentTeam(agent),
       talks && !this.tookPart(agent, session) && this.lastTalk(agent, item),
+      talks && this.newsSince(agent),
       talks && this.jobsSince(agent),
       session === undefined && this.talkForTask(agent, item),
       hearsTeamIdeas(agent, item) && this.teamHintLine(),
-      notes.map(note => `(${note})`).join('\n'),
+      notes
+        .slice(item.keepSession ? -MOST_NOTES_APART : 0)
+        .map(note => `(${note})`)
+        .join('\n'),
     ]
     const after = settingsHash === known?.settingsHash ? '' : settings
     return { before: before.filter(Boolean).join('\n\n'), after }
@@ -92,10 +99,13 @@ export const turnContextMethods = {
     const { info, telling, turn } = agent
     agent.telling = undefined
     this.markHeard(info.id)
+    if (telling?.news !== undefined) this.keepNewsApart(agent, telling.news)
     // Nobody goes on with a session of its own, and the agent's hears the same news later.
     if (!telling || turn?.keepSession) return
-    const { rosterVersion, notes, talks, ...told } = telling
-    if (talks) this.saveAgent(info.id, { talkedIn: session, jobsHeardAt: Date.now() })
+    const { rosterVersion, notes, talks, news: _, ...told } = telling
+    if (talks) {
+      this.saveAgent(info.id, { talkedIn: session, jobsHeardAt: Date.now(), newsApart: undefined })
+    }
     agent.toldTeam = new Map([...(agent.toldTeam ?? []), [session, rosterVersion]])
     const later = this.state.inbox.get(info.id)?.slice(notes) ?? []
     if (later.length) this.state.inbox.set(info.id, later)
@@ -165,7 +175,7 @@ const hearsTeamIdeas = ({ config }: LiveAgent, item: QueueItem): boolean =>
   config.orchestrator && isTalk(item)
 
 /** Whether a turn is part of the conversation with the person. */
-const isTalk = ({ source, silent, quiet, keepSession }: QueueItem): boolean =>
-  !silent && !quiet && !keepSession && (source === 'user' || source === 'update')
+const isTalk = ({ source, silent, quiet }: QueueItem): boolean =>
+  !silent && !quiet && (source === 'user' || source === 'update')
 
 const hashOf = (text: string): string => createHash('sha1').update(text).digest('hex').slice(0, 16)

@@ -171,6 +171,8 @@ export type SavedAgent = Partial<
     readonly chattedAt?: Timestamp
     /** Until when its chat has heard what became of its tasks. */
     readonly jobsHeardAt?: Timestamp
+    /** The latest news that it read outside its chat, and when those turns began, until its chat hears of them. */
+    readonly newsApart?: readonly { readonly text: string; readonly runStart: Timestamp }[]
     /** When its chat was last cleared. */
     readonly clearedAt?: Timestamp
     readonly trust?: Trust

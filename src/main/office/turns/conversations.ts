@@ -1,5 +1,5 @@
 /**
- * Which conversation a turn goes on with: its agent's chat with the person, the one in a card's checkout, or a task's
+ * Which conversation a turn goes on with: its agent's chat with the person, the one in a card's checkout, or one of its
  * own. What each costs grows with its length, and is paid in full once the model's service has forgotten it.
  */
 import { CLAUDE } from '../../../shared/accounts/plans'
@@ -32,9 +32,23 @@ export const conversationsMethods = {
    */
   beginsApart(this: Office, agent: LiveAgent, { id, turnsUsed, routineId }: Task): boolean {
     if (turnsUsed || this.worktreeCardFor(id)) return false
+    return routineId !== undefined || this.isChatCold(agent)
+  },
+
+  /**
+   * A turn that brings news, in a conversation of its own when the chat would cost more than the news. What IT is asked to
+   * do begins a talk with the owner, so that stays in its chat.
+   */
+  apartFromColdChat(this: Office, agent: LiveAgent, item: QueueItem): QueueItem {
+    const isNews = item.source === 'update' && !agent.config.builtIn
+    return isNews && this.isChatCold(agent) ? { ...item, fresh: true, keepSession: true } : item
+  },
+
+  /** Whether an agent has a chat that the model's service has forgotten by now. */
+  isChatCold(this: Office, agent: LiveAgent): boolean {
     const { lastActiveAt = 0, chattedAt = lastActiveAt } = this.state.agents.get(agent.info.id) ?? {}
-    const chat = this.resumedSession(agent, { prompt: '', source: 'task', taskId: id })
-    return routineId !== undefined || (chat !== undefined && Date.now() - chattedAt > SESSION_FRESH_MS)
+    const chat = this.resumedSession(agent, { prompt: '', source: 'user' })
+    return chat !== undefined && Date.now() - chattedAt > SESSION_FRESH_MS
   },
 
   /** Keeps the session of a turn's task, unless that is its agent's chat. */

@@ -66,7 +66,10 @@ export const runItemMethods = {
   /** Has the task of a turn go on; gives the turn, or nothing when the task stops here. */
   beginTask(this: Office, agent: LiveAgent, item: QueueItem): QueueItem | undefined {
     const { taskId, reviewCardId } = item
-    if (!taskId) return reviewCardId && this.holdReviewAtCap(reviewCardId) ? undefined : item
+    if (!taskId) {
+      const isHeld = reviewCardId && this.holdReviewAtCap(reviewCardId)
+      return isHeld ? undefined : this.apartFromColdChat(agent, item)
+    }
     const task = this.taskById(taskId)
     // Stopped, or taken off the queue while it was being prepared.
     if (!task || !isActiveTask(task.status) || this.followAssignee(taskId)) return undefined

@@ -2,9 +2,10 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { HOUR } from '../../../../src/shared/basics/durations'
 import { acpStandIn, calls, ends, type Move, type Play, says } from '../../../kit/acpStandIn'
 import { openAcpTeam, restarted } from '../../../kit/acpTeam'
-import { setEnvironment } from '../../../kit/cleanup'
+import { atEnd, setEnvironment } from '../../../kit/cleanup'
 import { temporaryFolder } from '../../../kit/project'
 import { TURNS } from '../../../kit/team'
 
@@ -59,6 +60,22 @@ test("a card whose program can't reach its model waits, and goes on where it was
   team.office.tryLimitsNow()
   await team.taskIs('menu', 'done')
   expect(prompts()[1]).toContain('continue where you left off')
+})
+
+test('news that comes long after the chat has a session of its own, and the chat hears of it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  atEnd(() => void vi.useRealTimers())
+  const turns = ['Hello.', 'Good.', 'The menu.'].map(reply => [says(reply), ends()])
+  const { team, program, prompts } = await teamOn({ 'session/prompt': turns })
+  await team.talk('Hi.')
+  vi.setSystemTime(Date.now() + 2 * HOUR)
+  team.office.enqueue(team.office.mustGet('ada'), { prompt: 'The menu is done.', source: 'update' })
+  await team.idle()
+  await team.talk('What is good?')
+  const [chat, news, ...later] = program.heard('session/prompt').map(({ sessionId }) => sessionId)
+  expect(news).not.toBe(chat)
+  expect(later).toEqual([chat])
+  expect(prompts()[2]).toMatch(/The menu is done\.[^]*You: Good\.[^]*What is good\?/)
 })
 
 test('a card isn’t done before its agent has heard what the person wrote meanwhile, also over a restart', async () => {
