@@ -7,6 +7,7 @@ export const appApi = {
   signedIn: request('subscription:status'),
   getProfile: request('profile:get'),
   setProfile: request('profile:set'),
+  lostWithUndo: request('turn:lost-with-undo'),
   act: oneWay('office:act'),
   onEvent: event('office:event'),
   agentRuntimes: request('agent:runtimes'),

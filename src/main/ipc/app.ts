@@ -8,7 +8,7 @@ import { devMetering } from '../accounts/metering'
 import { forgetServiceCheck } from '../accounts/services/serviceRows'
 import { goOnSignedIn } from '../app/announceConnection'
 import { readServices } from '../app/readServices'
-import { app, offices, unopened } from '../app/state'
+import { app, officeOf, offices, unopened } from '../app/state'
 import { readBuildInfo } from '../app/updates/buildInfo'
 import { readProfile, writeProfile } from '../files/profile'
 import { readJson } from '../files/store'
@@ -31,6 +31,7 @@ export const registerApp = (): void => {
   handle('profile:get', readProfile)
   handle('profile:set', writeProfile)
 
+  handle('turn:lost-with-undo', (projectId, turnId) => officeOf(projectId).lostWithUndo(turnId))
   listen('office:act', (projectId, action) => {
     try {
       offices.get(projectId)?.act(action)

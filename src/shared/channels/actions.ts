@@ -78,7 +78,12 @@ export type ChatAction =
       /** The answer to each of an agent's questions, by its text. */
       readonly answers?: Readonly<Record<string, string>>
     }
-  | { readonly type: 'turn_undo'; readonly turnId: string }
+  | {
+      readonly type: 'turn_undo'
+      readonly turnId: string
+      /** The files whose later edits by hand the person gives up: see `turn:lost-with-undo`. */
+      readonly giveUp?: readonly string[]
+    }
   /** Back to the default when no model is given. */
   | { readonly type: 'set_model'; readonly agentId: string; readonly model?: string }
   | { readonly type: 'set_effort'; readonly agentId: string; readonly effort?: Effort }

@@ -71,6 +71,8 @@ export type AppRequests = {
   'subscription:status': (runtime: string) => SubscriptionStatus
   'profile:get': () => Profile
   'profile:set': (profile: Profile) => void
+  /** The files that were edited by hand after a turn, in ways that undoing it would lose. */
+  'turn:lost-with-undo': (projectId: string, turnId: string) => readonly string[]
 }
 
 export type AppOneWays = {

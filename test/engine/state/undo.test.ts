@@ -77,6 +77,44 @@ test('what another agent wrote in the same file since stays, and where it can’
   expect(textOf(project, 'a.ts')).toBe('one\ntwo\nthree\nfour\nFIVE!\n')
 })
 
+test('what was written by hand in the same file since stays, or is lost only once the person gives it up', async () => {
+  const project = await opened()
+  const { office } = project
+  const file = join(office.folder, 'a.ts')
+  const made = join(office.folder, 'made.ts')
+  const write = (text: string): void => writeFileSync(file, text)
+  const turn = (id: string, text: string): void => {
+    const record = turnOf(id)
+    office.rememberOriginal(record, file)
+    write(text)
+    office.recordTurn(office.mustGet('lead'), record)
+  }
+  write('one\n\ntwo\n\nthree\n\nfour\n')
+  turn('first', 'ONE\n\ntwo\n\nthree\n\nfour\n')
+  write('ONE\n\nmine\n\nthree\n\nfour\n')
+  turn('second', 'ONE\n\nmine\n\nTHREE\n\nfour\n')
+  write('ONE\n\nmine\n\nTHREE\n\nmine too\n')
+  expect(['first', 'second'].flatMap(id => office.lostWithUndo(id))).toEqual([])
+  const again = await project.reopen()
+  again.office.undoTurn('first')
+  expect(textOf(again, 'a.ts')).toBe('one\n\nmine\n\nTHREE\n\nmine too\n')
+  again.office.undoTurn('second')
+  expect(textOf(again, 'a.ts')).toBe('one\n\nmine\n\nthree\n\nmine too\n')
+
+  const third = turnOf('third')
+  edit(again, third, 'made.ts')
+  edit(again, third, 'b.ts')
+  again.office.recordTurn(again.office.mustGet('lead'), third)
+  writeFileSync(made, 'by third and me')
+  expect(again.office.lostWithUndo('third')).toEqual([made])
+  expect(again.office.undoTurn('third')).toEqual([])
+  expect(again.office.chatOf('lead').list.at(-1)).toMatchObject({
+    text: 'Nothing was undone: made.ts changed since in the same lines, and that would be lost.',
+  })
+  again.office.act({ type: 'turn_undo', turnId: 'third', giveUp: [made] })
+  expect(['made.ts', 'b.ts'].map(name => textOf(again, name))).toEqual([undefined, 'before'])
+})
+
 test('a turn that still runs keeps its copies when another one ends', async () => {
   const project = await opened()
   const { office } = project

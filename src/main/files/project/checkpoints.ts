@@ -1,6 +1,7 @@
 /**
  * Copies of files as they were before an agent's turn changed them, so that the turn can be undone. Each turn has
- * a folder of its own, and in it each file a slot: the copy, or a marker that there was no file.
+ * a folder of its own, and in it each file a slot: the copy, or a marker that there was no file. Beside it lies the text
+ * that the turn left.
  */
 import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
@@ -82,10 +83,51 @@ export const originalText = (
   return existed ? textIn(slotOf(folder, turnId, path)) : ''
 }
 
-/** Nothing for what is no text. */
-const textIn = (path: string): string | undefined => {
-  const content = readFileSync(path)
-  return isUtf8(content) && !content.includes(0) ? content.toString() : undefined
+/** A file's text; nothing for what is no text, can't be read or is too large to be kept. */
+export const textIn = (path: string): string | undefined => {
+  try {
+    if (statSync(path).size > LARGEST_FILE) return undefined
+    const content = readFileSync(path)
+    return isUtf8(content) && !content.includes(0) ? content.toString() : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Keeps what a turn leaves of a file, to tell its own change from later ones, and gives what stands for it. That is enough
+ * for a file that the turn made: nothing of it stays without the turn.
+ */
+export const saveLeft = (
+  folder: string,
+  turnId: string,
+  { path, existed }: TurnChanges['files'][number],
+): string | undefined => {
+  const left = contentMark(path)
+  try {
+    const text = existed && left !== undefined ? textIn(path) : undefined
+    if (text !== undefined) writeFileSync(leftOf(slotOf(folder, turnId, path)), text)
+  } catch (error) {
+    // Undoing the turn then asks first, once others have changed the file.
+    console.error(`Couldn't keep what a turn left of ${path}`, error)
+  }
+  return left
+}
+
+/** What a turn left of a file, as text; nothing where no whole copy was kept. */
+export const leftText = (
+  folder: string,
+  turnId: string,
+  { path, left }: TurnChanges['files'][number],
+): string | undefined => {
+  const copy = leftOf(slotOf(folder, turnId, path))
+  return left !== undefined && contentMark(copy) === left ? textIn(copy) : undefined
+}
+
+/** Has what a turn left of a file be another text, and gives what stands for that. */
+export const changeLeft = (folder: string, turnId: string, path: string, text: string): string => {
+  replaceFile(leftOf(slotOf(folder, turnId, path)), text)
+  return sha1(text)
 }
 
 /** Whether there still is what a turn kept of a file. */
@@ -157,6 +199,9 @@ const slotOf = (folder: string, turnId: string, path: string) => join(folder, tu
 
 /** Stands in the place of a file that didn't exist. */
 const markerOf = (slot: string) => `${slot}.absent`
+
+/** Where it keeps what it left of that file. */
+const leftOf = (slot: string) => `${slot}.left`
 
 const keep = (
   slot: string,

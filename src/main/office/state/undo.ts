@@ -1,5 +1,5 @@
 /** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { unique } from '../../../shared/basics/lists'
@@ -9,11 +9,14 @@ import {
   contentMark,
   dropIfUnchanged,
   isKept,
+  leftText,
   originalMark,
   originalText,
   prune,
   restore,
+  saveLeft,
   saveOriginal,
+  textIn,
 } from '../../files/project/checkpoints'
 import { replaceFile } from '../../files/replaceFile'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
@@ -48,9 +51,13 @@ export const undoMethods = {
   /** Records a turn that ended, so that its changes can be undone. */
   recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
     if (!turn.files.size || this.disposed) return
-    const changes = changesOf(agent, turn)
-    const files = changes.files.map(file => ({ ...file, left: contentMark(file.path) }))
-    this.recordChanges([{ ...changes, files }])
+    this.recordChanges([this.withLeft(changesOf(agent, turn))])
+  },
+
+  /** Keeps what a turn has left of its files. */
+  withLeft(this: Office, turn: TurnChanges): TurnChanges {
+    const files = turn.files.map(file => ({ ...file, left: saveLeft(this.checkpointDir, turn.id, file) }))
+    return { ...turn, files }
   },
 
   /** The files of some turns that anyone but a recorded turn has changed after them, which undoing would wipe. */
@@ -91,7 +98,7 @@ export const undoMethods = {
   recordCutOff(this: Office, edits: readonly TurnChanges[]): void {
     const recorded = new Set(this.state.turns.map(({ id }) => id))
     const cutOff = edits.filter(({ id }) => !recorded.has(id))
-    if (cutOff.length) this.recordChanges(cutOff)
+    if (cutOff.length) this.recordChanges(cutOff.map(turn => this.withLeft(turn)))
   },
 
   recordChanges(this: Office, changes: readonly TurnChanges[]): void {
@@ -108,14 +115,18 @@ export const undoMethods = {
     this.persist()
   },
 
-  /** Puts the files of a turn back as they were before it, and tells its agent. Gives the paths of those it could. */
-  undoTurn(this: Office, turnId: string): readonly string[] {
+  /**
+   * Takes a turn's own change out of its files, and tells its agent. Gives the paths of those it could. What was edited by
+   * hand since and can't be told apart from the turn's change is lost only in the files that `giveUp` names.
+   */
+  undoTurn(this: Office, turnId: string, giveUp: readonly string[] = []): readonly string[] {
     const turn = this.state.turns.find(({ id }) => id === turnId)
     if (!turn || turn.undone) return []
     const { agentId, files } = turn
     const isOnTeam = this.agents.has(agentId)
     const apart = this.apartFromLater(turn)
-    const refusal = this.whyNotUndo(turn) ?? this.builtOn(apart.mixed)
+    const unheard = apart.byHand.filter(path => !giveUp.includes(path))
+    const refusal = this.whyNotUndo(turn) ?? this.builtOn(apart.mixed) ?? this.editedByHand(unheard)
     const restored = refusal ? [] : this.restoreTurn(turn, apart.texts)
     const named = (paths: readonly string[]): string =>
       paths.map(path => relative(this.folder, path)).join(', ')
@@ -145,30 +156,56 @@ export const undoMethods = {
     return restored
   },
 
-  /**
-   * What becomes of the files that other agents' turns have edited after this one: their text without this turn's change,
-   * or the turn that can't be told apart from it.
-   */
+  /** The files that were edited by hand after a turn, in ways that undoing it would lose. */
+  lostWithUndo(this: Office, turnId: string): readonly string[] {
+    const turn = this.state.turns.find(({ id, undone }) => id === turnId && !undone)
+    return turn && !this.whyNotUndo(turn) ? this.apartFromLater(turn).byHand : []
+  },
+
+  /** What becomes of the files that anyone has changed after a turn. The others can go back as a whole. */
   apartFromLater(this: Office, turn: TurnChanges): Apart {
     const { turns } = this.state
-    const later = turns.slice(turns.indexOf(turn) + 1).filter(({ undone }) => !undone)
+    const later = [...turns.slice(turns.indexOf(turn) + 1), ...this.editsUnderWay()]
     const texts = new Map<string, string>()
     const mixed: TurnChanges[] = []
+    const byHand: string[] = []
     for (const file of turn.files) {
-      const next = later.find(({ files }) => files.some(({ path }) => path === file.path))
-      const edit = next?.files.find(({ path }) => path === file.path)
-      if (!next || !edit) continue
-      const before = originalText(this.checkpointDir, turn.id, file)
-      const after = originalText(this.checkpointDir, next.id, edit)
-      const now = existsSync(file.path) ? readFileSync(file.path, 'utf8') : undefined
-      const text =
-        before === undefined || after === undefined || now === undefined
-          ? undefined
-          : withoutChange(before, after, now)
-      if (text === undefined) mixed.push(next)
-      else texts.set(file.path, text)
+      const { path, left } = file
+      if (left !== undefined && contentMark(path) === left) continue
+      const next = later.find(({ undone, files }) => !undone && files.some(other => other.path === path))
+      const text = this.textWithout(turn, file, next)
+      if (text !== undefined) texts.set(path, text)
+      else if (next) mixed.push(next)
+      // One that was deleted since has nothing to lose.
+      else if (left !== undefined && statSync(path, { throwIfNoEntry: false })?.isFile()) byHand.push(path)
     }
-    return { texts, mixed }
+    return { texts, mixed, byHand }
+  },
+
+  /** A file's text without what a turn changed in it; nothing where that can't be told apart from what came after. */
+  textWithout(
+    this: Office,
+    turn: TurnChanges,
+    file: TurnChanges['files'][number],
+    next: TurnChanges | undefined,
+  ): string | undefined {
+    if (!file.existed) return undefined
+    const edit = next?.files.find(({ path }) => path === file.path)
+    const before = originalText(this.checkpointDir, turn.id, file)
+    const after =
+      leftText(this.checkpointDir, turn.id, file) ??
+      // As the next turn found it.
+      (next && edit && originalText(this.checkpointDir, next.id, edit))
+    const now = textIn(file.path)
+    return before === undefined || after === undefined || now === undefined
+      ? undefined
+      : withoutChange(before, after, now)
+  },
+
+  editedByHand(this: Office, paths: readonly string[]): string | undefined {
+    if (!paths.length) return undefined
+    const names = andList(paths.map(path => relative(this.folder, path)))
+    return `Nothing was undone: ${names} changed since in the same lines, and that would be lost.`
   },
 
   builtOn(this: Office, mixed: readonly TurnChanges[]): string | undefined {
@@ -179,7 +216,7 @@ export const undoMethods = {
         return title === undefined ? `what ${this.nameOf(agentId)} did` : `“${title}”`
       }),
     )
-    return `Nothing was undone: ${andList(titles)} changed the same lines after it, and would lose that. Undo that first.`
+    return `Nothing was undone: ${andList(titles)} changed the same files after it, and would lose that. Undo that first.`
   },
 
   restoreTurn(this: Office, { id, files }: TurnChanges, texts: Apart['texts']): readonly string[] {
@@ -212,9 +249,12 @@ export const undoMethods = {
 }
 
 type Apart = {
-  /** By path. */
+  /** By path: what is there now, without the turn's own change. */
   readonly texts: ReadonlyMap<string, string>
+  /** The turns whose work would be lost, */
   readonly mixed: readonly TurnChanges[]
+  /** and the files where that is only what was edited by hand. */
+  readonly byHand: readonly string[]
 }
 
 const changesOf = (

@@ -1,8 +1,9 @@
 /** Under a turn: the files that it changed, to look at, to review and to put back. */
 import { useContext, useState } from 'react'
 import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
-import { plural } from '../../../shared/basics/words'
+import { andList, plural } from '../../../shared/basics/words'
 import { atFirstUse } from '../../app/atFirstUse'
+import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
 import { useView } from '../../app/view'
 import { askFirst } from '../../ui/overlays/askFirst'
@@ -61,14 +62,19 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   }
   const undo = async (): Promise<void> => {
     const question = `Put ${count} back the way they were before this turn?`
-    const commands = turn.ranCommands && 'This turn also ran commands; anything they changed stays.'
+    // Without an answer the engine undoes nothing that would lose any.
+    const giveUp = await api.lostWithUndo(projectId, turnId).catch(() => [])
+    const lost = giveUp.map(path => within(path, root))
     const text = [
-      "What others' turns have written in them since stays; your own later edits are lost.",
-      commands,
+      lost.length
+        ? `Your own later edits to ${andList(lost)} will be lost: they are in the same lines as this turn's.`
+        : 'What you and others have written in them since stays.',
+      turn.ranCommands && 'This turn also ran commands; anything they changed stays.',
     ]
       .filter(Boolean)
       .join('\n\n')
-    if (await askFirst({ question, text, deed: 'Undo', danger: true })) act?.({ type: 'turn_undo', turnId })
+    if (await askFirst({ question, text, deed: 'Undo', danger: true }))
+      act?.({ type: 'turn_undo', turnId, giveUp })
   }
   return (
     <div className={classes('changes-line', turn.undone && 'changes-line-undone')}>
