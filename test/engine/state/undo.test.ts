@@ -8,7 +8,7 @@ import { temporaryProject } from '../../kit/project'
 const opened = async (): Promise<OpenedOffice> =>
   openOffice(await temporaryProject({ files: { 'a.ts': 'before', 'b.ts': 'before' }, git: false }))
 
-type Turn = Pick<TurnRecord, 'id' | 'files'>
+type Turn = Pick<TurnRecord, 'id' | 'files' | 'left'>
 
 const turnOf = (id: string): Turn => ({ id, files: new Map() })
 
@@ -113,6 +113,32 @@ test('what was written by hand in the same file since stays, or is lost only onc
   })
   again.office.act({ type: 'turn_undo', turnId: 'third', giveUp: [made] })
   expect(['made.ts', 'b.ts'].map(name => textOf(again, name))).toEqual([undefined, 'before'])
+})
+
+test('what was written by hand while a turn ran isn’t the turn’s', async () => {
+  const project = await opened()
+  const { office } = project
+  const file = join(office.folder, 'a.ts')
+  const turn = turnOf('t1')
+  const replace = (line: string, by: string): void =>
+    writeFileSync(file, readFileSync(file, 'utf8').replace(line, by))
+  const agentReplaces = (line: string, by: string): void => {
+    office.rememberOriginal(turn, file)
+    replace(line, by)
+    office.noteEdit(turn, file)
+  }
+  writeFileSync(file, 'one\n\ntwo\n\nthree\n\nfour\n\nfive\n')
+  agentReplaces('one', 'ONE')
+  replace('two', 'mine')
+  agentReplaces('three', 'THREE')
+  replace('four', 'mine')
+  office.noteCommand(turn)
+  replace('THREE', 'THREE, as a command formats it')
+  agentReplaces('ONE', 'ONE!')
+  replace('five', 'mine')
+  office.recordTurn(office.mustGet('lead'), turn)
+  office.undoTurn('t1')
+  expect(textOf(project, 'a.ts')).toBe('one\n\nmine\n\nthree\n\nmine\n\nmine\n')
 })
 
 test('a turn that still runs keeps its copies when another one ends', async () => {

@@ -205,6 +205,8 @@ export type TurnRecord = {
   answers?: Set<string> | undefined
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
+  /** What stands for each file's text after its last edit. What a command did since can't be told from others' edits. */
+  left?: Map<string, string> | undefined
   /** The calls that are to write a file and haven't come back, by their id. */
   readonly writes?: Map<string, { readonly tool: string; readonly file: string }>
   ranCommands?: true

@@ -6,6 +6,7 @@ import { unique } from '../../../shared/basics/lists'
 import { andList } from '../../../shared/basics/words'
 import { withoutChange } from '../../../shared/documents/withoutChange'
 import {
+  changeOriginal,
   contentMark,
   dropIfUnchanged,
   isKept,
@@ -24,21 +25,49 @@ import type { Office } from '../office'
 
 type EditingTurn = Pick<
   TurnRecord,
-  'id' | 'taskId' | 'head' | 'files' | 'ranCommands' | 'runner' | 'progressed'
+  'id' | 'taskId' | 'head' | 'files' | 'left' | 'ranCommands' | 'runner' | 'progressed'
 >
 
 /** How many turns can be undone. */
 const TURNS_KEPT = 100
 
 export const undoMethods = {
-  /** Keeps a file before a turn first edits it. */
+  /** Keeps a file before a turn first edits it. Later on, what others have written in it meanwhile isn't the turn's. */
   rememberOriginal(this: Office, turn: EditingTurn, path: string): void {
     // A file of the same name on this computer is another one. The edit counts as work all the same.
     if (turn.runner) turn.progressed = true
-    if (turn.runner || turn.files.has(path)) return
+    if (turn.runner) return
+    if (turn.files.has(path)) return this.takeInOthers(turn, path)
     turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
     // A copy that nothing on disk names is of no use after a crash.
     this.saveLive()
+  },
+
+  /** An edit has come through. */
+  noteEdit(this: Office, turn: EditingTurn, path: string): void {
+    const existed = turn.files.get(path)
+    const left = existed && saveLeft(this.checkpointDir, turn.id, { path, existed })
+    if (left) (turn.left ??= new Map()).set(path, left)
+  },
+
+  /** Has what was kept of a file from before a turn take in what others have written since the turn's last edit of it. */
+  takeInOthers(this: Office, turn: EditingTurn, path: string): void {
+    const left = turn.left?.get(path)
+    turn.left?.delete(path)
+    if (left === undefined || contentMark(path) === left) return
+    const file = { path, existed: true, left }
+    const before = originalText(this.checkpointDir, turn.id, file)
+    const after = leftText(this.checkpointDir, turn.id, file)
+    const now = textIn(path)
+    if (before === undefined || after === undefined || now === undefined) return
+    const text = withoutChange(now, after, before)
+    if (text !== undefined) changeOriginal(this.checkpointDir, turn.id, path, text)
+  },
+
+  /** A turn runs a command, which may change any file. */
+  noteCommand(this: Office, turn: EditingTurn): void {
+    turn.ranCommands = true
+    for (const path of turn.left?.keys() ?? []) this.takeInOthers(turn, path)
   },
 
   /** A file that was kept for an edit that hasn't happened isn't one of the turn's. */
@@ -51,12 +80,15 @@ export const undoMethods = {
   /** Records a turn that ended, so that its changes can be undone. */
   recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
     if (!turn.files.size || this.disposed) return
-    this.recordChanges([this.withLeft(changesOf(agent, turn))])
+    this.recordChanges([this.withLeft(changesOf(agent, turn), turn.left)])
   },
 
-  /** Keeps what a turn has left of its files. */
-  withLeft(this: Office, turn: TurnChanges): TurnChanges {
-    const files = turn.files.map(file => ({ ...file, left: saveLeft(this.checkpointDir, turn.id, file) }))
+  /** Keeps what a turn has left of its files, where that isn't known already. */
+  withLeft(this: Office, turn: TurnChanges, known?: TurnRecord['left']): TurnChanges {
+    const files = turn.files.map(file => ({
+      ...file,
+      left: known?.get(file.path) ?? saveLeft(this.checkpointDir, turn.id, file),
+    }))
     return { ...turn, files }
   },
 

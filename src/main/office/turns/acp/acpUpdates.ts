@@ -99,6 +99,7 @@ export const acpUpdatesMethods = {
     turn.allowedCalls.delete(id)
     for (const path of !isError && call.kind === 'edit' ? call.paths : []) {
       this.recordOutput(agent.info.id, 'Edit', path)
+      this.noteEdit(turn, path)
     }
     this.countFailure(agent, id, isError, call.output)
     this.noteCall(agent, id, isError, call.output)

@@ -166,7 +166,10 @@ export const streamMethods = {
       const output = resultText(block.content)
       const write = agent.turn?.writes?.get(id)
       agent.turn?.writes?.delete(id)
-      if (write && !isError) this.recordOutput(agent.info.id, write.tool, write.file)
+      if (write && !isError) {
+        this.recordOutput(agent.info.id, write.tool, write.file)
+        if (agent.turn) this.noteEdit(agent.turn, write.file)
+      }
       this.countFailure(agent, id, isError, output)
       this.noteCall(agent, id, isError, output)
       this.endStep(agent, id, { isError, output: clip(output, MOST_OUTPUT) })
@@ -197,7 +200,7 @@ export const streamMethods = {
 
   /** Keeps a shell command that an agent runs. */
   logCommand(this: Office, { info, turn }: LiveAgent, id: string, command: string): void {
-    if (turn) turn.ranCommands = true
+    if (turn) this.noteCommand(turn)
     const cwd = turn?.cwd ?? this.folder
     const entry = { id, at: Date.now(), agentId: info.id, taskId: turn?.taskId, command, cwd }
     this.setCommands([...this.state.commands, entry].slice(-MOST_COMMANDS))
