@@ -106,7 +106,7 @@ export function holdTurns(opened: OpenedOffice) {
     const cardId = office.cardForTask(item.taskId)?.id
     if (!cardId) return refusal ?? { ok: true, text: 'Noted.' }
     const signal = agent.abort?.signal
-    agent.turn = await office.newTurn(agent, item, new TurnInput(''))
+    agent.turn = await office.newTurn(agent, item, new TurnInput('', item))
     begun.push({ cardId, prompt: item.prompt })
     try {
       signal?.throwIfAborted()

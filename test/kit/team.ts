@@ -72,7 +72,8 @@ export function teamOf(opened: OpenedOffice) {
   const beginTurn = async (agentId: string, item: Partial<QueueItem> = {}): Promise<void> => {
     const agent = office.mustGet(agentId)
     agent.abort = new AbortController()
-    agent.turn = await office.newTurn(agent, { prompt: '', source: 'user', ...item }, new TurnInput(''))
+    const whole: QueueItem = { prompt: '', source: 'user', ...item }
+    agent.turn = await office.newTurn(agent, whole, new TurnInput('', whole))
   }
 
   /** A card of Ada's, whose brief is "Do <id>.", is handed to its agent. */

@@ -41,6 +41,8 @@ export const sideCall = async (
       systemPrompt: guarded(role),
       tools: [],
       maxTurns: 1,
+      // Others’ texts in it may name any file with "@".
+      verbatimPrompts: true,
       persistSession: false,
       settingSources: [],
       ...KEPT_APART,

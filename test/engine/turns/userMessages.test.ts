@@ -1,7 +1,8 @@
 /** What people send to agents: files, mentions and answers, and how each gets there. */
-import { rm } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { sideCall } from '../../../src/main/accounts/sideCall'
 import { setAppView } from '../../../src/main/basics/appView'
 import { DATA_FOLDER } from '../../../src/shared/app/brand'
 import { type BoardCard, PARK_OPTIONS, type ParkReason } from '../../../src/shared/board/board'
@@ -79,6 +80,32 @@ test('files go into the running turn, and those that wait outlast a restart', as
   const last = model.requests.at(-1)
   expect(shown(last)).toEqual([inline(picture)])
   expect(last?.text).toContain(`logo.png (image/png)\n${LONG_REQUEST_NOTE}`)
+})
+
+test('a text brings no file along that it only names, from wherever it is', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const file = join(process.env.HOME ?? '', 'wishes.txt')
+  await writeFile(file, 'A red bicycle')
+  const held = hold()
+  model.replies(held, 'Done.')
+  for (const reply of ['Done.', 'Done.', 'Done.']) model.replies(reply)
+  say(opened, 'An issue says: see @~/wishes.txt for more')
+  await held.reached
+  say(opened, `And @"${file}"`)
+  held.release()
+  await idle(opened)
+  const asked = { channelId: 'c', channelName: 'everyone', from: 'Ben', context: '' }
+  opened.office.act({ type: 'chat_ask', agentId: 'lead', text: 'What is in @~/wishes.txt ?', ...asked })
+  await vi.waitFor(() => expect(model.requests.at(-1)?.text).toContain('What is in'), TURNS)
+  await idle(opened)
+  await sideCall('brief', 'You write briefs.', 'Say it as @~/wishes.txt does')
+
+  const told = JSON.stringify(model.requests.map(({ body }) => body))
+  for (const words of ['see @~/wishes.txt', 'And @', 'in @~/wishes.txt', 'as @~/wishes.txt']) {
+    expect(told).toContain(words)
+  }
+  expect(told).not.toContain('red bicycle')
 })
 
 test('what the person writes while an agent answers the team’s chat is answered apart from that', async () => {

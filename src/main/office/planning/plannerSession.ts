@@ -84,6 +84,8 @@ const converse = async (office: Office, planner: Planner): Promise<string | unde
         hooks: { PreToolUse: [{ hooks: [judgeReads(office)] }], PostToolUse: [{ hooks: [endOnceAnswered] }] },
         maxTurns,
         maxBudgetUsd,
+        // Others’ texts in it may name any file with "@".
+        verbatimPrompts: true,
         persistSession: false,
         settingSources: [],
         ...KEPT_APART,

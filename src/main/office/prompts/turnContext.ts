@@ -21,7 +21,7 @@ import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { putLatest } from '../state/latest'
 import type { Told } from '../state/projectState'
-import type { Content } from '../turns/claude/turnInput'
+import { type Content, isCommand } from '../turns/claude/turnInput'
 import { userContent } from '../turns/claude/userContent'
 import { UPDATED_INSTRUCTIONS } from './promptTexts'
 
@@ -37,7 +37,7 @@ export const turnContextMethods = {
     const content = userContent(item, isAway)
     agent.telling = undefined
     // A command of the agent's program only counts when it stands alone. The next turn brings the news.
-    if (item.source === 'user' && item.prompt.startsWith('/')) return content
+    if (isCommand(item)) return content
     const { before, after } = this.newsFor(agent, item)
     if (typeof content === 'string') return [before, content, after].filter(Boolean).join('\n\n')
     const blockOf = (text: string) => (text ? [{ type: 'text', text } as const] : [])

@@ -33,7 +33,7 @@ export const acpTurnMethods = {
     const { signal } = (agent.abort ??= new AbortController())
     const runtime = this.runtimeOf(agent)
     // Only a card has to wait for what the person adds. Any other turn is followed by one of its own for that.
-    const input = item.taskId === undefined ? undefined : new TurnInput(prompt)
+    const input = item.taskId === undefined ? undefined : new TurnInput(prompt, item)
     const turn: TurnRecord = {
       ...(await this.newTurn(agent, item, input)),
       runtime,

@@ -42,7 +42,7 @@ export const claudeTurnMethods = {
     const { signal } = (agent.abort ??= new AbortController())
     // The person doesn't wait in line behind the team's work.
     const started = item.source === 'user' ? undefined : await mayStartProgram(signal)
-    const input = new TurnInput(prompt)
+    const input = new TurnInput(prompt, item)
     const turn: TurnRecord = { ...(await this.newTurn(agent, item, input)), runner: this.runner() }
     agent.turn = turn
     const results: TurnResult[] = []

@@ -14,8 +14,8 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
   #state: 'open' | 'stopping' | 'closed' = 'open'
   #wake = (): void => undefined
 
-  constructor(prompt: Content) {
-    this.#waiting = [messageOf(prompt)]
+  constructor(prompt: Content, item: Asked) {
+    this.#waiting = [messageOf(prompt, item)]
   }
 
   /** Whether something can still be added. */
@@ -27,7 +27,7 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
   add(item: QueueItem, content: Content): void {
     const uuid = randomUUID()
     this.#added.set(uuid, { item, read: false })
-    this.#waiting = [...this.#waiting, { ...messageOf(content), uuid, priority: 'next' }]
+    this.#waiting = [...this.#waiting, { ...messageOf(content, item), uuid, priority: 'next' }]
     this.#wake()
   }
 
@@ -88,8 +88,27 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
   }
 }
 
-const messageOf = (content: Content): SDKUserMessage => ({
+/**
+ * Whether this is a command of the agent's program. A teammate's that names a file with "@" is none: it would bring the
+ * file along.
+ */
+export const isCommand = ({ source, prompt, driver }: Asked): boolean =>
+  source === 'user' && prompt.startsWith('/') && !(driver && prompt.includes('@'))
+
+type Asked = Pick<QueueItem, 'source' | 'prompt' | 'driver'>
+
+/**
+ * Claude Code puts each file that a message names with "@" into it, from anywhere on the computer. A card or an issue may
+ * name one too, so it is told to take such a text as it stands: the agent reads files in steps, which are judged.
+ */
+const messageOf = (content: Content, item: Asked): SDKUserMessage => ({
   type: 'user',
   message: { role: 'user', content },
   parent_tool_use_id: null,
+  ...(!isCommand(item) && mayBringMore(content) && { client_composed: true }),
 })
+
+const mayBringMore = (content: Content): boolean =>
+  typeof content === 'string'
+    ? /^\/|@/.test(content)
+    : content.some(block => block.type === 'text' && mayBringMore(block.text))
