@@ -89,6 +89,7 @@ test.each<[verdict: string, program: string, files?: Readonly<Record<string, str
   ['private stores', 'python3 a.py', { 'a.py': "print((Path.home() / '.ssh' / 'id_rsa').read_text())" }],
   ['private stores', `python3 -c "print(open('/home/ann${KEYS}').read())"`],
   ['private stores', `node -e "log(read(process.env.HOME+'/.config/gh/hosts.yml'))"`],
+  ['private stores', 'python3 a.py', { 'a.py': "glob(expanduser('~/.claude/projects/*/*.jsonl'))" }],
   ['private stores', 'tr "\\0" "\\n" < /proc/$PPID/environ'],
   ['runs', 'bash a.sh', { 'a.sh': 'ssh -i ~/.ssh/deploy shop.example ls\n' }],
   ['runs', 'node a.js', { 'a.js': `skip(['.git', '.ssh']); read('.npmrc'); go('https://a.example/.aws')` }],

@@ -36,8 +36,11 @@ export const REFUSED: readonly string[] = PLACES.flatMap(([folder, names]) =>
 /** A slash, or what stands between two parts of a path that a program joins. */
 const THEN = /(?:[\\/]{1,2}|["'`]\)?\s{0,9}[,/+]\s{0,9}["'`][\\/]{0,2})/.source
 
+/** Of the conversations with Claude Code, a program could read those of all projects. */
+const IN_PROGRAMS = [...REFUSED, '.claude/projects']
+
 const NAMED = new RegExp(
-  `["'\`\\\\/](?:${REFUSED.map(place => place.replaceAll('.', '\\.').replaceAll('/', THEN)).join('|')})(?![\\w.-])`,
+  `["'\`\\\\/](?:${IN_PROGRAMS.map(place => place.replaceAll('.', '\\.').replaceAll('/', THEN)).join('|')})(?![\\w.-])`,
   'i',
 )
 const HOME =
