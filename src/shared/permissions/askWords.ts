@@ -175,28 +175,71 @@ const pathParts = (path: string) => path.split(/[\\/]/).filter(Boolean)
 /** Where the systems keep people's home folders. */
 const HOMES = /^(?:(?:[a-z]:)?[\\/]Users[\\/]+[^\\/]+|\/home\/+[^/]+|\/root)(?=[\\/]|$)/i
 
-/** An ordinary command in a few words. */
+/**
+ * An ordinary command line in a few words: by the first command that does more than look. What is deleted is said
+ * wherever it stands.
+ */
 const commandWhat = (line: string): string => {
-  const program = firstCommand(line)[0]?.split('/').at(-1) ?? ''
+  const bare = withoutTexts(line)
+  const said = commandsIn(bare.replaceAll(/\$\(|`/g, '\n')).map(wordsOf)
+  const [first] = said
+  return (
+    said.find(words => words === DELETES) ??
+    said.find(words => words !== LOOKS) ??
+    (WRITES_FILE.test(bare) ? 'change a document' : (first ?? USE_A_TOOL))
+  )
+}
+
+const wordsOf = ([path = '', ...args]: readonly string[]): string => {
+  const program = path.split('/').at(-1)?.replace(/\)+$/, '') ?? ''
+  if (program === 'find' && args.includes('-delete')) return DELETES
+  // It runs another command for each file.
+  if (program === 'find' && args.some(arg => /^-(?:exec|ok)/.test(arg))) return USE_A_TOOL
   return COMMAND_WORDS.find(([names]) => names.test(program))?.[1] ?? USE_A_TOOL
 }
 
-/** The words of the first command that says what a line does. */
-export const firstCommand = (line: string): readonly string[] => {
-  for (const piece of line.split(/&&|\|\||[;\n|]/)) {
-    const words = piece.split(/\s+/).filter(word => word && !/^\w+=/.test(word))
-    if (words[0] && !/^(?:cd|pushd)$/.test(words[0]))
-      return words.map(word => word.replaceAll(/^['"]|['"]$/g, ''))
-  }
-  return []
+/** A line without the texts that it passes on. One that holds a command of its own stays. */
+const withoutTexts = (line: string): string => {
+  let end: string | undefined
+  const commands = line.split('\n').filter(each => {
+    if (end !== undefined) {
+      if (each.trim() === end) end = undefined
+      return false
+    }
+    end = /<<-?\s*['"]?(\w+)/.exec(each)?.[1]
+    return true
+  })
+  return commands
+    .join('\n')
+    .replaceAll(/'[^']*(?:'|$)|"(?:\\[^]|[^"\\])*(?:"|\\?$)/g, text =>
+      /[\s&|;<>]/.test(text) && (text.startsWith("'") || !/\$\(|`/.test(text)) ? '_' : text,
+    )
 }
 
+/** Its output goes to a file, and not only out of sight. */
+const WRITES_FILE = />(?!\s*(?:&|\/dev\/null))/
+
+/** The words of the first command that says what a line does. */
+export const firstCommand = (line: string): readonly string[] => commandsIn(line)[0] ?? []
+
+/** The words of each command of a line that does something. */
+const commandsIn = (line: string): readonly (readonly string[])[] =>
+  line.split(/&&|\|\||[;\n|]/).flatMap(piece => {
+    const words = piece.split(/\s+/).filter(word => word && !/^\w+=/.test(word))
+    return words[0] && !/^(?:cd|pushd)$/.test(words[0])
+      ? [words.map(word => word.replaceAll(/^['"]|['"]$/g, ''))]
+      : []
+  })
+
 const programs = (names: string) => new RegExp(`^(?:${names.replaceAll(' ', '|')})$`)
+
+const LOOKS = "look through the business's files"
+const DELETES = 'delete a file'
 
 const COMMAND_WORDS: readonly (readonly [names: RegExp, words: string])[] = [
   [
     programs('ls find cat head tail grep rg wc tree file stat du less more sort diff jq pwd echo printf'),
-    "look through the business's files",
+    LOOKS,
   ],
   [
     programs(
@@ -206,7 +249,7 @@ const COMMAND_WORDS: readonly (readonly [names: RegExp, words: string])[] = [
   ],
   [programs('git'), 'save or check a version of the work'],
   [programs('mkdir cp mv touch ln ditto zip unzip tar'), "organize the business's files"],
-  [programs('rm rmdir trash unlink'), 'delete a file'],
+  [programs('rm rmdir trash unlink'), DELETES],
   [programs('curl wget'), 'download something from the web'],
   [programs('open'), 'open a file or an app'],
   [
