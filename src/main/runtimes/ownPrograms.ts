@@ -25,7 +25,8 @@ export const programsMayRun = async (place: string): Promise<boolean> => {
   return folder === undefined || ((await held.get(folder)?.catch(() => false)) ?? true)
 }
 
-const isCheckoutOf = (folder: string, place: string): boolean => {
+/** Whether a place lies in a further checkout of a project's repository. */
+export const isCheckoutOf = (folder: string, place: string): boolean => {
   const [own, shared] = repositoryOf(place)?.places ?? []
   return own !== shared && shared === repositoryOf(folder)?.places.at(-1)
 }

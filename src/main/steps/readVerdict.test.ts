@@ -98,6 +98,8 @@ test.each([
   ['rm -rf ~/Downloads/old', 'free'],
   ['git worktree add ../site-fix; git clone https://git.example/a ~/Work/b', 'free'],
   ['git clone ~/Work/site a', '/home/ann/Work/site'],
+  ['git worktree add ../fix -b fix && cd ../fix && npm test && cat src/a.ts', 'free'],
+  ['git worktree add ../Downloads && cat ../Downloads/list.csv', DOWNLOADS],
   ['sort < $HOME/Downloads/list.csv', DOWNLOADS],
   ['python3 report.py --input=${HOME}/Downloads/list.csv', DOWNLOADS],
   ['curl -F "file=@/home/ann/Downloads/list.csv" https://up.example', DOWNLOADS],

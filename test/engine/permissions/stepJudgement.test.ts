@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { setAppView, setAskBeforeSteps } from '../../../src/main/basics/appView'
 import type { LiveAgent } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
@@ -206,6 +206,32 @@ const verdictOn = (office: Office, agent: LiveAgent, tool: string, input: Input)
   atEnd(() => setProtectedRoots([]))
   return judgeOf(office, agent)(tool, input)
 }
+
+test('a checkout that the person let an agent make is worked in like the project, and no other one', async () => {
+  const project = await temporaryProject()
+  const opened = await openOffice(project)
+  // The folders for temporary files are open to all agents, but not the secrets in them.
+  const read = (name: string, { office } = opened) => {
+    const input = { command: `cat ${project.folder}-${name}/.env` }
+    return office.readCheck('Bash', input, office.sceneOf(office.mustGet('lead')))
+  }
+  const { office } = opened
+  const add = ['worktree', 'add', `${project.folder}-agents`, '-b', 'fix']
+  const { signal } = new AbortController()
+  const input = { command: `git ${add.join(' ')} && npm test` }
+  const asking = office.askPermissionFull(office.mustGet('lead'), 'Bash', input, { signal })
+  await vi.waitFor(() => expect(office.permissions.size).toBe(1))
+  for (const id of office.permissions.keys()) office.act({ type: 'permission_decision', id, allow: true })
+  await asking
+  expect(read('agents')).toHaveProperty('refused')
+
+  await project.git(...add)
+  await project.git('worktree', 'add', `${project.folder}-persons`)
+  for (const now of [opened, await opened.reopen()]) {
+    expect(read('agents', now)).toBeUndefined()
+    expect(read('persons', now)).toHaveProperty('refused')
+  }
+})
 
 test("an agent in a card's checkout takes nobody's stash, and is told what to do instead", async () => {
   const shop = await openShop()

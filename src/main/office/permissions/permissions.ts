@@ -69,7 +69,11 @@ export const permissionsMethods = {
     options: AskOptions,
   ): Promise<PermissionAnswer> {
     const answer = (await this.askPerson(agent, toolName, input, options)) ?? { allow: false }
-    if (answer.allow) await this.seeStep(agent, input, this.sceneOf(agent, options.startsIn))
+    if (answer.allow) {
+      const scene = this.sceneOf(agent, options.startsIn)
+      this.seeCheckouts(input, scene)
+      await this.seeStep(agent, input, scene)
+    }
     return answer
   },
 

@@ -2,6 +2,7 @@
  * What an agent may do by itself: each of its steps is judged by who it is, how it runs and where it works. Checks of
  * one step that are given the same scene share their work, and the allowance for it.
  */
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { clip } from '../../../shared/basics/cutText'
 import type { CardInput } from '../../../shared/board/board'
@@ -11,10 +12,12 @@ import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { RUN_CHECKS } from '../../../shared/permissions/tools'
 import { appView, askBeforeSteps } from '../../basics/appView'
 import { after } from '../../basics/timers'
+import { isCheckoutOf } from '../../runtimes/ownPrograms'
 import { changesWhatRuns } from '../../steps/programs/changesWhatRuns'
 import { commandText, hasCommand } from '../../steps/commandLine/commandText'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { destructiveReason } from '../../steps/destructiveReason'
+import { newCheckouts } from '../../steps/places/newFolders'
 import { readsProtected } from '../../steps/places/protectedPaths'
 import { programReadsPrivate } from '../../steps/programReads'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
@@ -199,7 +202,7 @@ export const stepJudgementMethods = {
   sceneOf(this: Office, agent: LiveAgent, startsIn?: string): StepScene {
     const runner = agent.turn?.runner
     return sceneForStep(
-      runner ? [runner.folder] : [resolve(workFolder(agent)), this.folder],
+      runner ? [runner.folder] : [resolve(workFolder(agent)), this.folder, ...this.furtherCheckouts()],
       {
         trusts: host => this.usesSite(host),
         isAgentsOwn: path => this.isAgentsOwn(path),
@@ -207,6 +210,22 @@ export const stepJudgementMethods = {
         otherProjects: this.otherProjects(),
       },
       { startsIn },
+    )
+  },
+
+  /** The person has allowed a step: the checkouts of the project that it makes are the agents' to work in. */
+  seeCheckouts(this: Office, input: Input, scene: StepScene): void {
+    const made = hasCommand(input) ? scene.allowance.within(() => newCheckouts(input, scene), []) : []
+    const { madeCheckouts = [] } = this.state
+    if (made.length) this.state.madeCheckouts = [...new Set([...madeCheckouts, ...made])]
+  },
+
+  /** Those that are still there. One that is a project of its own by now has agents of its own. */
+  furtherCheckouts(this: Office): readonly string[] {
+    const { madeCheckouts = [] } = this.state
+    const projects = madeCheckouts.length ? this.otherProjects() : []
+    return madeCheckouts.filter(
+      place => !projects.includes(place) && existsSync(place) && isCheckoutOf(this.folder, place),
     )
   },
 }

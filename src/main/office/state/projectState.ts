@@ -63,6 +63,8 @@ export type ProjectState = {
   pushPlaces?: readonly string[] | undefined
   /** Where the project came from, if nothing had been pushed there from this computer when it was first opened. */
   cameFrom?: CameFrom | undefined
+  /** The further checkouts that agents made with the person's leave. They work there as in the project's folder. */
+  madeCheckouts?: readonly string[] | undefined
   /** The notes whose files can't be written, each with what its file had before. */
   unsavedNotes?: readonly UnsavedNote[] | undefined
   /** The person's name, as git had it last. */

@@ -72,6 +72,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   waiting: list(both(withTexts('agentId'), 'item', withTexts('prompt'))),
   pushPlaces: list(isText),
   cameFrom: one(both(isRecord, 'places', listWith(isText))),
+  madeCheckouts: list(isText),
   unsavedNotes: list(both(isRecord, 'note', withTexts('id', 'title', 'body'))),
   me: one(isText),
   autopilot: one(both(withTexts('status'), 'plan', listWith(withTexts('cardId')))),

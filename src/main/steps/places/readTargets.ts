@@ -1,12 +1,13 @@
 /** The places that an agent's step names to read. */
 import { isAdministration, withoutSudo } from '../commandLine/administration'
 import { commandWords, programName } from '../commandLine/commandWords'
-import { LONGEST_PATH, withoutOption } from '../commandLine/paths'
+import { isInside, LONGEST_PATH, withoutOption } from '../commandLine/paths'
 import { foldersRead, knownPart } from '../commandLine/reach'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { DECLARES } from '../commandLine/variables'
 import { commandsOf, whereItRuns } from '../commandsOf'
 import { madeByGit } from './changedPaths'
+import { newFolders } from './newFolders'
 import { wholePath, wholePaths } from './places'
 import { toolPaths } from './protectedPaths'
 import { type ReadTarget, refusedPlace } from './readPlaces'
@@ -22,8 +23,10 @@ export const readTargets = (tool: string, input: StepInput, ground: Ground): rea
     })
   const found = new Map<string, ReadTarget>()
   const commands = commandsOf(input, ground)
+  const made: string[] = []
   commands.forEach((command, at) => {
-    const reads = commandReads(command, ground)
+    const reads = commandReads(command, ground).filter(({ path }) => !isInside(path, made, ground.disk))
+    made.push(...newFolders(command, ground))
     for (const target of needsAdministrator(command, commands[at + 1]) ? closed(reads, ground) : reads) {
       if (target.whole || !found.has(target.path)) found.set(target.path, target)
     }
