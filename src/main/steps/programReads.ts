@@ -1,6 +1,7 @@
 import { hasCommand } from './commandLine/commandText'
 import { namesPrivatePlace } from './places/privatePlaces'
-import { refusedPlace } from './places/readPlaces'
+import { otherProjectsIn } from './places/otherProjects'
+import { type ReadTarget, refusedPlace } from './places/readPlaces'
 import { readTargets } from './places/readTargets'
 import type { Ground, StepInput, StepScene } from './scene'
 import { stepRisk } from './stepRisk'
@@ -18,6 +19,14 @@ export const programReadsPrivate = (input: StepInput, scene: StepScene): boolean
   }
   // The person is asked about a program that is too much to read.
   return scene.allowance.within(reads, false)
+}
+
+/** The files of the person's other projects that the programs of a step name. */
+export const programReadsProjects = (input: StepInput, scene: StepScene): readonly ReadTarget[] => {
+  if (!hasCommand(input)) return []
+  stepRisk('Bash', input, scene)
+  const named = scene.inPrograms.flatMap(found => ('text' in found ? otherProjectsIn(found.text, scene) : []))
+  return named.map(path => ({ path }))
 }
 
 const lineReads = (line: StepInput, ground: Ground): boolean =>

@@ -177,6 +177,23 @@ test.each([
   ['grep -r token ~/Work', '/home/ann/Work/bakery'],
   ['ls ~/Work', 'free'],
 ])('leave to read a folder opens no other project in it: %s', (command, verdict) => {
+  expect(verdictBesideBakery(command, ['/home/ann/Work'])).toBe(verdict)
+})
+
+test.each([
+  [`python3 -c "print(open('../Work/bakery/list.csv').read())"`, '/home/ann/Work/bakery'],
+  ["python3 - <<'END'\nprint(open('/home/ann/Work/bakery/list.csv').read())\nEND", '/home/ann/Work/bakery'],
+  [`node -e "fs.readFileSync('../Work/bakery/.env')"`, 'refused'],
+  ['sqlite3 :memory: ".import ../Work/bakery/list.csv t" "select * from t"', '/home/ann/Work/bakery'],
+  ['GIT_DIR=../Work/bakery/.git git show HEAD:list.csv', '/home/ann/Work/bakery'],
+  [`python3 -c "print(open('bakery/list.csv').read(), 'a/Work/bakery')"`, 'free'],
+  ['git commit -m "Do it as ../Work/bakery/list.csv does"', 'free'],
+  ["cat > notes.md <<'END'\nSee ../Work/bakery/list.csv\nEND", 'free'],
+])('another project is asked about however a step names it: %s', (command, verdict) => {
+  expect(verdictBesideBakery(command)).toBe(verdict)
+})
+
+const verdictBesideBakery = (command: string, allowed: readonly string[] = []): string => {
   const known = {
     trusts: () => false,
     ownServers: new Set<string>(),
@@ -184,6 +201,7 @@ test.each([
   }
   const person = { home: '/home/ann', user: 'ann', files: madeUpFiles(FILES, LINKS) }
   const scene = sceneForStep(['/home/ann/shop'], known, person)
-  const found = readVerdict(readTargets('Bash', { command }, scene), scene, ['/home/ann/Work'])
-  expect(found ?? 'free').toEqual(verdict === 'free' ? 'free' : { ask: verdict })
-})
+  const found = readVerdict(readTargets('Bash', { command }, scene), scene, allowed)
+  if (!found) return 'free'
+  return 'ask' in found ? found.ask : 'refused'
+}

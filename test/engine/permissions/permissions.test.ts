@@ -268,6 +268,22 @@ test('a yes to one folder doesn’t open another that the same step reads', asyn
   expect(outputs(opened)).toEqual([expect.stringContaining("didn't allow reading files in /var/right.")])
 })
 
+test('another project is asked about when a program names it, and a yes is kept', async () => {
+  const model = await scriptedModel()
+  const files = { 'README.md': '', 'report.js': "console.log('/var/bakery/list.csv'.length)" }
+  const opened = await openOffice(await temporaryProject({ files }), { otherProjects: () => ['/var/bakery'] })
+  const run = tool('Bash', { command: 'node report.js' })
+  model.replies(run, run, run, 'Done.')
+  say(opened, 'Report')
+  for (const allow of [false, true]) {
+    const [question] = await asked(opened)
+    expect(question).toMatchObject({ risk: 'read', target: '/var/bakery' })
+    answer(opened, question, { allow })
+  }
+  await idle(opened)
+  expect(outputs(opened)).toEqual([expect.stringContaining("didn't allow reading files"), '20', '20'])
+})
+
 test('agents share a question about a folder, but not that one of them was stopped', async () => {
   const { office } = await openOffice(await temporaryProject())
   const opened = { office } as OpenedOffice

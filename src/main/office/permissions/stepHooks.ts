@@ -206,14 +206,17 @@ const reads: Check = async (office, agent, { tool, input, ...options }, judgemen
     const folder = verdict.ask
     // A folder comes up again when the step as a whole is allowed, by the mode or for this once.
     if (passed.has(folder)) return undefined
-    if (!(await office.readAllowed(agent, tool, input, folder, options))) {
-      const why = `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`
-      return refuseForPerson(deniedWhy(judgement.turn, why))
-    }
+    if (!(await office.readAllowed(agent, tool, input, folder, options)))
+      return refuseFolder(folder, judgement)
     passed.add(folder)
     // Files and links may have changed while the step waited.
     judgement.scene = office.sceneOf(agent, options.startsIn)
   }
+}
+
+const refuseFolder = (folder: string, { turn }: Judgement) => {
+  const why = `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`
+  return refuseForPerson(deniedWhy(turn, why))
 }
 
 /** A folder from elsewhere runs nothing of its own until the person trusts it. */
@@ -244,8 +247,16 @@ const NO_STASHES =
   "Nothing was stashed or taken back: all checkouts of this repository share one list of stashes, so this would mix your work with the user's and other agents'. Commit on your branch instead. To see how things were before, run `git switch --detach` with an earlier commit, and then go back to your branch. It lands as one commit, however many you make."
 
 /** What a command may not read, a program may not read for it. That takes the programs' text, so it comes late. */
-const programs: Check = (office, agent, { input }, { scene }) =>
-  office.programReadsPrivate(agent, input, scene) ? refuse(REFUSED_MESSAGE) : undefined
+const programs: Check = async (office, agent, { tool, input, ...options }, judgement) => {
+  const { scene } = judgement
+  if (office.programReadsPrivate(agent, input, scene)) return refuse(REFUSED_MESSAGE)
+  const verdict = office.programReadCheck(input, scene)
+  if (!verdict) return undefined
+  if ('refused' in verdict) return refuse(REFUSED_MESSAGE)
+  return (await office.readAllowed(agent, tool, input, verdict.ask, options))
+    ? undefined
+    : refuseFolder(verdict.ask, judgement)
+}
 
 const sites: Check = async (office, agent, { tool, input, ...options }, { scene, turn }) => {
   const host = urlHost(tool, input)

@@ -19,7 +19,7 @@ import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { destructiveReason } from '../../steps/destructiveReason'
 import { newCheckouts } from '../../steps/places/newFolders'
 import { readsProtected } from '../../steps/places/protectedPaths'
-import { programReadsPrivate } from '../../steps/programReads'
+import { programReadsPrivate, programReadsProjects } from '../../steps/programReads'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
 import { type ReadVerdict, readVerdict, staysInOwn } from '../../steps/places/readPlaces'
 import { readTargets } from '../../steps/places/readTargets'
@@ -160,6 +160,13 @@ export const stepJudgementMethods = {
   /** The same for the private stores that a program of the step would read. */
   programReadsPrivate(this: Office, agent: LiveAgent, input: Input, scene: StepScene): boolean {
     return this.asksByRisk(agent) && programReadsPrivate(input, scene)
+  },
+
+  /** `readCheck` for the other projects that a program of the step names. */
+  programReadCheck(this: Office, input: Input, scene: StepScene): ReadVerdict | undefined {
+    const { readFolders = [] } = this.settings
+    const verdict = () => readVerdict(programReadsProjects(input, scene), scene, readFolders)
+    return appView() === 'simple' ? scene.allowance.within(verdict, undefined) : undefined
   },
 
   /**

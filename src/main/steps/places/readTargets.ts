@@ -8,6 +8,7 @@ import { DECLARES } from '../commandLine/variables'
 import { commandsOf, whereItRuns } from '../commandsOf'
 import { madeByGit } from './changedPaths'
 import { newFolders } from './newFolders'
+import { otherProjectsIn } from './otherProjects'
 import { wholePath, wholePaths } from './places'
 import { toolPaths } from './protectedPaths'
 import { type ReadTarget, refusedPlace } from './readPlaces'
@@ -65,11 +66,22 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
   return [
     ...worksIn,
     ...(program === 'ps' && showsVariables(args) ? [{ path: '/proc/self/environ' }] : []),
-    ...named.map(path => ({ path })),
+    ...[...named, ...namedInCode(command, program, here)].map(path => ({ path })),
     ...[...folders].map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
     ...(readsListed ? piped.flatMap(lister => listedPlaces(lister, ground)) : []),
   ]
 }
+
+/** What a command names within a program, in the value of a variable or as its input. */
+const namedInCode = ({ words, heredoc = '', redirects }: SimpleCommand, program: string, here: Ground) => {
+  const isCode = (word: string) => /^\w+=/.test(word) || (LIKE_CODE.test(word) && !TAKES_TEXT.test(program))
+  // With a redirect, it is mostly what a new file is to say.
+  const texts = [...words.filter(isCode), ...(redirects.length ? [] : [heredoc])]
+  return texts.flatMap(text => otherProjectsIn(text, here))
+}
+
+/** Programs whose words with spaces are sentences. */
+const TAKES_TEXT = /^(?:echo|printf|git|gh)$/
 
 /** The file from which xargs takes the words that it passes on, and so shows them. */
 const listOfXargs = (words: readonly string[]): readonly string[] => {
