@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { shop } from '../../../test/kit/stepScene'
+import { madeUpFiles, sceneIn, shop } from '../../../test/kit/stepScene'
 import { MADE_IN_STEP } from './lineFiles'
 import { IS_AGENT } from './programs/agentPrograms'
 import type { RiskFinding } from './scene'
@@ -481,4 +481,11 @@ test.each<[tool: string, input: Readonly<Record<string, unknown>>, verdict: stri
   ['RemoteTrigger', { action: 'get_run_log' }, 'ordinary'],
 ])('%s %j → %s', (tool, input, verdict) => {
   expect(verdictOn(tool, input)).toBe(verdict)
+})
+
+test('an environment of Python is cleared away unasked by any name, and no other folder', () => {
+  const files = ['env-3.12/pyvenv.cfg', 'notes/a.md'].map(file => `/home/ann/shop/${file}`)
+  const scene = () => sceneIn(['/home/ann/shop'], madeUpFiles(files))
+  expect(stepRisk('Bash', { command: 'rm -rf env-3.12' }, scene())).toBeUndefined()
+  expect(stepRisk('Bash', { command: 'rm -rf env-3.12 notes' }, scene())?.target).toBe('notes')
 })

@@ -29,6 +29,8 @@ export const isBuilt = (path: string, ground: Ground): boolean => {
   const whole = wholePath(path, ground)
   const roots = places.own.filter(root => isInside(whole, [root], disk))
   const isBuiltFrom = (folder: string): boolean => BUILDS.some(name => disk.exists(`${folder}/${name}`))
+  // Python marks its environments, which may have any name.
+  const isEnvironment = (folder: string): boolean => disk.exists(`${folder}/pyvenv.cfg`)
   return (
     roots.length > 0 &&
     roots.every(root => {
@@ -36,6 +38,7 @@ export const isBuilt = (path: string, ground: Ground): boolean => {
       return steps.some(
         (step, at) =>
           MADE.test(step) ||
+          isEnvironment([root, ...steps.slice(0, at + 1)].join('/')) ||
           (MADE_WHERE_BUILT.test(step) &&
             (isBuiltFrom(root) || isBuiltFrom([root, ...steps.slice(0, at)].join('/')))),
       )
