@@ -27,7 +27,7 @@ const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
   spend: 'pay for something',
   read: "read files outside the business's folder",
   unchecked: "run a program we couldn't check",
-  brought: "run programs that you didn't write",
+  brought: 'run programs that you may not have written',
 }
 
 /** What the files and settings decide that count as changing what runs, with what shows in a step which it is. */

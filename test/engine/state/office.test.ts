@@ -531,7 +531,7 @@ test('the programs of a clone wait until the person trusts the folder, and their
   // What the folder says of its owner is anybody's word.
   await clone.git('config', 'user.email', 'eve@else.example')
   const opened = await openOffice(clone)
-  const question = { brings: ["Programs that you didn't write, copied from git.example/eve/shop"] }
+  const question = { brings: ['Programs copied from git.example/eve/shop, which you may not have written'] }
   await vi.waitFor(() =>
     expect(opened.office.snapshot().folderTrust).toEqual({ ...question, declined: false }),
   )

@@ -133,7 +133,7 @@ export const trustQuestion = (
 
 const tellPrograms = (from: string): string =>
   from
-    ? `Programs that you didn't write, copied from ${from}`
+    ? `Programs copied from ${from}, which you may not have written`
     : 'Programs that you may not have written: nothing tells who did'
 
 export const isTrusted = (folder: string): boolean => knownOf(folder)?.trusted === true
