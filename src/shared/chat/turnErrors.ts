@@ -15,6 +15,9 @@ const OUT_OF_DATE =
   /does not support this model|unsupported model|newer version|update (?:claude|the tool)|too old|needs? an update|upgrade (?:claude|the)|selected model.*(?:may not exist|not available)/i
 const SIGNED_OUT =
   /authenticat|oauth|token (?:has )?(?:been )?(?:revoked|expired)|sign(?:ed)?[ -]?in|log ?in|invalid (?:api )?key|\b401\b|subscription/i
+/** What git or GitHub refused. Whoever has to sign in there is still connected to their AI. */
+const ABOUT_GIT =
+  /^(?:Merged “” into \S+, but couldn't push|Couldn't (?:open|merge|discard)\b[^“:]* “”|The pull request of “”)/
 /** Files that can't be read, in Claude Code's words. Sending them once more wouldn't help. */
 const UNREADABLE: readonly (readonly [RegExp, string])[] = [
   [/^pdf is password protected/i, 'That PDF has a password. Save a copy without one and send that.'],
@@ -38,7 +41,7 @@ const ERROR_CODE = /\bE[A-Z]{3,}\b/
 /** Nothing when the text can be shown as it is. */
 export const plainTurnError = (error: string): PlainError | undefined => {
   const text = withoutQuoted(error).trim()
-  if (/^stopped\.?$/i.test(text)) return undefined
+  if (/^stopped\.?$/i.test(text) || ABOUT_GIT.test(text)) return undefined
   const [, unreadableFile] = UNREADABLE.find(([shape]) => shape.test(text)) ?? []
   if (unreadableFile) return { sentence: unreadableFile }
   const refused = PLAN_REFUSED.exec(text)

@@ -31,6 +31,12 @@ test.each([
   ['Credit balance is too low', 'no credit left', undefined],
   ['“Designing the “Subscription” logo” has no agent to retry it.', undefined, undefined],
   ['Blocked “Gift tokens”: 401 Unauthorized', 'signed you out', 'signin'],
+  ["Couldn't open “Menu” for review: GitHub wants you to sign in again.", undefined, undefined],
+  [
+    "Merged “Menu” into dev, but couldn't push dev: Authentication failed for 'https://example.com/'",
+    undefined,
+    undefined,
+  ],
   ['spawn ENOENT', 'Something went wrong', undefined],
   ['PDF is password protected. Try using a CLI tool to convert it.', 'has a password', undefined],
   ['API Error: an image in the conversation could not be processed', 'as PNG or JPG', undefined],
@@ -55,6 +61,9 @@ test('notes about branches and earlier runs are technical', () => {
   const push = "Merged “Menu” into dev, but couldn't push dev: ! [rejected]\nhint: Updates were rejected"
   expect(plainProblem(push)).toMatch(
     /^The team's finished work is saved [^\n]*Ask your manager to see why\.$/,
+  )
+  expect(plainProblem("Couldn't open “Menu” for review: Run “gh auth login”.")).toMatch(
+    /^“Menu” is finished, [^:]*\.$/,
   )
   expect(plainParkText('Wanted to use Bash, and nobody answered for 10 minutes. Go on?')).toBe(
     'Stopped waiting for an answer: nobody answered for 10 minutes. Go on?',

@@ -30,6 +30,10 @@ const PROBLEMS: readonly (readonly [RegExp, string])[] = [
     "The team's finished work is saved on this computer, but the copy online couldn't be updated. Ask your manager to see why.",
   ],
   [
+    /^Couldn't open (“[^]*”) for review: [^]*$/,
+    "$1 is finished, but couldn't be put online for your team to look at. Ask your manager to see why.",
+  ],
+  [
     /^Autopilot planning failed[^:]*: The planner finished without a plan\.$/,
     "The plan couldn't start. Press Go to try again.",
   ],
