@@ -23,7 +23,8 @@ export const landErrorReason = (
 ): string => {
   if (titleRefused) return "Your project's rule for commit messages refuses this card's title."
   const opening = "Couldn't add this to your project"
-  if (because) return `${opening}: ${because}.`
+  // A card's face has little room, and this is its cause.
+  if (because) return `Not merged: ${because}.`
   if (files.length && staged)
     return `${opening}: you have staged ${plural(files.length, 'file')} without committing ${files.length === 1 ? 'it' : 'them'}.`
   if (files.length === 1) return `${opening}: you have unsaved edits to a file it changes too.`
