@@ -40,10 +40,14 @@ export const askedOf = (card?: BoardCard, task?: { readonly brief: string }): st
 /** Which files a job may change, and how its branch clashes with others: these tell an owner nothing. */
 const TECHNICAL = /^## (?:Touches|Merge conflict \(try \d+\))\n(?:(?!## ).*(?:\n|$))*/gm
 
-/** A brief as it was first written, and the sections that were added to it. One that opens with a heading is whole. */
+/** What the app adds to a brief as its job goes on, and the documents that it gives along. */
+const ADDED =
+  /^## (?:Review notes \(|Change to make$|Revision$|Updated plan$|Your answer$|Follow-up$|Review comments$|Added from “|Note: )/m
+
+/** A brief as it was first written, and what was added to it. One that opens with a heading has sections of its own. */
 export const splitBrief = (text: string): { readonly brief: string; readonly later?: string } => {
   const whole = text.replaceAll(TECHNICAL, '').trim()
-  const at = whole.search(/^#{1,4}\s/m)
+  const at = whole.search(/^#{1,4}\s/.test(whole) ? ADDED : /^#{1,4}\s/m)
   return at > 0 ? { brief: whole.slice(0, at).trim(), later: whole.slice(at) } : { brief: whole }
 }
 
@@ -116,7 +120,7 @@ export const cardPreview = ({ board, tasks, notes }: Work, cardId: string | unde
   const [first = '', ...rest] = lines
   const isTitle =
     rest.length > 0 && [doc?.title, card.title].some(title => title && sameLetters(title, first))
-  const text = cutAtWord((isTitle ? rest : lines).join(' '), LONGEST_PREVIEW)
+  const text = cutAtWord((isTitle ? rest : lines).join(' ').replace(/;$/, ''), LONGEST_PREVIEW)
   return { ...(text && { text }), ...(doc && { docId: doc.id, docTitle: doc.title }) }
 }
 
@@ -129,12 +133,17 @@ const opensTheWork = (line: string): boolean =>
 const sameLetters = (a: string, b: string): boolean => lettersOf(a) === lettersOf(b)
 const lettersOf = (text: string): string => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, '')
 
-/** A line of Markdown as plain text. */
+/** A line of Markdown as plain text. A table's rows and a list's points stay apart from what follows them. */
 const plainLine = (line: string): string => {
+  const isRow = /^\s*\|/.test(line)
   const text = line
     .replace(/^\s*(?:#{1,6}|[-*+>]|\d+[.)])\s+/, '')
     .replaceAll(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replaceAll(/[*_`~]/g, '')
-    .replaceAll('|', ' ')
-  return /^[\s:-]*$/.test(text) ? '' : singleSpaced(text)
+  if (/^[\s|:-]*$/.test(text)) return ''
+  const cells = text.split('|').map(singleSpaced).filter(Boolean)
+  const plain = cells.join(isRow ? ' · ' : ' ')
+  return (isRow || POINT.test(line)) && !/[.!?:;,…]$/.test(plain) ? `${plain};` : plain
 }
+
+const POINT = /^\s*(?:[-*+]|\d+[.)])\s/

@@ -156,6 +156,11 @@ test.each([
     '## Solution\n\nBake.\n\n## Context\n\nRye.',
     undefined,
   ],
+  [
+    '## Problem\n\nNo bread.\n\n## Review notes (round 1)\n\nMore.\n\n## Note: Rye\n\n# Rye',
+    '## Problem\n\nNo bread.',
+    '## Review notes (round 1)\n\nMore.\n\n## Note: Rye\n\n# Rye',
+  ],
 ])('an owner reads of the brief %j', (text, brief, later) =>
   expect(splitBrief(text)).toEqual({ brief, ...(later && { later }) }),
 )
@@ -195,7 +200,11 @@ test.each([
     '# Weekly\nRemarks\n## Notes on the post\nMore\n## Draft of the post\n**To:** all\n- [Buns](x) are *back*\n---',
     'Buns are back',
   ],
-  ['POST!\n| a | b |\n|---|---|', 'a b'],
+  ['POST!\n| a | b |\n|---|---|\n| 1 | 2 |\n\nIn all: 3', 'a · b; 1 · 2; In all: 3'],
+  [
+    '1. Roses are dearer\n2. No tulips on Friday!\n- Order today',
+    'Roses are dearer; No tulips on Friday! Order today',
+  ],
   ['新しいパン\nあります', '新しいパン あります'],
   ['buns '.repeat(40), `${'buns '.repeat(31)}buns…`],
 ])('the preview of %j', (body, text) => {
