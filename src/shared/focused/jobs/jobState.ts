@@ -75,9 +75,11 @@ export const jobTimeline = (
   const first = entries.find(({ kind }) => kind === 'finished')
   for (const entry of entries) {
     const { at, kind } = entry
+    // The manager may have taken it over since.
+    const name = nameIn(agents, entry.agentId) ?? worker
     if (kind === 'finished')
-      add(at, `${worker} finished ${entry === first ? 'a first version' : 'the changes'}`)
-    if (kind === 'failed') add(at, `${worker} couldn't finish`)
+      add(at, `${name} finished ${entry === first ? 'a first version' : 'the changes'}`)
+    if (kind === 'failed') add(at, `${name} couldn't finish`)
     if (kind === 'review' && entry.review) add(at, verdictLine(entry.review, agents))
   }
   // The changelog has the agents' verdicts; a person's stands on the card until the next check.

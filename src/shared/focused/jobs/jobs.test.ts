@@ -135,6 +135,8 @@ test("a job's progress is told oldest first", () => {
     'Ada finished the changes',
     'Your checker is checking it',
   ])
+  // The manager took it over.
+  expect(jobTimeline(job, { changelog, agents }, 'Sam')[1]?.text).toBe('Ada finished a first version')
   const sentBack = card('c', { createdBy: 'me', review: { ...review('fail'), by: 'me' } })
   expect(jobTimeline(sentBack, {}).map(({ text }) => text)).toEqual(['You asked for it', 'You sent it back'])
 })
