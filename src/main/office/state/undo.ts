@@ -74,6 +74,7 @@ export const undoMethods = {
   forgetUnchanged(this: Office, turn: EditingTurn, path: string): void {
     if (!dropIfUnchanged(this.checkpointDir, turn.id, path)) return
     turn.files.delete(path)
+    turn.left?.delete(path)
     this.persist()
   },
 
