@@ -48,10 +48,14 @@ const lists = new Map<string, { readonly at: number; readonly files: Promise<rea
 export const listFiles = (folder: string): Promise<readonly string[]> => {
   const known = lists.get(folder)
   if (known && Date.now() - known.at < FRESH_MS) return known.files
-  const files = filesOfGit(folder).catch(() => filesIn(folder)) // Not every project is a repository.
+  const files = filesNow(folder)
   lists.set(folder, { at: Date.now(), files })
   return files
 }
+
+/** The same, as it is at this moment. */
+export const filesNow = (folder: string): Promise<readonly string[]> =>
+  filesOfGit(folder).catch(() => filesIn(folder)) // Not every project is a repository.
 
 const filesOfGit = async (folder: string): Promise<readonly string[]> =>
   (await projectFilesOf(folder)).slice(0, MOST_FILES)

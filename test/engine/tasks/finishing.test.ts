@@ -1,5 +1,6 @@
 /** How a task's run ends, and who hears of it. */
 import { existsSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { readChangelog } from '../../../src/main/files/project/changelog'
@@ -82,6 +83,16 @@ test('a finished card goes to Done, and its report to the lead', async () => {
   ])
   expect(office.state.taskInbox).toMatchObject([{ taskId: 't', cardId: 'c', ok: true, summary: 'Written.' }])
   expect(notices()).toEqual(['Finished: Menu'])
+})
+
+test('a spreadsheet that a program made belongs to the job, and one that it only names does not', async () => {
+  const { folder } = opened.office
+  await writeFile(join(folder, 'Last year.xlsx'), 'Rye')
+  const command = "python3 -c \"open('Prices.xlsx', 'w').write('Rye'); open('log.txt', 'w')\""
+  model.on(/Write it\./, tool('Bash', { command }), 'Prices.xlsx goes on from Last year.xlsx.')
+  start()
+  await taskIs('done')
+  expect(opened.office.taskById('t')?.madeFiles?.toSorted()).toEqual(['Prices.xlsx', 'log.txt'])
 })
 
 test('a card whose turn fails goes back, even when the changelog can’t be written', async () => {

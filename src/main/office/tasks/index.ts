@@ -10,6 +10,7 @@ import { checksMethods } from './checks'
 import { draftsMethods } from './drafts'
 import { finishingMethods } from './finishing'
 import { followUpWorkMethods } from './followUpWork'
+import { madeFilesMethods } from './madeFiles'
 import { startButtonMethods } from './startButton'
 import { startingMethods } from './starting'
 import { taskMessagesMethods } from './taskMessages'
@@ -44,6 +45,7 @@ export const tasksRoom = {
     draftsMethods,
     finishingMethods,
     followUpWorkMethods,
+    madeFilesMethods,
     startButtonMethods,
     startingMethods,
     taskMessagesMethods,

@@ -1,5 +1,6 @@
 import { use, useState } from 'react'
 import { PRODUCT_ID } from '../../../shared/app/brand'
+import { unique } from '../../../shared/basics/lists'
 import { andList, isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { changesElsewhere } from '../../../shared/board/workReport'
@@ -56,12 +57,31 @@ export const JobFiles = ({ card, office }: JobFilesProps) => {
   )
 }
 
-/** Documents have a list of their own, and what the app keeps for itself is nobody's work. */
-const jobFiles = (card: BoardCard, { tasks, turns }: OfficeState, folder: string): readonly string[] => {
+/**
+ * What all runs of a job made: one that was sent back may have changed only a part. Documents have a list of their own,
+ * and what the app keeps for itself is nobody's work.
+ */
+const jobFiles = (
+  card: BoardCard,
+  { tasks, turns, changelog = [] }: OfficeState,
+  folder: string,
+): readonly string[] => {
   const known = tasksById(tasks)
-  if (!isFinished(card, known)) return []
-  const files = findTask(known, card.taskId)?.changedFiles ?? changedFiles(card, turns, folder)
-  return files.filter(file => isWork(file) && !file.endsWith('.md'))
+  const last = findTask(known, card.taskId)
+  if (!isFinished(card, known) && card.needsInput?.reason !== 'review') return []
+  const undone = new Set(turns.flatMap(turn => (turn.undone && turn.taskId) || []))
+  const earlier = changelog.filter(
+    ({ cardId, kind, taskId = '' }) => cardId === card.id && kind === 'finished' && !undone.has(taskId),
+  )
+  const files = [
+    ...(last?.changedFiles ?? changedFiles(card, turns, folder)),
+    ...(last?.madeFiles ?? []),
+    ...earlier.flatMap(({ files: edited = [], taskId }) => [
+      ...edited,
+      ...(findTask(known, taskId)?.madeFiles ?? []),
+    ]),
+  ]
+  return unique(files).filter(file => isWork(file) && !file.endsWith('.md'))
 }
 
 const MOST_NAMED = 5

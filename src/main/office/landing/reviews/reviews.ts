@@ -146,7 +146,7 @@ export const reviewsMethods = {
     const record = this.state.worktrees.get(this.checkoutCardOf(card) ?? '')
     // The reviewer is then asked to look for the result itself.
     if (record) return branchFiles(this.folder, record).catch(() => [])
-    return task.changedFiles ?? this.changedBy(task.id) ?? []
+    return [...(task.changedFiles ?? this.changedBy(task.id) ?? []), ...(task.madeFiles ?? [])]
   },
 
   /** The documents that are linked to a job's card, or that its agent has written to since it began. */
