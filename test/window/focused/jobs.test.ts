@@ -1,6 +1,7 @@
 /** A job on its page, and all jobs on the Focused board. */
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
+import type { ChangelogEntry } from '../../../src/shared/board/changelog'
 import type { Note } from '../../../src/shared/documents/notes'
 import { storageKey } from '../../../src/window/app/state/local'
 import { problemsOf } from '../../kit/accessibility'
@@ -76,6 +77,62 @@ test('a job is answered on its page, once for each thing that it needs', async (
   send({ type: 'cards', cards: [job('refund', 'Refund', { column: 'done' })] })
   await press(page, '.job-page', 'Have it checked')
   await sent().toEqual([{ type: 'card_check', id: 'refund' }])
+})
+
+test('whatever the owner decides about on a page stands there: what was made, what the check found, what a question is about', async () => {
+  const review = { verdict: 'fail', by: 'qa', notes: 'The **total** is wrong.', at: 2 } as const
+  const gaveUp = { reason: 'review', question: "Your checker and manager couldn't get this ready." } as const
+  const order = { ...parked('order', 'Weekly order', gaveUp), review }
+  const offer = parked('offer', 'Offer', { reason: 'asked', question: 'A or B?', options: ['A', 'B'] })
+  const said = (text: string, runStart: number) => message({ kind: 'assistant', text, runStart })
+  const finished = (taskId: string, files: readonly string[]): ChangelogEntry => ({
+    id: taskId,
+    at: 1,
+    kind: 'finished',
+    agentId: 'ada',
+    cardId: 'order',
+    taskId,
+    summary: '',
+    files,
+  })
+  const { page } = await openWindow(
+    {
+      agents: [
+        lead,
+        agent({ id: 'ada', name: 'Ada', role: 'Writer' }),
+        agent({ id: 'qa', name: 'Quinn', role: 'Checker' }),
+      ],
+      board: [order, offer],
+      tasks: [
+        task('order', 'input', { result: '200 roses.', madeFiles: ['Order.xlsx'] }),
+        task('offer', 'input'),
+      ],
+      changelog: [finished('first', ['Suppliers.csv']), finished('order', [])],
+      messages: {
+        ada: [
+          said('Something else.', 1),
+          said('| A | B |\n| --- | --- |\n| 1,200 | 1,900 |', 2),
+          message({ kind: 'note', text: 'Ada asks', needs: { taskId: 'offer' } }),
+          said('Later.', 3),
+        ],
+      },
+    },
+    { view: 'simple', home: true },
+  )
+  await press(page, '[data-need="card:order"]', 'Read it')
+  await page.locator('.job-page').wait()
+  expect(await textsOf(page, '.job-page .md')).toEqual(
+    expect.arrayContaining(['The total is wrong.', '200 roses.']),
+  )
+  expect(await textsOf(page, '.job-page-section h3')).toContain('What Quinn found')
+  expect(await textsOf(page, '.job-page-document')).toEqual(['Order.xlsx', 'Suppliers.csv'])
+  expect(await problemsOf(page)).toEqual([])
+  await press(page, '.job-page', 'Close')
+
+  await press(page, '[data-need="card:offer"]', 'Look at the job first')
+  await page.locator('::-p-text(What Ada wrote before that)').wait()
+  expect(await textsOf(page, '.job-page td')).toEqual(['1,200', '1,900'])
+  expect((await textsOf(page, '.job-page')).join()).not.toMatch(/Something else|Later/)
 })
 
 test('the work of somebody who was let go keeps their name and the way to their chat', async () => {

@@ -4,9 +4,11 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { dotted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { partsFromBrief } from '../../../shared/board/briefs'
+import { checkerName } from '../../../shared/board/reviewMarks'
 import { changesElsewhere, reportOf } from '../../../shared/board/workReport'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
+import { saidBefore } from '../../../shared/focused/jobs/saidBefore'
 import type { ProgressLine } from '../../../shared/focused/jobs/jobState'
 import { jobState, jobTimeline } from '../../../shared/focused/jobs/jobState'
 import { jobNotes, splitBrief } from '../../../shared/focused/jobs/jobTexts'
@@ -62,6 +64,9 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const title = visibleText(card.title)
   const asked = task?.brief || card.description
   // A brief with sections says it itself.
+  const gaveUp = card.needsInput?.reason === 'review' ? card.review : undefined
+  const isReadable = !task || gaveUp !== undefined || isFinished(card, tasksById(office.tasks))
+  const said = need?.kind === 'question' && task && saidBefore(office.messages[task.agentId], task.id)?.trim()
   const doneWhen = partsFromBrief(splitBrief(asked).brief)?.doneWhen ? undefined : card.doneWhen?.trim()
 
   return (
@@ -97,12 +102,20 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
             onOpenDoc={onOpenNote}
           />
         )}
+        {said && said !== need.question?.trim() && (
+          <Titled title={`What ${worker?.name ?? 'your hire'} wrote before that`}>
+            <Markdown text={said} />
+          </Titled>
+        )}
+        {gaveUp?.notes.trim() && (
+          <Titled title={`What ${checkerName(card, agents)} found`}>
+            <Markdown text={gaveUp.notes} />
+          </Titled>
+        )}
         {/* What the owner came for stands first. */}
         <Result
           documents={jobNotes(card, notes)}
-          report={
-            !task || isFinished(card, tasksById(office.tasks)) ? reportOf(card, task)?.trim() : undefined
-          }
+          report={isReadable ? reportOf(card, task)?.trim() : undefined}
           nothing={
             elsewhere
               ? `The work is ${elsewhere}.`
