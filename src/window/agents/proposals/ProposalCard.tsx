@@ -1,5 +1,6 @@
 import { useContext, useState } from 'react'
 import type { Proposal, ProposedHire } from '../../../shared/agents/proposals'
+import { andList } from '../../../shared/basics/words'
 import { OfficeContext } from '../../app/officeContext'
 import { BriefField } from '../../board/brief/BriefField'
 import { useCardOpen } from '../../board/cardMemory'
@@ -52,7 +53,8 @@ export const ProposalCard = ({
         <div className="proposal-row">
           <CardRow
             lead={<span className="clip">{title}</span>}
-            title={visibleText(agent.name)}
+            // A setup is more than the first whom it hires.
+            title={visibleText(proposal.areas ? andList(proposal.areas.map(({ name }) => name)) : agent.name)}
             status={STATUS_LOOK[status].words}
             tone={STATUS_LOOK[status].tone}
             onOpen={toggle}
