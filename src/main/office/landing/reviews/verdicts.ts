@@ -84,7 +84,9 @@ export const verdictsMethods = {
     const isForOwner = isSensitive || isSettling || (focused && card.forOwner === true)
     const isEnough = landsWhen(this.reviewModeFor(card), false) === 'agent-pass' && !isForOwner && !person
     if (isEnough && checkoutCard === id) {
-      tellLead(this, 'info', `${name} passed “${title}”. Merging it.`)
+      // There it may still wait for days.
+      const next = card.prUrl ? 'Its pull request merges as soon as GitHub lets it.' : 'Merging it.'
+      tellLead(this, 'info', `${name} passed “${title}”. ${next}`)
       return void this.land(id)
     }
 
