@@ -41,8 +41,8 @@ export const pullRequestsMethods = {
       await this.catchUpBranch(card)
     } catch (error) {
       if (!(error instanceof LandConflict)) {
-        // It is opened as soon as GitHub answers, and at the latest when the card lands.
-        const isTold = this.state.worktrees.get(cardId)?.pr?.waitsFor === 'answer'
+        // It is opened as soon as GitHub answers, and at the latest when the card lands. One telling does for all cards.
+        const isTold = [...this.state.worktrees.values()].some(({ pr }) => pr?.waitsFor === 'answer')
         const why = askedBy(error)
         if (isAway(error) || why instanceof PersonNeeded) this.keepStanding(cardId, { waitsFor: 'answer' })
         if (isTold) return true
