@@ -38,6 +38,6 @@ export const isSamePlace = (one: string | undefined, other: string | undefined):
 export const withoutSignIns = (text: string): string =>
   text.replaceAll(/(?<=[a-z]:\/\/)[^\s/?#@'"`]{1,300}@/gi, '')
 
-/** Whether a host is this computer. */
+/** Whether a host is this computer. The preview of a site has a name of its own there. */
 export const isThisComputer = (host: string): boolean =>
-  /^(?:(?:[\w-]+\.)*localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(host)
+  /^(?:(?:[\da-f]{32}\.)?localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(host)
