@@ -250,6 +250,8 @@ export type LandError = {
   readonly files?: readonly string[]
   /** The project's rule for commit messages refuses the card's title, so it waits for another one. */
   readonly titleRefused?: true
+  /** It lies with its pull request, or the way there. It is over once GitHub says so, which is asked every few minutes. */
+  readonly onGitHub?: true
   /** Failures in a row. */
   readonly tries: number
   readonly at: Timestamp

@@ -186,6 +186,45 @@ withGitHub('what nobody reviews here waits for a look on GitHub, or for the pers
   expect([shop.cardOf('soup').column, github.pulls.length]).toEqual(['done', 2])
 })
 
+withGitHub(
+  'what GitHub had against a card needs nobody any more once GitHub has nothing against it',
+  async () => {
+    const { shop, github } = await open()
+    const { office } = shop
+    shop.set({ workBranch: 'main', landing: 'pr' })
+    github.protect('main', { approvals: 1, checks: ['tests'] })
+    const stands = (): string | undefined =>
+      shop.cardOf('menu').landError?.reason ?? waitsOnGitHub(shop.cardOf('menu'), office.state.worktrees)
+    const look = async (): Promise<string | undefined> => {
+      await office.lookAtPullRequests()
+      await shop.quiet()
+      return stands()
+    }
+    await shop.finish('menu', { 'menu.md': 'Soup\n' })
+    await shop.review('menu', 'VERDICT: PASS')
+    github.check(1, 'tests', 'FAILURE')
+    expect(await look()).toContain('its checks failed')
+    github.pulls[0]?.checks.splice(0)
+    github.check(1, 'tests', 'SUCCESS')
+    expect(await look()).toBe('Waits for its approval on GitHub')
+
+    github.review(1, 'CHANGES_REQUESTED')
+    expect(await look()).toContain('kim asked for changes')
+    office.decideReview('menu', 'approve')
+    await shop.quiet()
+    expect(stands()).toBe('Waits for its approval on GitHub')
+
+    github.close(1)
+    expect(await look()).toContain('was closed')
+    await office.landCard('menu', 'pr')
+    expect(await look()).toBe('Waits for its approval on GitHub')
+    const asked = shop.office.messages.get('lead')?.list.filter(note => note.kind === 'note' && note.needs)
+    expect(asked?.map(note => note.kind === 'note' && note.needs?.outcome)).toEqual(
+      Array(3).fill('No longer needed'),
+    )
+  },
+)
+
 withGitHub("an issue's pull request says what changed, and goes when the work is thrown away", async () => {
   const { shop, github } = await open()
   const issueUrl = 'https://github.com/shop/site/issues/200'

@@ -109,7 +109,10 @@ export const landingMethods = {
     try {
       if (!this.state.worktrees.get(cardId)?.merged) {
         const merged = await this.mergeBranch(cardId)
-        if (!merged) return false
+        if (!merged) {
+          this.endFailure(cardId)
+          return false
+        }
         this.changeCheckout(cardId, { merged })
       }
     } catch (error) {

@@ -159,7 +159,9 @@ export const onGitHubMethods = {
     if (!pr) return false
     if (pr.state === 'MERGED') return this.noteMerge(id, pr)
     const after = this.seeStanding(id, pr)
-    if (failure && !after.waitsFor) throw failure
+    // Just after its base has moved on, GitHub says that only now.
+    const refusal = failure && (this.personNeededFor(id, pr) ?? (after.waitsFor ? undefined : failure))
+    if (refusal) throw refusal
     if (!after.waitsFor) this.keepStanding(id, { waitsFor: 'rules' })
     return false
   },
@@ -285,15 +287,19 @@ export const onGitHubMethods = {
     if (record.holds) await this.holdOnGitHub(id)
     if (card.column !== 'review' || this.landing.has(id) || this.isInUse(id)) return
     const isApproved = this.isToLand(id)
+    const hadFailed = card.landError?.onGitHub === true && !card.needsInput
     if (!pr || pr.state === 'MERGED') {
-      if (isApproved) void this.land(id)
+      if (isApproved || hadFailed) void this.land(id)
       // GitHub didn't answer when it was to be opened.
       else if (record.pr?.waitsFor === 'answer') await this.openForReview(card)
       return
     }
     const { waitsFor } = this.seeStanding(id, pr)
     const canGoOn = !waitsFor || (pr.isOutdated && waitsFor !== 'turn')
-    if (isApproved && (canGoOn || this.personNeededFor(id, pr))) void this.land(id)
+    const needed = this.personNeededFor(id, pr)
+    const isDue = isApproved ? canGoOn || needed : hadFailed && !needed
+    if (isDue) void this.land(id)
+    else this.endFailure(id)
   },
 
   /** Closes the pull request of work that is thrown away, and deletes its branch there. */

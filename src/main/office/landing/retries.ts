@@ -5,6 +5,7 @@ import { messageOf } from '../../../shared/basics/messageOf'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
+import { waitsOnGitHub } from '../../../shared/landing/outcome'
 import { landRetryWait } from '../../../shared/landing/rules'
 import { landErrorReason } from '../../../shared/landing/texts'
 import { LandBlocked } from '../../git/checkouts/errors'
@@ -33,7 +34,15 @@ export const retriesMethods = {
     if (card.column !== 'review') this.moveCard(id, 'review')
     this.saveCard({
       id,
-      landError: { reason, detail, files, titleRefused, tries: (before?.tries ?? 0) + 1, at: Date.now() },
+      landError: {
+        reason,
+        detail,
+        files,
+        titleRefused,
+        onGitHub: because === undefined ? undefined : true,
+        tries: (before?.tries ?? 0) + 1,
+        at: Date.now(),
+      },
       // It has got past its conflict, and a parked card isn't tried again.
       ...(this.isConflictParked(card) && { needsInput: undefined }),
     })
@@ -47,6 +56,13 @@ export const retriesMethods = {
     const why = because ? `${because}. ${detail}` : detail
     tellNeed(this, card, `Couldn't merge “${title}”: ${why}`)
     callPerson(this, card, `Couldn't merge: ${title}`, this.taskById(card.taskId)?.agentId)
+  },
+
+  /** A landing that only waits for GitHub needs nobody, whatever had failed before. */
+  endFailure(this: Office, id: string): void {
+    const card = this.board.get(id)
+    if (card?.landError && waitsOnGitHub(card, this.state.worktrees))
+      this.saveCard({ id, landError: undefined })
   },
 
   /** A card whose title was refused has another one. */

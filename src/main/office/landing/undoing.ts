@@ -64,7 +64,8 @@ export const undoingMethods = {
     await landingOps.commitAll(record, card.title)
     const { isLanded } = await this.offerCard(card, true)
     if (isLanded) throw new Error(`All of it is in ${record.base} already.`)
-    this.watchPullRequests()
+    // It may be all that the card's landing lacked.
+    this.soon(() => this.lookAtPullRequests())
     tellLead(this, 'info', `Opened a pull request for “${card.title}”: ${this.board.get(card.id)?.prUrl}`)
   },
 
