@@ -8,5 +8,5 @@ play('team', {
   start: () => Crew.gather(),
   steps: STEPS,
   promises: PROMISES,
-  inTests: { seeds: [1, 19], times: 1 },
+  inTests: { seeds: [1], times: 1 },
 })

@@ -63,6 +63,8 @@ export const step = <Place extends World, Thing>(
 
 /** So many steps are drawn for a walk. A good part of them can't happen when their turn comes. */
 const LONGEST = 120
+/** A walk shares git, the disk and the team server with all other tests, and waits at each of its steps until all is quiet. */
+const LONGEST_TEST_MS = 600_000
 /** How long a failure is cut down to the steps that it takes. */
 const SHORTEN_MS = 120_000
 const IN_TESTS: InTests = { seeds: [1, 2, 3], times: 2, longest: LONGEST }
@@ -83,7 +85,7 @@ export const play = <Place extends World>(name: string, walk: Walk<Place>): void
     return
   }
   const { seeds } = { ...IN_TESTS, ...walk.inTests }
-  test.each(seed ? [Number(seed)] : seeds)(`${name}, seed %i`, async at => {
+  test.each(seed ? [Number(seed)] : seeds)(`${name}, seed %i`, { timeout: LONGEST_TEST_MS }, async at => {
     await connect()
     await goOnce(name, walk, at)
   })

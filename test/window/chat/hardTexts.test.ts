@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { lead, message, openWindow } from '../../kit/window'
 
 /** The parser gives each of them up after seconds. */
-const HARD = [`\`\`\` \`\n${'*a_ '.repeat(20_000)}\n\`\`\``, `www.a${'.'.repeat(30_000)}x`]
+const HARD = [`\`\`\` \`\n${'*a_ '.repeat(20_000)}\n\`\`\``, `www.a${'.'.repeat(60_000)}x`]
 const HARD_AT_ITS_END = `http://a.b/${')'.repeat(60_000)}x`
 /** Of a kind that the browser can't draw. */
 const PICTURE = `![](data:image/tiff;base64,${'A'.repeat(20_000)})`
