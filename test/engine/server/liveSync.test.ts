@@ -30,6 +30,12 @@ const computerOf = async (person: Person) => {
   }
 }
 
+/** Has a person's computer keep a board with the shared project. */
+const shareBoard = async (person: Person, office: Office, remoteId: string): Promise<void> => {
+  const share = await computerOf(person)
+  await share(office, remoteId)
+}
+
 /** Ana and Ben, whose team shares a project. */
 const people = async (...names: readonly string[]) => {
   const [ana, ben] = [await newPerson(names[0] ?? 'Ana'), await newPerson(names[1] ?? 'Ben')]
@@ -76,12 +82,8 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
   hers.saveNote({ title: 'Private', individual: true })
   const { id: recipe } = hers.saveNote({ title: 'Recipe', body: 'Flour\0 and \ud83c' })
 
-  await (
-    await computerOf(ana)
-  )(hers, remoteId)
-  await (
-    await computerOf(ben)
-  )(his, remoteId)
+  await shareBoard(ana, hers, remoteId)
+  await shareBoard(ben, his, remoteId)
   expect(his.board.get('Bread')).toMatchObject(fields)
   expect(his.notes).toMatchObject([{ body: 'Flour and \uFFFD', updatedBy: `teammate:${ana.id}` }])
   await expect.poll(() => titlesOn(hers)).toEqual(['Bread', 'Cake'])
@@ -129,12 +131,8 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
 it.runIf(hasKeyring)('has a card come back that was deleted before its last words were heard', async () => {
   const { ana, ben, remoteId } = await people()
   const [hers, his] = [await openBoard('Bread', 'Cake'), await openBoard()]
-  await (
-    await computerOf(ana)
-  )(hers, remoteId)
-  await (
-    await computerOf(ben)
-  )(his, remoteId)
+  await shareBoard(ana, hers, remoteId)
+  await shareBoard(ben, his, remoteId)
   const { db } = await import('../../../src/main/server/client')
   await (await db()).removeAllChannels()
   hers.saveCard({ id: 'Bread', description: 'Rye' })
@@ -311,9 +309,7 @@ it.runIf(hasKeyring)(
     const { ana, ben, remoteId } = await people()
     const office = await openBoard()
     const secret = office.saveNote({ title: 'Private', body: 'Mine', individual: true })
-    await (
-      await computerOf(ana)
-    )(office, remoteId)
+    await shareBoard(ana, office, remoteId)
 
     const row = { project_id: remoteId, updated_at: new Date().toISOString(), client_id: 'his' }
     const note = { ...row, title: 'Long', body: 'a'.repeat(1_100_000) }

@@ -1,6 +1,7 @@
 /** What the person does with cards, and with the app itself. */
 import { promote } from '../../../../src/main/checks/promote'
 import { gitSync } from '../../../../src/main/git/remote'
+import { endApp, ENDS, startsApp } from '../../core/ends'
 import { step, type Step } from '../../core/walk'
 import { WORK, type Workshop } from '../workshop'
 
@@ -139,19 +140,8 @@ export const CARD_STEPS: readonly Step<Workshop>[] = [
     },
   ),
   step(
-    ({ isOpen }) => (isOpen ? ['quits', 'kills'] : []),
-    async ({ computer }, how) => {
-      await (how === 'quits' ? computer.quit() : computer.kill())
-      return how === 'quits' ? 'The person quits the app.' : 'The app is killed.'
-    },
+    ({ isOpen }) => (isOpen ? ENDS : []),
+    ({ computer }, how) => endApp(computer, how),
   ),
-  step(
-    ({ isOpen }) => [!isOpen].filter(Boolean),
-    async ({ computer }) => {
-      await computer.open()
-      await computer.pass(60_000)
-      return 'The app starts.'
-    },
-    20,
-  ),
+  startsApp(),
 ]

@@ -2,6 +2,7 @@
 import { DAY, HOUR, MINUTE } from '../../../../src/shared/basics/durations'
 import { clock } from '../../core/clock'
 import { disk } from '../../core/disk'
+import { endApp, ENDS, startsApp } from '../../core/ends'
 import { model, type Trouble } from '../../core/model'
 import { step, type Step } from '../../core/walk'
 import type { Shop } from '../shop'
@@ -86,21 +87,12 @@ export const TROUBLE_STEPS: readonly Step<Shop>[] = [
     },
   ),
   step(
-    ({ isOpen }) => (isOpen && !disk.isAway ? ['quits', 'kills'] : []),
+    ({ isOpen }) => (isOpen && !disk.isAway ? ENDS : []),
     async ({ computer, ledger, office }, how) => {
       ledger.noteEnd(office.checking.keys())
-      await (how === 'quits' ? computer.quit() : computer.kill())
-      return how === 'quits' ? 'The person quits the app.' : 'The app is killed.'
+      return endApp(computer, how)
     },
     2,
   ),
-  step(
-    ({ isOpen }) => [!isOpen].filter(Boolean),
-    async ({ computer }) => {
-      await computer.open()
-      await computer.pass(MINUTE)
-      return 'The app starts.'
-    },
-    20,
-  ),
+  startsApp(),
 ]
