@@ -15,20 +15,3 @@ export const after = (ms: number, callback: () => void, { keepAlive = true } = {
   wait(ms)
   return () => clearTimeout(timer)
 }
-
-/** Calls back at once, and from then on at most once in so long. The last call is never lost. */
-export const throttled = (ms: number, callback: () => void): (() => void) => {
-  let isResting = false
-  let isDue = false
-  const call = (): void => {
-    isDue = isResting
-    if (isResting) return
-    isResting = true
-    setTimeout(() => {
-      isResting = false
-      if (isDue) call()
-    }, ms).unref()
-    callback()
-  }
-  return call
-}

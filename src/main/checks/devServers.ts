@@ -2,7 +2,7 @@
 import { endOfText } from '../../shared/basics/cutText'
 import { messageOf } from '../../shared/basics/messageOf'
 import type { DevStatus } from '../../shared/channels/github'
-import { throttled } from '../basics/timers'
+import { throttled } from '../basics/throttled'
 import { isWithin } from '../files/isWithin'
 import { endCommand, startCommand, type Command } from '../runtimes/commandGroups'
 import { withoutKeys } from '../runtimes/keys'

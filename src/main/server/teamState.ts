@@ -5,7 +5,7 @@ import { isView, type View } from '../../shared/app/view'
 import { otherMembers } from '../../shared/board/people'
 import { outOfReachText } from '../../shared/server/noServer'
 import type { Team, TeamAccount, TeamState } from '../../shared/server/teamServer'
-import { throttled } from '../basics/timers'
+import { throttled } from '../basics/throttled'
 import { clientId, db, fail, followSignIn, me, type User } from './client'
 import { serverConfig } from './serverConfig'
 

@@ -34,25 +34,9 @@ const dateOf = (Shared: DateConstructor): DateConstructor =>
 
 const ahead = (): number => homes.getStore()?.ahead ?? 0
 
-const throttled = (ms: number, callback: () => void): (() => void) => {
-  let isResting = false
-  let isDue = false
-  const call = (): void => {
-    isDue = isResting
-    if (isResting) return
-    isResting = true
-    after(ms, () => {
-      isResting = false
-      if (isDue) call()
-    })
-    callback()
-  }
-  return call
-}
-
 export const clock = {
   /** The module that the engine gets in the place of its timers. */
-  timers: { after, throttled },
+  timers: { after },
 
   /** Begins anew, with nothing that waits. */
   start: (date: string | number): void => {
