@@ -100,6 +100,8 @@ test('what a turn had cost when the app ended counts from the next start on, onc
   const used = opened.office.spendingNow()
   expect(lead.info.costUsd).toBe(0)
 
+  // What waits to be saved is made only then.
+  opened.office.persist()
   vi.setSystemTime(new Date(2025, 3, 1, 8))
   const { office } = await opened.reopen()
   await vi.waitFor(() => expect(office.mustGet('lead').info.costUsd).toBeCloseTo(used, 9))

@@ -201,6 +201,8 @@ export type TurnRecord = {
   /** Its run on another program, once that has a session. */
   acp?: AcpRun
   sessionId?: string
+  /** The day of its model's latest answer, as YYYY-MM-DD. What isn't charged yet counts for it. */
+  day?: string
   /** The ids of the model's answers since the run's last result. */
   answers?: Set<string> | undefined
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */

@@ -37,7 +37,7 @@ export type OpenBill = {
 }
 
 /** What a turn counts for, beside its agent. */
-type ChargedTo = Partial<Pick<TurnRecord, 'taskId' | 'cardId'> & Pick<OpenBill, 'day'>>
+type ChargedTo = Partial<Pick<TurnRecord, 'taskId' | 'cardId' | 'day'>>
 
 export const chargingMethods = {
   /** Charges a run on Claude Code that ended, and counts its model turns where no answer has shown any. */
@@ -80,7 +80,7 @@ export const chargingMethods = {
     const { sessionId } = turn.acp ?? turn
     const runtime = turn.acp ? 'acp' : 'claude'
     const call = { ...this.turnFacts(agent), ...this.turnCard(agent), runtime, ...cost } as const
-    return { agentId: agent.info.id, day: today(), sessionId, sessionUsd: turn.acp?.cost, call }
+    return { agentId: agent.info.id, day: turn.day ?? today(), sessionId, sessionUsd: turn.acp?.cost, call }
   },
 
   /** Charges what a turn has used, however it ended. */

@@ -3,6 +3,7 @@ import { accountProblem, isUnreached } from '../../../../shared/accounts/apiErro
 import { SIGN_IN_AGAIN, SUBSCRIPTIONS } from '../../../../shared/accounts/connection'
 import { planName } from '../../../../shared/accounts/plans'
 import { HOUR } from '../../../../shared/basics/durations'
+import { today } from '../../../../shared/basics/localDay'
 import { paragraphs } from '../../../../shared/basics/words'
 import { after } from '../../../basics/timers'
 import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
@@ -194,6 +195,7 @@ export const acpTurnMethods = {
     try {
       const end = await client.prompt(run.sessionId, text)
       if (end.usage) run.usage.push(end.usage)
+      if (agent.turn) agent.turn.day = today()
       this.acpHeard(agent)
       if (open.undecided) open.refusal = UNANSWERED
       if (open.failure === undefined) return { ...open, end }

@@ -1,6 +1,7 @@
 /** The updates that a program sends during a turn: what each one shows the person and has counted. */
 import { readFileSync, statSync } from 'node:fs'
 import { clip } from '../../../../shared/basics/cutText'
+import { today } from '../../../../shared/basics/localDay'
 import { isText } from '../../../../shared/basics/shapes'
 import type { ToolMessage } from '../../../../shared/chat/chat'
 import { stepLine } from '../../../../shared/chat/stepLine'
@@ -40,7 +41,10 @@ export const acpUpdatesMethods = {
         return this.takeAcpCall(agent, turn, run, update)
       case 'usage_update': {
         const { amount, currency } = fieldsOf(update.cost)
-        if (typeof amount === 'number' && textOf(currency)?.toUpperCase() === 'USD') run.cost = amount
+        if (typeof amount === 'number' && textOf(currency)?.toUpperCase() === 'USD') {
+          run.cost = amount
+          turn.day = today()
+        }
         return
       }
       case 'session_info_update': {
