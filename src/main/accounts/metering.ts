@@ -93,10 +93,11 @@ export class SdkMeter {
     }
   }
 
-  /** What a session cost that ended before its result; nothing when no request came back. */
+  /** What a session cost that ended before its result, or is charged ahead of that; nothing when no request came back. */
   unanswered(): CallCost | undefined {
     const { uncharged } = this
     this.#forgetReplies()
+    this.#long.clear()
     return uncharged
   }
 

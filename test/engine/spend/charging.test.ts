@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { usageRecords } from '../../../src/main/accounts/usageLog'
 import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
 import { localDay } from '../../../src/shared/basics/localDay'
@@ -110,6 +111,38 @@ test('what a turn had cost when the app ended counts from the next start on, onc
   await vi.waitFor(() => expect(office.mustGet('lead').running).toBe(false))
   expect(office.spendToday()).toBeLessThan(0.01)
   expect(office.mustGet('lead').info.costUsd).toBeCloseTo(office.spendInAll(), 9)
+})
+
+test('a turn over midnight counts for both days, and no part of it twice', async () => {
+  setDevFlags({ unlimitedUsage: false })
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2025, 2, 31, 23, 50) })
+  const model = await scriptedModel()
+  const held = hold()
+  const read = tool('Glob', { pattern: '*.md' })
+  model.replies([usage({ input_tokens: 200_000 }), read], held, [
+    usage({ input_tokens: 50_000 }),
+    'All read.',
+  ])
+  const { office } = await openOffice(await temporaryProject())
+  // Its long requests have a price of their own.
+  office.setSettings({
+    ...office.settings,
+    defaults: { model: 'haiku' },
+    budget: { perTaskUsd: 0, dailyUsd: 1 },
+  })
+  office.act({ type: 'send', agentId: 'lead', text: 'Read it.' })
+  await held.reached
+  await vi.waitFor(() => expect(office.spendingNow()).toBeGreaterThan(0.09))
+  expect(office.leftToday()).toBeLessThan(0.91)
+
+  vi.setSystemTime(new Date(2025, 3, 1, 0, 10))
+  expect(office.leftToday()).toBe(1)
+  held.release()
+  await vi.waitFor(() => expect(office.mustGet('lead').running).toBe(false))
+  expect([...office.state.spend]).toEqual([
+    ['2025-03-31', expect.closeTo(0.1, 3)],
+    ['2025-04-01', expect.closeTo(0.005, 3)],
+  ])
 })
 
 test('an answer counts as one turn, however many files the agent reads in it', async () => {

@@ -91,6 +91,14 @@ export const chargingMethods = {
     if (bill) this.chargeBill(bill)
   },
 
+  /** A turn's model answers today. What it had used on another day, as before midnight, counts for that one. */
+  chargeEarlierDay(this: Office, agent: LiveAgent): void {
+    const { turn } = agent
+    if (!turn || this.disposed) return
+    if (turn.day !== today()) this.chargeRest(agent)
+    turn.day = today()
+  },
+
   chargeBill(this: Office, { agentId, day, sessionId, sessionUsd, call }: OpenBill): void {
     recordUsage(call)
     if (sessionId && call.runtime === 'claude') {

@@ -89,9 +89,10 @@ export const spendMethods = {
     return `${today()} ${this.dollarCapOff()}`
   },
 
-  /** What the turns that run have used so far. Each is charged at its end. */
-  spendingNow(this: Office): number {
-    return sum([...this.agents.values()].map(({ turn }) => (turn ? this.uncharged(turn) : 0)))
+  /** What the turns that run have used so far, or of that what counts for a day. Each is charged at its end. */
+  spendingNow(this: Office, day?: string): number {
+    const turns = [...this.agents.values()].flatMap(({ turn }) => turn ?? [])
+    return sum(turns.map(turn => (day === undefined || turn.day === day ? this.uncharged(turn) : 0)))
   },
 
   uncharged(this: Office, { meter, acp }: TurnRecord): number {
@@ -106,7 +107,7 @@ export const spendMethods = {
   leftToday(this: Office): number {
     const { dailyUsd } = this.settings.budget
     if (!dailyUsd || unlimitedUsage() || this.dollarCapOff()) return Infinity
-    return dailyUsd - this.spendToday() - this.spendingNow()
+    return dailyUsd - this.spendToday() - this.spendingNow(today())
   },
 
   /** The budgets that hold back all work, with what is left of each. The turns that run share that. */

@@ -3,7 +3,6 @@ import { resolve } from 'node:path'
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 import { familyOf } from '../../../../shared/accounts/ladder'
 import { clip } from '../../../../shared/basics/cutText'
-import { today } from '../../../../shared/basics/localDay'
 import { isRecord, isText } from '../../../../shared/basics/shapes'
 import { ASK_USER_TOOL } from '../../../../shared/chat/askUser'
 import type { ToolMessage } from '../../../../shared/chat/chat'
@@ -29,9 +28,9 @@ const MOST_OUTPUTS = 200
 export const streamMethods = {
   /** Takes one message of an agent's running turn. The message that ends a run gives its result. */
   handleSdkMessage(this: Office, agent: LiveAgent, message: SDKMessage): TurnResult | undefined {
-    const { turn } = agent
-    if (turn?.meter?.isNew(message)) turn.day = today()
-    turn?.meter?.observe(message)
+    const meter = agent.turn?.meter
+    if (meter?.isNew(message)) this.chargeEarlierDay(agent)
+    meter?.observe(message)
     if (asksAgain(message)) this.keepToBudgets(agent)
     // What a helper of the agent does shows only in what it costs.
     if ('parent_tool_use_id' in message && message.parent_tool_use_id) return undefined
