@@ -1,6 +1,6 @@
 /** The files in a project's Documents: in its own folder, or with the team while it is shared. None is ever run. */
 import { createHash, randomUUID } from 'node:crypto'
-import { createReadStream, createWriteStream, existsSync } from 'node:fs'
+import { createReadStream, createWriteStream } from 'node:fs'
 import { chmod, copyFile, mkdir, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
@@ -10,6 +10,7 @@ import { messageOf } from '../../shared/basics/messageOf'
 import { mimeFor, opensAsDocument, PREVIEWABLE } from '../../shared/documents/fileKinds'
 import { type FileDoc, type FileListing, fileTooBig, MAX_FILE_BYTES } from '../../shared/documents/files'
 import { markAsDownloaded, openDocument, showInFolder } from '../../shell/open'
+import { isInPlace } from '../files/projectPlace'
 import { replaceWhole } from '../files/replaceWhole'
 import { fileFolder, fileName, localPath, readIndex, writeIndex } from './fileIndex'
 
@@ -61,7 +62,7 @@ export const uploadFile = async (
       onProgress,
     })
 
-  if (!existsSync(folder)) throw new Error("The project's folder is gone.")
+  if (!isInPlace(folder)) throw new Error("The project's folder is gone.")
   const [id, createdAt] = [randomUUID(), Date.now()]
   const home = fileFolder(folder, id)
   try {

@@ -1,7 +1,7 @@
 /** The files of a project as its code editor reads and saves them. */
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { existsSync, renameSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { chmod, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { PRODUCT_ID } from '../../shared/app/brand'
@@ -12,6 +12,7 @@ import { worktreesFolder } from './dataDir'
 import { FileRefused, readInFolderSoon } from './inFolder'
 import { isWithin, pathWithin } from './isWithin'
 import { entryAt, placeInFolder } from './placeInFolder'
+import { isInPlace } from './projectPlace'
 import { errorCode, patiently } from './replaceFile'
 
 export const readEditorFile = async (folder: string, file: string): Promise<EditorFile> => {
@@ -40,8 +41,10 @@ export const writeEditorFile = async (
   const copy = join(dirname(place), `.${PRODUCT_ID}-${randomUUID()}.tmp`)
   try {
     // A card's checkout that is gone has landed, and a project's folder was moved: nobody would find the file there.
-    if (!isWithin(worktreesFolder(), place) && existsSync(folder))
+    if (!isWithin(worktreesFolder(), place)) {
+      if (!isInPlace(folder)) throw Object.assign(new Error('Its folder is gone.'), { code: 'ENOENT' })
       await mkdir(dirname(place), { recursive: true })
+    }
     await writeFile(copy, content, { flag: 'wx', flush: true })
     if (before) await chmod(copy, before.mode)
     const { mtimeMs } = await stat(copy)

@@ -10,6 +10,7 @@ import { isRecord } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { conflictSides, hasConflictMarks } from './conflictMarks'
 import { mayBeTracked } from './gitIndex'
+import { isInPlace } from './projectPlace'
 import { PartlyDamaged, readIfThere, readOpened, readParsed, readRegular } from './readFile'
 import { entriesAsWritten, listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
@@ -74,6 +75,15 @@ export class ListFile<T extends Entry> {
     // One that was first written since, and is gone again, was missing before too.
     if (mark === undefined) return known?.mark !== undefined || own !== known?.own
     return mark !== known?.mark && mark !== own
+  }
+
+  /** The project's folder has another name, and what is known of its file goes along. */
+  follow(from: string, to: string): void {
+    const [before, after] = [this.path(from), this.path(to)]
+    const [records, mark, own] = [this.held(from), fileMark(after), ownMark(before)]
+    const known = this.known.get(before)
+    this.known.delete(before)
+    this.known.set(after, { mark: mark === own ? mark : known?.mark, own: ownMark(after), records })
   }
 
   /** Whether the file was missing or had nothing in it when it was last read or written here. */
@@ -161,7 +171,7 @@ export class ListFile<T extends Entry> {
 
   /** Writes the list now. A project whose folder is gone stays gone. */
   write(folder: string, records: readonly T[]): void {
-    if (existsSync(folder)) writeText(this.path(folder), this.content(folder, records))
+    if (isInPlace(folder)) writeText(this.path(folder), this.content(folder, records))
   }
 
   /** A mark of the file while it holds exactly this list, by which a later start sees that it still does. */

@@ -1,9 +1,10 @@
 /** Where the names in a folder really lead. */
 import type { Stats } from 'node:fs'
-import { existsSync, lstatSync, realpathSync } from 'node:fs'
+import { lstatSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { isWithin } from './isWithin'
+import { isInPlace } from './projectPlace'
 
 /**
  * Where a file or folder really lies, or would lie if it were made. Throws `FileRefused` when that is outside the
@@ -54,7 +55,7 @@ export const keepInProject = (file: string): void => {
  */
 export const needProject = (file: string): void => {
   const [, project] = IN_DATA_FOLDER.exec(file) ?? []
-  if (project === undefined || existsSync(project)) return
+  if (project === undefined || isInPlace(project)) return
   throw Object.assign(new Error("The project's folder is gone."), { code: 'ENOENT' })
 }
 

@@ -149,6 +149,15 @@ export const flushSaves = (): void => {
 /** The small file beside a state file that is written at once and survives a crash. */
 export const liveFile = (stateFile: string): string => `${stateFile.replace(/\.json$/, '')}.live.json`
 
+/** Gives up a file's save, as its folder has another name by now. Gives whether there was one. */
+export const dropSave = (file: string): boolean => {
+  const isDue = saving(file)
+  takeWaiting(file)
+  inFlight.delete(file)
+  failing.delete(file)
+  return isDue
+}
+
 const writeWaiting = (file: string) => {
   const save = takeWaiting(file)
   if (!save) return

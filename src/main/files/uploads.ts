@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Attachment, Upload } from '../../shared/chat/chat'
+import { isInPlace } from './projectPlace'
 import { writeText } from './store'
 import { timeInName } from './timeInName'
 
@@ -12,7 +13,7 @@ const LONGEST_NAME = 100
 
 /** Saves a file under the time and its own name. */
 export const saveUpload = (folder: string, { name, mime, data }: Upload): Attachment => {
-  if (!existsSync(folder)) throw new Error("The project's folder is gone.")
+  if (!isInPlace(folder)) throw new Error("The project's folder is gone.")
   const ignored = join(folder, DATA_FOLDER, '.gitignore')
   if (!existsSync(ignored)) writeText(ignored, 'uploads/\n')
   const bytes = Buffer.from(data, 'base64')

@@ -1,7 +1,8 @@
 /** Notices when a pull, a checkout, an editor or a sync changes what the project's data folder holds. */
-import { existsSync, type FSWatcher, mkdirSync, watch } from 'node:fs'
+import { type FSWatcher, mkdirSync, watch } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
+import { isInPlace } from './projectPlace'
 import { fileMark, ownMark } from './replaceFile'
 
 /** A pull changes many files in a row. */
@@ -19,11 +20,13 @@ export type Watched = (typeof ALL)[number]
 
 /**
  * Calls back with what changed in a project's data folder once it is left alone for a moment, whoever changed it.
- * Gives the function that ends it. Where the system can't watch a folder, nothing is noticed.
+ * Gives the function that ends it. Where the system can't watch a folder, nothing is noticed. While the project's folder
+ * is gone, or another one has its name, `onLost` is called each time that this is looked at.
  */
 export const watchWorkspace = (
   folder: string,
   onChange: (changed: ReadonlySet<Watched>) => void,
+  onLost: () => void = () => undefined,
 ): (() => void) => {
   const dataFolder = join(folder, DATA_FOLDER)
   let changed = new Set<Watched>()
@@ -34,7 +37,7 @@ export const watchWorkspace = (
     timer = setTimeout(tell, QUIET_MS)
   }
   const tell = (): void => {
-    if (!existsSync(folder)) return awaitFolder()
+    if (!isInPlace(folder)) return awaitFolder()
     // A folder that came, or came back, has no watch yet; what it brought is read now.
     for (const { attach } of watches) attach()
     const all = changed
@@ -47,7 +50,8 @@ export const watchWorkspace = (
     }
   }
   const awaitFolder = (): void => {
-    timer = setTimeout(() => (existsSync(folder) ? note(...ALL) : awaitFolder()), LOOK_AGAIN_MS).unref()
+    onLost()
+    timer = setTimeout(() => (isInPlace(folder) ? note(...ALL) : awaitFolder()), LOOK_AGAIN_MS).unref()
   }
   const watches = [
     // A folder that is itself moved or deleted tells so under its own name.
@@ -60,7 +64,7 @@ export const watchWorkspace = (
     }),
     ...FOLDERS.map(name => watchFolder(join(dataFolder, name), () => note(name))),
   ]
-  if (existsSync(folder)) mkdirSync(dataFolder, { recursive: true })
+  if (isInPlace(folder)) mkdirSync(dataFolder, { recursive: true })
   else awaitFolder()
   for (const { attach } of watches) attach()
   return () => {

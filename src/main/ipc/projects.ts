@@ -8,7 +8,6 @@ import { attentionGate } from '../app/attention/attention'
 import { createProject, createSampleProject, documentsRoot, pickFolder } from '../app/projects/newProject'
 import {
   getProject,
-  projectMovedTo,
   rememberRemoved,
   replaceProject,
   saveProjects,
@@ -29,12 +28,7 @@ import { stopEditorServers } from './editor'
 export const registerProjects = (): void => {
   handle('project:pickFolder', pickFolder)
   handle('project:defaultRoot', () => process.env.WORKSPACE_ROOT || documentsRoot())
-  handle('project:create', wanted => {
-    const moved = wanted.createIn || !wanted.folder ? undefined : projectMovedTo(wanted.folder)
-    // Added again, it goes on in its new place.
-    if (moved) removeProject(moved.id)
-    return createProject(wanted)
-  })
+  handle('project:create', createProject)
   handle('project:sample', createSampleProject)
   handle('project:remove', removeProject)
   handle('project:rename', renameProject)

@@ -21,14 +21,18 @@ import { atLeisure } from '../basics/atLeisure'
 import type { AgentBrowser } from '../browser/agentBrowser'
 import { CodeNav } from '../code/navigation/codeNav'
 import { closeLibrary, type Library, openLibrary } from '../documents/libraries'
+import { boardFile } from '../files/project/boardFile'
 import { readChangelog } from '../files/project/changelog'
 import { readHandoffs } from '../files/project/handoffFiles'
 import { MessageLog } from '../files/project/messageLog'
 import { readNotes } from '../files/project/noteFiles'
 import { learnTexts } from '../files/project/ownTexts'
-import { flushSave, liveFile } from '../files/store'
+import { sprintList } from '../files/project/sprintsFile'
+import { holdPlace } from '../files/projectPlace'
+import { dropSave, flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
 import { keepOwnListsOut } from '../git/excludeList'
+import { endAgentProcess } from '../runtimes/agentProcesses'
 import type { McpHost } from '../tools/mcpHost'
 import { actionsRoom } from './actions'
 import { agentsRoom } from './agents'
@@ -48,6 +52,7 @@ import type { TeamSpend } from './spend/spend'
 import { stateRoom } from './state'
 import { type ProjectState, readState } from './state/projectState'
 import type { Records } from './state/records'
+import { stateIn } from './state/renamedFolder'
 import { tasksRoom } from './tasks'
 import { toolsRoom } from './tools'
 import { turnsRoom } from './turns'
@@ -127,7 +132,8 @@ export interface Office extends Rooms<typeof ROOMS> {}
 export class Office {
   readonly projectId: string
   readonly projectName: string
-  readonly folder: string
+  /** It changes only as the office closes because the folder was renamed. */
+  folder: string
   readonly stateFile: string
   readonly loadRoster: OfficeOptions['loadRoster']
   readonly emit: (event: OfficeEvent) => void
@@ -186,6 +192,7 @@ export class Office {
   readonly codenav = new CodeNav(() => !this.folderTrust)
   private readonly library: Library
   private readonly unwatch: () => void
+  private readonly leavePlace: () => void
 
   constructor(options: OfficeOptions) {
     const { projectId, projectName, folder, stateFile, loadRoster } = options
@@ -203,11 +210,12 @@ export class Office {
     this.isShared = options.isShared ?? (() => false)
     this.otherProjects = options.otherProjects ?? (() => [])
     furnish(this, ROOMS)
+    this.leavePlace = holdPlace(folder)
 
     // What is on disk. A file that can't be read counts as empty, and what it holds is kept beside it.
     this.askForTrust()
     const roster = loadRoster({ kept: this.keptTeam() })
-    const { state, oldChats, ...cutOff } = readState(stateFile)
+    const { state, oldChats, ...cutOff } = stateIn(folder, readState(stateFile), this.checkpointDir)
     this.state = state
     this.me = state.me ?? this.me
     this.log = new MessageLog(join(dirname(stateFile), 'messages'), problem => this.tellProblem(problem))
@@ -225,7 +233,11 @@ export class Office {
     const { shownName = () => projectName } = options
     this.library = { projectId: this.projectId, name: shownName, notes: () => this.notes }
     openLibrary(folder, this.library)
-    this.unwatch = watchWorkspace(folder, changed => this.readChangedFiles(changed))
+    this.unwatch = watchWorkspace(
+      folder,
+      changed => this.readChangedFiles(changed),
+      () => this.hasFolder(),
+    )
     this.soon(() => learnTexts(folder))
     this.soon(() => atLeisure(() => this.learnMyName()))
     if (!state.pushPlaces) this.soon(() => atLeisure(() => this.learnOrigin()))
@@ -277,6 +289,43 @@ export class Office {
     this.persist()
     this.writeDueNotes()
     this.keepLog()
+    this.close()
+    this.flushBoard()
+    flushSave(this.stateFile)
+    flushSave(liveFile(this.stateFile))
+    this.leavePlace()
+  }
+
+  /**
+   * The project's folder was renamed. This office ends as at a quit: what waits for the disk is written there, and turns are
+   * cut off, for the next office to take them up. Resolves when none of the agents' programs runs any more.
+   */
+  async leaveFor(folder: string): Promise<void> {
+    const former = this.folder
+    this.leavePlace()
+    const isDue = [boardFile, sprintList].map(list => {
+      list.follow(former, folder)
+      return dropSave(list.path(former))
+    })
+    this.folder = folder
+    if (isDue[0]) this.writeBoardSoon()
+    if (isDue[1]) this.writeSprintsSoon()
+    this.writeDueNotes()
+    this.keepLog()
+    this.state.inFlight = this.state.inFlight.map(turn => ({ ...turn, wasMoved: true }))
+    this.persistNow()
+    // What still runs must not go on there beside the next office.
+    this.folder = former
+    const agents = [...this.agents.values()]
+    const programs = agents.map(({ acp, turn }) => ({ acp: acp?.agent, pid: turn?.run?.pid }))
+    // The window has begun to show what they say.
+    for (const agentId of this.agents.keys()) this.emit({ type: 'delta_clear', agentId })
+    this.close()
+    for (const agent of agents) agent.abort?.abort()
+    await Promise.all(programs.map(({ acp, pid }) => acp?.stop() ?? endAgentProcess(pid)))
+  }
+
+  private close(): void {
     this.disposed = true
     this.stopPlanner()
     this.cardPlansEnd.abort()
@@ -286,9 +335,6 @@ export class Office {
     this.sync?.stop()
     closeLibrary(this.folder, this.library)
     for (const cancel of this.timers.values()) cancel()
-    this.flushBoard()
-    flushSave(this.stateFile)
-    flushSave(liveFile(this.stateFile))
   }
 }
 

@@ -105,6 +105,11 @@ const forget = (child: ChildProcess): void => {
   endings.add(ending)
 }
 
+/** Ends one of them, and whatever it started. */
+export const endAgentProcess = async (pid: number | undefined): Promise<void> => {
+  for (const [child, end] of running) if (pid !== undefined && child.pid === pid) await end()
+}
+
 /** Ends every agent's program and whatever it started. */
 export const endAgentProcesses = async (): Promise<void> => {
   await Promise.all([...[...running.values()].map(end => end()), ...endings])

@@ -219,6 +219,8 @@ export type EngineEvent =
   | { readonly type: 'busy'; readonly busy: boolean }
   /** A model's service turned the person's account away. */
   | { readonly type: 'account_refused' }
+  /** The project's folder isn't where it was. It may have been renamed. */
+  | { readonly type: 'folder_lost' }
 
 /** Everything an office announces. */
 export type OfficeEvent = WindowEvent | EngineEvent

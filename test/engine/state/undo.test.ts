@@ -1,7 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { loadTeam } from '../../../src/main/agents/loadTeam'
 import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
+import { atEnd } from '../../kit/cleanup'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
@@ -52,6 +54,21 @@ test('undo puts back what a turn changed, once, and tells its agent', async () =
   writeFileSync(join(office.folder, 'a.ts'), 'later')
   again.office.undoTurn('t1')
   expect(textOf(again, 'a.ts')).toBe('later')
+})
+
+test('undo finds a turn’s files in the folder that the project’s was renamed to', async () => {
+  const project = await opened()
+  const { office } = project
+  const turn = turnOf('t1')
+  for (const file of ['a.ts', 'new.ts']) edit(project, turn, file)
+  office.recordTurn(office.mustGet('lead'), turn)
+  const folder = `${office.folder}-renamed`
+  atEnd(() => rmSync(folder, { recursive: true, force: true }))
+  renameSync(office.folder, folder)
+  const again = await project.reopen({ folder, loadRoster: how => loadTeam(folder, 'Project', how).agents })
+  again.office.undoTurn('t1')
+  expect(['a.ts', 'new.ts'].map(file => textOf(again, file))).toEqual(['before', undefined])
+  expect(existsSync(office.folder)).toBe(false)
 })
 
 test('what another agent wrote in the same file since stays, and where it can’t, nothing is undone', async () => {

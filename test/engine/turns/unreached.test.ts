@@ -1,5 +1,5 @@
 /** Work whose model's service doesn't answer. */
-import { rename } from 'node:fs/promises'
+import { mkdir, rename, rmdir } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { setEnvironment } from '../../kit/cleanup'
@@ -79,17 +79,23 @@ test.each([
   },
 )
 
-test('work whose project is on a drive that goes waits for it, and then goes on by itself', async () => {
+test.each([
+  ['on a drive that goes', "isn't there"],
+  ['replaced by another folder', 'is another one now, so nothing is written there'],
+])('work whose project is %s waits for it, and then goes on by itself', async (how, what) => {
   const team = await openHeldTeam()
   const { folder } = team.office
   await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'ben' } }])
   await rename(folder, `${folder}-away`)
+  if (how.startsWith('replaced')) await mkdir(folder)
   await team.end('a', 'Error: EIO', false)
   await team.end('b')
   expect([team.working(), team.status()]).toEqual([[], 'running'])
   expect(team.notesOf('lead').filter(text => text.includes(folder))).toEqual([
-    `The folder ${folder} isn't there. The work goes on by itself once it is.`,
+    `The folder ${folder} ${what}. The work goes on by itself once the project's folder is back. If you moved it, add it again from its new place.`,
   ])
+  // It is empty still.
+  if (how.startsWith('replaced')) await rmdir(folder)
   await rename(`${folder}-away`, folder)
   await vi.waitFor(() => expect(team.working()).toEqual(['a', 'c']), { timeout: 10_000 })
   expect(team.begun.map(({ cardId }) => cardId)).toEqual(['a', 'b', 'a', 'c'])

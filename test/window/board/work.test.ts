@@ -1,8 +1,11 @@
+import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { BoardCard } from '../../../src/shared/board/board'
 import { boardOn, face, showBoard } from '../../kit/board'
 import { card } from '../../kit/card'
+import { atEnd } from '../../kit/cleanup'
 import { hold, tool } from '../../kit/model'
 import { sharedTeamApp } from '../../kit/sharedApp'
 import { TURNS } from '../../kit/team'
@@ -166,3 +169,53 @@ test('a drop starts a card, stops it and lands it, and deleting a card ends its 
   await holds('doing', [])
   await rests()
 })
+
+test.each([
+  ['developer', 'worktree'],
+  ['simple', 'shared'],
+] as const)(
+  'a project whose folder is renamed under an agent goes on there in the same window: %s, %s',
+  LONG,
+  async (view, isolation) => {
+    const files = { '.halvo/settings.json': JSON.stringify({ isolation }) }
+    const {
+      app: started,
+      id,
+      project,
+      model,
+      act,
+      office,
+      cardOf,
+    } = await openTeam([card('menu', { assignee: 'ada' })], { view, files })
+    const [before, after] = [project.folder, `${project.folder}-renamed`]
+    atEnd(async () => {
+      await started.page.evaluate(id => app.removeProject(id), id)
+      rmSync(after, { recursive: true, force: true })
+    })
+    await act({ type: 'set_permission_mode', agentId: 'ada', mode: 'bypassPermissions' })
+    const held = hold()
+    const write = tool('Write', { file_path: join(before, 'old.txt'), content: '' })
+    model.on(/menu/, tool('Bash', { command: 'touch one.txt' }), held, write)
+    model.on(/interrupted by an app restart/, ...writes('two.txt'))
+    await act({ type: 'card_move', id: 'menu', column: 'doing' })
+    await held.reached
+
+    renameSync(before, after)
+    mkdirSync(before)
+    await act({ type: 'card_save', card: { id: 'late', title: 'Late' } })
+    held.release()
+    await expect.poll(async () => (await cardOf('menu'))?.column).toMatch(/review|done/)
+    const { tasks, messages } = await office()
+    expect(tasks).toMatchObject([{ id: tasks[0]?.id, agentId: 'ada', status: 'done' }])
+    expect(messages.ada).toContainEqual(
+      expect.objectContaining({
+        text: "Picking up where it left off: the project's folder was renamed mid-turn.",
+      }),
+    )
+    expect(await cardOf('late')).toBeDefined()
+    expect(readdirSync(before)).toEqual([])
+    const made = isolation === 'shared' ? ['one.txt', 'two.txt'] : []
+    expect(readdirSync(after)).toEqual(expect.arrayContaining(['.halvo', ...made]))
+    await boardOn(started.page).sees('Ada')
+  },
+)

@@ -7,6 +7,7 @@ import { newId } from '../../../shared/basics/newId'
 import type { NewProject } from '../../../shared/channels/projects'
 import { folderNameOf } from '../../../shell/folderName'
 import { documentsFolder } from '../../../shell/folders'
+import { folderMark } from '../../files/projectPlace'
 import { setTrusted } from '../../files/project/folderTrust'
 import { seedNewProject } from '../../files/project/projectSettings'
 import { errorCode } from '../../files/replaceFile'
@@ -14,8 +15,8 @@ import { reasonOf } from '../../files/store'
 import { startProjectSync } from '../../server/teamSync'
 import { getSettings } from '../settings'
 import { app } from '../state'
-import { openOffice } from './openOffice'
-import { folderMark, formerProjectAt, projectAt, saveProjects } from './projects'
+import { goOnIn, openOffice } from './openOffice'
+import { formerProjectAt, projectAt, projectMovedTo, saveProjects } from './projects'
 import { writeSample } from './sampleProject'
 
 /** The app's own folder among the person's documents. */
@@ -38,6 +39,8 @@ export const createProject = async (wanted: NewProject): Promise<Project | null>
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Error(`There is no folder at ${folder}.`)
   }
+  const moved = projectMovedTo(folder)
+  if (moved) return goOnIn({ ...moved, name: name || moved.name }, folder)
   const listed = projectAt(folder)
   if (listed) return listed
   const former = formerProjectAt(folder)

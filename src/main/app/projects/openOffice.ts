@@ -6,26 +6,37 @@ import { WrittenJson, writeRecord } from '../../../shared/channels/wire'
 import { markOut, noteClaudeLimits, plans } from '../../accounts/plans'
 import type { Note } from '../../../shared/documents/notes'
 import { stateFile } from '../../files/dataDir'
+import { takeTrustAlong } from '../../files/project/folderTrust'
+import { folderMark, soughtPlace } from '../../files/projectPlace'
+import { devStop } from '../../checks/devServers'
+import { stopEditorServers } from '../../ipc/editor'
 import { Office } from '../../office/office'
 import { postMessage } from '../../server/chat'
 import { forwardOfficeEvent } from '../../server/codrive'
 import { refreshTeamSpend } from '../../server/projectRules'
-import { requestReview } from '../../server/teamSync'
+import { requestReview, startProjectSync } from '../../server/teamSync'
 import { recordUsage } from '../../server/usage'
 import { checkConnection } from '../announceConnection'
 import { attentionGate, handleAttention } from '../attention/attention'
 import { migrateDataFolder } from '../formerNames'
 import { saveAccount } from '../saveAccount'
 import { send } from '../send'
-import { app, mcpHost, offices } from '../state'
+import { app, mcpHost, offices, unopened } from '../state'
 import { browserFor } from './browsers'
+import { saveProjects } from './projects'
 import { teamOf } from './roster'
 
-/** Opens a project: from now on its agents can work, and the window hears of it. */
-export const openOffice = (project: Project): void => {
+/**
+ * Opens a project: from now on its agents can work, and the window hears of it. What the opening sets off waits until
+ * `mayWork`.
+ */
+export const openOffice = (project: Project, mayWork: Promise<unknown> = Promise.resolve()): void => {
   const { id, folder, name } = project
   migrateDataFolder(folder)
   const listed = (): Project => app.projects.find(project => project.id === id) ?? project
+  let opened: Office | undefined
+  /** Another office has taken its place, and what it still says would pass for that one's. */
+  const isOver = (): boolean => opened !== undefined && (offices.get(id) ?? opened) !== opened
   const office = new Office({
     projectId: id,
     projectName: name,
@@ -33,21 +44,58 @@ export const openOffice = (project: Project): void => {
     folder,
     stateFile: stateFile(id),
     loadRoster: options => teamOf(listed(), options),
-    emit: event => announce(id, event),
+    emit: event => {
+      if (!isOver()) announce(id, event)
+    },
     browser: browserFor(id),
     mcpHost,
     plans,
-    settled: offices.settled,
+    settled: Promise.all([offices.settled, mayWork]).then(() => undefined),
     runner: () => listed().runner,
     isShared: () => listed().share !== undefined,
     otherProjects: () => app.projects.flatMap(other => (other.id === id ? [] : other.folder)),
   })
+  opened = office
   // What hit a plan's limit here counts in every project.
   for (const [runtime, until] of office.limitUntil) markOut(runtime, until)
   offices.set(id, office)
   notesSent.set(office, office.notes)
   if (app.selfUpdater?.holdsTurns) office.holdTurns(true)
   office.startDrive()
+}
+
+/**
+ * Has a project go on in another folder, which was its own under another name or in another place: as after a quit, but at
+ * once, and in the same window.
+ */
+export const goOnIn = (project: Project, folder: string): Project => {
+  const { id } = project
+  const moved: Project = { ...project, folder, mark: folderMark(folder), isAway: undefined }
+  const programsEnded = offices.get(id)?.leaveFor(folder)
+  offices.delete(id)
+  takeTrustAlong(project.folder, folder)
+  app.projects = app.projects.map(listed => (listed.id === id ? moved : listed))
+  // They read and serve the files by where these were.
+  void devStop(id)
+  void stopEditorServers(id)
+  attentionGate.forget(id)
+  try {
+    openOffice(moved, programsEnded)
+    unopened.delete(id)
+  } catch (error) {
+    console.error(`Couldn't open project ${project.name}`, error)
+    unopened.set(id, error)
+  }
+  saveProjects()
+  send('dev:changed', id)
+  void startProjectSync(moved)
+  return moved
+}
+
+/** Looks for the folder of an open project, and has it go on there. */
+const followFolder = (project: Project): void => {
+  const folder = soughtPlace(project.folder)
+  if (folder !== undefined) goOnIn(project, folder)
 }
 
 /** Some events are the engine's own; all others go to the window, in order, and to a teammate who drives along. */
@@ -63,6 +111,7 @@ const announce = (projectId: string, event: OfficeEvent): void => {
     case 'attention_resolved':
     case 'busy':
     case 'account_refused':
+    case 'folder_lost':
       return keep(projectId, event)
     default: {
       // The window has no use for an office that is still opening, or that has closed.
@@ -124,6 +173,8 @@ const keep = (projectId: string, event: Exclude<EngineEvent, { type: 'notes' }>)
       return attentionGate.setBusy(projectId, event.busy)
     case 'account_refused':
       return checkConnection()
+    case 'folder_lost':
+      return followFolder(project)
   }
 }
 

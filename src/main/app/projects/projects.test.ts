@@ -16,11 +16,12 @@ import { unopenedWindow } from '../../../../test/kit/unopenedWindow'
 import type { ProjectsRequests } from '../../../shared/channels/projects'
 import { setUserDataFolder } from '../../../shell/folders'
 import { projectsFile } from '../../files/dataDir'
+import { folderMark } from '../../files/projectPlace'
 import { flushSaves } from '../../files/store'
 import { handlers } from '../../ipc/channels'
 import { registerProjects } from '../../ipc/projects'
 import { app, offices } from '../state'
-import { folderMark, getProject, loadProjects, replaceProject, servedFile } from './projects'
+import { getProject, loadProjects, replaceProject, servedFile } from './projects'
 
 registerProjects()
 
@@ -127,6 +128,8 @@ test('a project whose folder was renamed or moved is the same one', async ({ ski
   const id = await add('site', 'Website')
   renameSync(join(root, 'site'), join(root, 'bakery'))
   mkdirSync(join(root, 'another'))
+  // Something has written to its former place.
+  mkdirSync(join(root, 'site/.halvo'), { recursive: true })
   loadProjects()
   expect(app.projects).toMatchObject([{ id, name: 'Website', folder: join(root, 'bakery') }])
   expect(saved()).toEqual(app.projects)
@@ -141,6 +144,43 @@ test('a project whose folder was renamed or moved is the same one', async ({ ski
   expect(await add('old/cafe')).toBe(id)
   loadProjects()
   expect(names()).toEqual(['another', 'Website'])
+})
+
+test('a project whose folder is renamed while it is open goes on there, and leaves nothing behind', async ({
+  skip,
+}) => {
+  skip(!folderMark(root), "This disk doesn't say when a folder was made.")
+  const id = await add('site', 'Website')
+  const office = offices.get(id) ?? expect.fail()
+  office.saveCard({ title: 'Before' })
+  events = []
+  renameSync(join(root, 'site'), join(root, 'bakery'))
+  mkdirSync(join(root, 'site'))
+  office.saveCard({ title: 'Meanwhile' })
+  await vi.waitFor(() => expect(offices.get(id)?.folder).toBe(join(root, 'bakery')))
+  const next = offices.get(id) ?? expect.fail()
+  next.saveCard({ title: 'After' })
+  flushSaves()
+  const titles = ['Before', 'Meanwhile', 'After']
+  expect(next.board.list.map(({ title }) => title)).toEqual(titles)
+  const file = readFileSync(join(root, 'bakery/.halvo/board.json'), 'utf8')
+  expect(titles.filter(title => file.includes(title))).toEqual(titles)
+  expect(readdirSync(join(root, 'site'))).toEqual([])
+  expect(office.disposed).toBe(true)
+  expect(events).toContain('projects:changed')
+  expect(saved()).toMatchObject([{ id, name: 'Website', folder: join(root, 'bakery') }])
+
+  // Nothing has to be saved for that.
+  renameSync(join(root, 'bakery'), join(root, 'cafe'))
+  await vi.waitFor(() => expect(offices.get(id)?.folder).toBe(join(root, 'cafe')))
+
+  // Moved out of sight, it waits until the person shows it.
+  const last = offices.get(id) ?? expect.fail()
+  mkdirSync(join(root, 'far'))
+  renameSync(join(root, 'cafe'), join(root, 'far/bakery'))
+  last.saveCard({ title: 'Away' })
+  expect(await add('far/bakery')).toBe(id)
+  expect(offices.get(id)?.board.list.map(({ title }) => title)).toEqual([...titles, 'Away'])
 })
 
 describe('adding', () => {

@@ -1,6 +1,6 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
-import { existsSync, readdirSync, statSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, dirname, resolve } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { grouped } from '../../../shared/basics/lists'
@@ -8,6 +8,8 @@ import { sameValue } from '../../../shared/basics/sameValue'
 import { isText } from '../../../shared/basics/shapes'
 import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin, realPath } from '../../files/isWithin'
+import { folderMark, foldersBeside, isInPlace } from '../../files/projectPlace'
+import { takeTrustAlong } from '../../files/project/folderTrust'
 import { readSettings } from '../../files/project/projectSettings'
 import { readJson, saveSoon, writeJson } from '../../files/store'
 import { send } from '../send'
@@ -24,8 +26,8 @@ export const loadProjects = (): void => {
   const saved = readJson<readonly unknown[]>(projectsFile(), []).filter(isProject).map(named)
   const renamed = renamedFolders(saved)
   const found = saved.map((project): Project => {
-    const folder = existsSync(project.folder) ? project.folder : renamed.get(project)
-    if (folder === undefined) return { ...project, isAway: true }
+    const folder = renamed.get(project) ?? project.folder
+    if (!existsSync(folder)) return { ...project, isAway: true }
     return { ...project, folder, mark: folderMark(folder), isAway: undefined }
   })
   app.projects = found.filter(({ isAway }) => !isAway)
@@ -35,6 +37,7 @@ export const loadProjects = (): void => {
   app.problems = [...app.problems, ...newlyMissing.map(missingText)]
   if (sameValue(found, saved)) return
   try {
+    for (const [project, folder] of renamed) takeTrustAlong(project.folder, folder)
     writeJson(projectsFile(), found)
   } catch (error) {
     console.error("Couldn't note where the projects' folders are", error) // The next start tries again.
@@ -45,40 +48,21 @@ const missingText = ({ name, folder }: Project): string =>
   `“${name}” isn't in the list, because its folder isn't there: ${folder}. Once the folder is back, start the app again.`
 
 /**
- * The folders beside missing projects' former places that are theirs by their marks. Each place is looked through once,
- * however many are missing from it.
+ * The folders that are projects' own by their marks and lie beside their former places, where there is nothing by now or
+ * another folder. Each place is looked through once, however many have left it.
  */
 const renamedFolders = (projects: readonly Project[]): ReadonlyMap<Project, string> => {
+  const gone = projects.filter(({ folder, mark }) => mark && folderMark(folder) !== mark)
   const taken = new Set(projects.map(({ folder }) => folder))
-  const missing = projects.filter(({ folder, mark }) => mark && !existsSync(folder))
   const found = new Map<Project, string>()
-  for (const [place, gone] of grouped(missing, ({ folder }) => dirname(folder))) {
-    const others = foldersIn(place).filter(folder => !taken.has(folder))
-    const byMark = new Map(others.map(folder => [folderMark(folder), folder]))
-    for (const project of gone) {
-      const folder = byMark.get(project.mark)
-      if (folder !== undefined) found.set(project, folder)
+  for (const from of grouped(gone, ({ folder }) => dirname(folder)).values()) {
+    const beside = from[0] && foldersBeside(from[0].folder)
+    for (const project of from) {
+      const folder = beside?.get(project.mark ?? '')
+      if (folder !== undefined && !taken.has(folder)) found.set(project, folder)
     }
   }
   return found
-}
-
-const foldersIn = (place: string): readonly string[] => {
-  try {
-    return readdirSync(place).map(name => join(place, name))
-  } catch {
-    return [] // It is gone as well, is no folder any more, or may not be read.
-  }
-}
-
-/** Nothing where the disk doesn't say when a folder was made: a new one may get the number of one that was deleted. */
-export const folderMark = (folder: string): string | undefined => {
-  try {
-    const { ino, birthtimeNs } = statSync(folder, { bigint: true })
-    return birthtimeNs ? `${ino} ${birthtimeNs}` : undefined
-  } catch {
-    return undefined
-  }
 }
 
 /** Writes the list after every change, and has the window read it again. */
@@ -121,8 +105,14 @@ export const replaceProject = (changed: Project): void => {
 /** The listed project in a folder, whichever way the folder's path is written. */
 export const projectAt = (folder: string): Project | undefined => findAt(app.projects, folder)
 
-/** The listed project whose folder was moved to this place while the app runs. */
-export const projectMovedTo = (folder: string): Project | undefined => findMoved(app.projects, folder)
+/**
+ * The listed project that the person shows in this folder: its own was moved there, or it is gone and this one has its
+ * name.
+ */
+export const projectMovedTo = (folder: string): Project | undefined => {
+  const listed = projectAt(folder)
+  return listed && !isInPlace(listed.folder) ? listed : findMoved(app.projects, folder)
+}
 
 /** The project that was in a folder before it was removed, its drive was taken away, or the folder was moved. */
 export const formerProjectAt = (folder: string): Project | undefined => {
@@ -150,7 +140,7 @@ const findAt = (projects: readonly Project[], folder: string): Project | undefin
 
 const findMoved = (projects: readonly Project[], folder: string): Project | undefined => {
   const mark = folderMark(folder)
-  return projects.find(project => mark && project.mark === mark && !existsSync(project.folder))
+  return projects.find(project => mark && project.mark === mark && folderMark(project.folder) !== mark)
 }
 
 /**

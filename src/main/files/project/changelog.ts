@@ -1,5 +1,4 @@
 /** The project's permanent record of finished work. It travels with the folder, and its entries never change. */
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { dollars } from '../../../shared/basics/dollars'
@@ -8,6 +7,7 @@ import { isListOf, isRecord, isText, isTextList, isTime, withTexts } from '../..
 import { withFields } from '../../../shared/basics/withFields'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { appendRecords, readRecords } from '../jsonLines'
+import { isInPlace } from '../projectPlace'
 import { fileMark, placeOf } from '../replaceFile'
 
 /** Every entry, oldest first; none when there is no changelog that can be read. */
@@ -29,7 +29,7 @@ export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
  */
 export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id' | 'at'>): ChangelogEntry => {
   // On a drive that was taken away, writing would make a new project folder with nothing else in it.
-  if (!existsSync(folder)) throw new Error(`There is no folder at ${folder}.`)
+  if (!isInPlace(folder)) throw new Error(`There is no folder at ${folder}.`)
   const added = { id: newId(), at: Date.now(), ...entry }
   append(folder, [added])
   return added
@@ -37,7 +37,7 @@ export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id'
 
 /** Adds what the file has lost of these entries, which git may have set back to an older state. */
 export const keepChangelog = (folder: string, entries: readonly ChangelogEntry[]): void => {
-  if (!existsSync(folder) || marks.get(folder) === fileMark(changelogFile(folder))) return
+  if (!isInPlace(folder) || marks.get(folder) === fileMark(changelogFile(folder))) return
   const there = new Set(readChangelog(folder).map(({ id }) => id))
   const lost = entries.filter(({ id }) => !there.has(id))
   if (lost.length) append(folder, lost)

@@ -50,6 +50,14 @@ export const saveOriginalContent = (
     return true
   })
 
+/** What a turn kept of a file stays with it when the file has another path. */
+export const moveKept = (folder: string, turnId: string, from: string, to: string): void => {
+  for (const nameOf of [(slot: string) => slot, markerOf, leftOf]) {
+    const kept = nameOf(slotOf(folder, turnId, from))
+    if (existsSync(kept)) renameSync(kept, nameOf(slotOf(folder, turnId, to)))
+  }
+}
+
 /** Has what a turn kept of a file be another text. */
 export const changeOriginal = (folder: string, turnId: string, path: string, text: string): void =>
   replaceFile(slotOf(folder, turnId, path), text)

@@ -5,7 +5,7 @@
  * opened is trusted.
  */
 import { realpathSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { AgentConfig } from '../../../shared/agents/agents'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { capDollars } from '../../../shared/basics/dollars'
@@ -47,7 +47,8 @@ const placeOf = (folder: string): string => {
   try {
     return realpathSync.native(folder)
   } catch {
-    return folder
+    // What is gone had the place that its name has.
+    return dirname(folder) === folder ? folder : join(placeOf(dirname(folder)), basename(folder))
   }
 }
 
@@ -59,6 +60,12 @@ const knownOf = (folder: string): Known | undefined => {
 
 const remember = (folder: string, known: Known): void =>
   writeJson(trustFile(), { ...knownFolders(), [placeOf(folder)]: known })
+
+/** A folder that was renamed is trusted as it was before, and another one of its former name isn't for that. */
+export const takeTrustAlong = (from: string, to: string): void => {
+  const { [placeOf(from)]: known, ...others } = knownFolders()
+  if (known) writeJson(trustFile(), { ...others, [placeOf(to)]: known })
+}
 
 /** Keeps the person's answer for a folder. */
 export const setTrusted = (folder: string, trusted: boolean): void => {

@@ -1,10 +1,11 @@
 /** A project's handoffs: a Markdown file each in the data folder, whose name is the id. They travel by git. */
-import { existsSync, readdirSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Handoff } from '../../../shared/agents/handoffs'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { changeFrontmatter, parseFrontmatter } from '../frontmatter'
 import { ANY_TEXT, textInFolder, writeInFolder } from '../inFolder'
+import { isInPlace } from '../projectPlace'
 
 /** From the project's folder, with forward slashes. */
 export const handoffPath = (id: string): string => `${DATA_FOLDER}/handoffs/${id}.md`
@@ -43,7 +44,7 @@ export const readHandoff = (folder: string, id: string): Handoff | undefined => 
 /** The keys of a file that is there keep their order. */
 export const writeHandoff = (folder: string, handoff: Handoff): void => {
   // On a drive that was taken away, writing would make a new project folder with nothing else in it.
-  if (!existsSync(folder)) throw new Error(`There is no folder at ${folder}.`)
+  if (!isInPlace(folder)) throw new Error(`There is no folder at ${folder}.`)
   const { id, agentId, agentName, from, to, title, branch, cardId, status, createdAt, pickedUpBy, brief } =
     handoff
   const keys = {

@@ -1,5 +1,5 @@
 /** A project's notes and documents: a Markdown file each in the data folder, whose name is the note's id. */
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { isRecord, isText, isTime } from '../../../shared/basics/shapes'
@@ -10,6 +10,7 @@ import { changeFrontmatter, parseFrontmatter } from '../frontmatter'
 import { agreedText, conflictSides, hasConflictMarks } from '../conflictMarks'
 import { readInFolder } from '../inFolder'
 import { keepInProject } from '../placeInFolder'
+import { isInPlace } from '../projectPlace'
 import { readParsed } from '../readFile'
 import { fileMark, ownMark } from '../replaceFile'
 import { writeText } from '../store'
@@ -52,7 +53,7 @@ const isKnown = (folder: string, file: string, mark: string | undefined): boolea
  * is taken in, and what others keep in it besides, such as keys of their own, stays.
  */
 export const writeNote = (folder: string, note: Note, before?: Note): Note => {
-  if (!existsSync(folder)) return note
+  if (!isInPlace(folder)) return note
   const file = noteFile(folder, note.id)
   const mark = fileMark(file)
   // An empty one is about to be written by someone.

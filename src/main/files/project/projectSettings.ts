@@ -13,6 +13,7 @@ import { toPeople } from '../../../shared/board/people'
 import { DEFAULT_WORK_BRANCH } from '../../../shared/git/workBranch'
 import { defaultIsolation } from '../../../shared/landing/rules'
 import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
+import { isInPlace } from '../projectPlace'
 import { rememberOwn, USUAL_DAILY_USD, withoutUntrusted } from './folderTrust'
 import { heldToBoth } from './stricterSettings'
 import { conflictSides, hasConflictMarks } from '../conflictMarks'
@@ -68,7 +69,7 @@ export const saveChangedSettings = (
   before: ProjectSettings,
   after: ProjectSettings,
 ): void => {
-  if (!existsSync(folder)) throw new Error("the project's folder isn't there")
+  if (!isInPlace(folder)) throw new Error("the project's folder isn't there")
   const saved = readIfSound(folder)
   // The person's own entry in a list must not make the others of an untrusted folder count.
   const counted = saved && withoutUntrusted(folder, settingsFrom(saved))
@@ -78,7 +79,7 @@ export const saveChangedSettings = (
 
 /** Writes settings whole. A project whose folder is gone stays gone. */
 const writeSettings = (folder: string, settings: Saved | ProjectSettings): void => {
-  if (existsSync(folder)) writeText(settingsFile(folder), `${JSON.stringify(settings, null, 2)}\n`)
+  if (isInPlace(folder)) writeText(settingsFile(folder), `${JSON.stringify(settings, null, 2)}\n`)
 }
 
 type Saved = Readonly<Record<string, unknown>>

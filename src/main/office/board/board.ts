@@ -70,7 +70,10 @@ export const boardMethods = {
   writeBoardSoon(this: Office): void {
     if (this.leavesLists()) return this.keepGoodBoard()
     const write = (): Uint8Array => {
-      if (!existsSync(this.folder)) throw new Error("the project's folder is gone")
+      if (!this.hasFolder()) {
+        this.keepGoodBoard() // The app may quit before the folder is back.
+        throw new Error("the project's folder is gone")
+      }
       if (!boardFile.isHalfWritten(this.folder)) this.takeInBoard()
       return this.boardText()
     }
@@ -82,7 +85,10 @@ export const boardMethods = {
     }
     saveTextSoon(boardPath(this.folder), write, BOARD_SAVE_MS, {
       mayReplace: isUntouched,
-      onFailure: reason => this.tellUnsaved('The board', reason),
+      onFailure: reason => {
+        this.persist() // Or the next opening would take the file for the latest board.
+        this.tellUnsaved('The board', reason)
+      },
     })
   },
 
@@ -116,7 +122,7 @@ export const boardMethods = {
    * isn't saved yet. Gives whether the board is another one now.
    */
   takeInBoard(this: Office): boolean {
-    if (!existsSync(this.folder) || !boardFile.changedOutside(this.folder)) return false
+    if (!this.hasFolder() || !boardFile.changedOutside(this.folder)) return false
     if (this.isBoardElsewhere()) {
       // Git would refuse to go back to the team's branch over a new file. The copy outside has the board.
       boardFile.read(this.folder)
@@ -305,7 +311,7 @@ export const boardMethods = {
   guardBoard(this: Office, given?: readonly BoardCard[]): boolean {
     const kept = given ?? this.board.list
     const file = boardPath(this.folder)
-    if (!kept.length || !existsSync(this.folder)) return false
+    if (!kept.length || !this.hasFolder()) return false
     const found = boardFile.listIn(file)?.length
     // Beside a file that comes back, nothing is lost: the cards of both are kept.
     const isBack = !given && found !== undefined && boardFile.wasEmpty(this.folder)

@@ -1,5 +1,4 @@
 /** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { newId } from '../../../shared/basics/newId'
@@ -71,7 +70,7 @@ export const notesMethods = {
   writeDueNotes(this: Office, newId?: string): void {
     if (this.disposed) return
     let problem: unknown
-    for (const [id, before] of existsSync(this.folder) ? this.notesDue : []) {
+    for (const [id, before] of this.hasFolder() ? this.notesDue : []) {
       const note = this.notes.find(known => known.id === id)
       try {
         const written = note && writeNote(this.folder, note, before)

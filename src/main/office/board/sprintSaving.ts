@@ -1,5 +1,4 @@
 /** Keeping the sprints, whose file lies in the project's folder like the board's. */
-import { existsSync } from 'node:fs'
 import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
 import { sprintList, writeSprints } from '../../files/project/sprintsFile'
 import { listFileContent } from '../../files/recordJson'
@@ -66,7 +65,7 @@ export const sprintSavingMethods = {
     const mustWait =
       this.leavesLists() ||
       saving(sprintList.path(folder)) ||
-      !existsSync(folder) ||
+      !this.hasFolder() ||
       sprintList.isHalfWritten(folder)
     try {
       if (mustWait) this.writeSprintsSoon()
@@ -83,7 +82,7 @@ export const sprintSavingMethods = {
     const mustLeave = (): boolean => this.leavesLists() && !sprintList.hasConflict(folder)
     if (mustLeave()) return
     const write = (): Uint8Array => {
-      if (!existsSync(folder)) throw new Error("the project's folder is gone")
+      if (!this.hasFolder()) throw new Error("the project's folder is gone")
       if (sprintList.changedOutside(folder) && !sprintList.isHalfWritten(folder)) {
         this.sprints = this.withClosed(sprintList.merge(folder, this.sprints))
         this.emit({ type: 'sprints', sprints: this.sprints })

@@ -1,5 +1,4 @@
 /** Whether the manager keeps the business moving by itself, the tick at which it looks, and how it takes a turn. */
-import { existsSync } from 'node:fs'
 import { CLAUDE, planHot, planOut } from '../../../shared/accounts/plans'
 import { MINUTE } from '../../../shared/basics/durations'
 import { appView } from '../../basics/appView'
@@ -87,7 +86,7 @@ export const driveMethods = {
   /** Whether no automatic turn may start now: what it would use is better left for the owner's own requests. */
   autoTurnsBlocked(this: Office): boolean {
     // On a drive that isn't connected, a turn would wait, and come when nobody wants it any more.
-    if (!this.state.drive.seenAt || this.managerPlanHot() || !existsSync(this.folder)) return true
+    if (!this.state.drive.seenAt || this.managerPlanHot() || !this.hasFolder()) return true
     if (this.dollarCapOff()) return this.autoPausedNow()
     return this.leftToday() <= 0
   },

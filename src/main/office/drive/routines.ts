@@ -1,5 +1,4 @@
 /** Jobs that the owner agreed to beforehand, and the standing jobs that bring them back. */
-import { existsSync } from 'node:fs'
 import { shorten } from '../../../shared/basics/cutText'
 import { localDay } from '../../../shared/basics/localDay'
 import { newId } from '../../../shared/basics/newId'
@@ -84,7 +83,7 @@ export const routinesMethods = {
       routines.filter(({ paused, nextAt }) => !paused && nextAt <= now).map(routine => ({ areaId, routine })),
     )
     // A start that can't be saved would come again at each opening. Nor does one make sense on a drive that isn't connected.
-    if (!due.length || !existsSync(this.folder) || !this.persistNow()) return
+    if (!due.length || !this.hasFolder() || !this.persistNow()) return
     for (const { areaId, routine } of due) {
       const { id: routineId, title, brief, lastAt } = routine
       this.changeRoutine(areaId, routineId, { nextAt: nextStart(routine, now) })

@@ -1,5 +1,4 @@
 /** Agents in checkouts. No turn begins while git changes a checkout, and git changes none in which an agent works. */
-import { existsSync } from 'node:fs'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
@@ -25,7 +24,7 @@ export const visitsMethods = {
   ): Promise<TurnResult> {
     const card = this.cardForTask(taskId) ?? this.board.get(reviewCardId)
     // The turn says so itself when the whole project is gone.
-    if (!card || !existsSync(this.folder)) return run()
+    if (!card || !this.hasFolder()) return run()
     const known = this.checkoutCardOf(card)
     if (known) await this.awaitCheckout(known)
     const task = this.taskById(taskId)

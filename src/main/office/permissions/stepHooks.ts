@@ -166,6 +166,13 @@ const TOO_MUCH = refuse(
   "This step is too long or too tangled to be checked, so it didn't run. Do the same in smaller, plainer steps.",
 )
 
+/** What is written where a renamed folder was would tear the project in two. */
+const folder: Check = async (office, agent, _, { turn }) => {
+  if (turn.runner || office.hasFolder()) return undefined
+  await office.endWithoutFolder(agent)
+  return refuse("The project's folder was moved, so this step didn't run. The work goes on once it is found.")
+}
+
 /** A step that can't be read through might reach what is closed. The agent can help that, and the person can't. */
 const size: Check = (_office, _agent, { tool, input }, { scene }) =>
   scene.allowance.within(() => {
@@ -342,6 +349,7 @@ const appData: Check = (office, _, { input }, { scene }) => {
 }
 
 const CHECKS: readonly Check[] = [
+  folder,
   size,
   planOnly,
   messages,

@@ -43,7 +43,7 @@ export const claimsMethods = {
     // Git may have set it back, or left a conflict in it.
     const isThere = text === this.claimsWritten && fileMark(file) === this.claimsMark
     const mustLeave = (): boolean => this.leavesLists() && !hasConflictMarks(readIfThere(file) ?? '')
-    if (isThere || !existsSync(this.folder) || mustLeave()) return
+    if (isThere || !this.hasFolder() || mustLeave()) return
     this.claimsWritten = text
     // Files are held whether or not the agents can read about it.
     await writeInFolderSoon(this.folder, CLAIMS_FILE, text).catch(() => undefined)

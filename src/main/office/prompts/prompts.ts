@@ -110,7 +110,7 @@ export const promptsMethods = {
   async refreshCodemap(this: Office): Promise<void> {
     // A new file would keep git from bringing the team's back.
     if (this.isTeamElsewhere() || this.leavesLists()) return
-    if (!this.disposed && existsSync(this.folder)) await refreshCodemap(this.folder, this.dataDir)
+    if (!this.disposed && this.hasFolder()) await refreshCodemap(this.folder, this.dataDir)
   },
 
   // What an agent knows of its part of the code

@@ -1,5 +1,4 @@
 /** What an office does once when it opens, and whenever its project's files change on disk. */
-import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
@@ -156,7 +155,7 @@ export const openingMethods = {
   /** Reads what a pull, an editor or a sync changed; what this office wrote itself is no change. */
   readChangedFiles(this: Office, changed: ReadonlySet<Watched>): void {
     const { folder, disposed } = this
-    if (disposed || !existsSync(folder)) return
+    if (disposed || !this.hasFolder()) return
     this.goOnInFolder()
     // A save that waits takes in such changes itself.
     if (!saving(boardPath(folder))) this.takeInBoard()
@@ -174,7 +173,7 @@ export const openingMethods = {
   /** The same for what people and agents write. */
   readChangedTexts(this: Office, changed: ReadonlySet<Watched>): void {
     const { folder, disposed } = this
-    if (disposed || !existsSync(folder)) return
+    if (disposed || !this.hasFolder()) return
     if (changed.has('notes') && notesChanged(folder)) {
       this.takeInNotes()
     }

@@ -57,6 +57,8 @@ export type ProjectState = {
   /** The team as it was last, with those whose file went since: git may only show a branch that lacks it. */
   readonly team: Records<AgentConfig>
   readonly tasks: Records<Task>
+  /** The project's folder, when it was opened last. */
+  folder?: string | undefined
   /** By the id of the card that owns the checkout. */
   readonly worktrees: Map<string, WorktreeRecord>
   /** The repositories on servers that the person knows the work to go to; missing until the project was opened once. */
@@ -207,6 +209,8 @@ export type InFlightTurn = {
   readonly isStopped?: true
   /** Outside a task: the question with which it waits for the person. */
   readonly asks?: PermissionRequest | undefined
+  /** The project's folder was renamed under it. */
+  readonly wasMoved?: true
 }
 
 /** A question whose turn the app's end cut off, and how that goes on. */
@@ -291,7 +295,7 @@ export const readState = (stateFile: string): OpenedState => {
 /** What still waited in the agents' queues, and what their turns had edited. */
 export type CutOff = Pick<LiveState, 'waiting' | 'edits'>
 
-type OpenedState = CutOff & {
+export type OpenedState = CutOff & {
   readonly state: ProjectState
   /** Chats that an older version kept in "state.json". */
   readonly oldChats: ReadonlyMap<string, readonly ChatMessage[]>

@@ -272,13 +272,15 @@ export const savingMethods = {
     const turns = this.state.inFlight
     this.state.inFlight = []
     for (const turn of turns) {
-      const { agentId, isStopped, unheard } = turn
+      const { agentId, isStopped, unheard, wasMoved } = turn
       const item = this.cutOffItem(turn)
       const agent = this.onTeam(agentId)
       if (!item) continue
       if (isStopped) this.endStoppedTurn(turn)
       else if (agent && !(unheard && this.keepNews(agentId, unheard))) {
-        if (!unheard) this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
+        const why = wasMoved ? "the project's folder was renamed" : 'the app restarted'
+        const text = `Picking up where it left off: ${why} mid-turn.`
+        if (!unheard) this.addMessage(agentId, { kind: 'note', tone: 'info', text })
         const task = this.taskById(item.taskId)
         if (task) this.updateTask(task, { status: 'queued' })
         this.enqueueNext(agent, { ...item, resumes: true })
@@ -317,7 +319,5 @@ export const savingMethods = {
 
 /** When a file was written last; 0 when there is none. */
 const changeTime = (file: string): Timestamp => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
-
-const PICKING_UP = 'Picking up where it left off: the app restarted mid-turn.'
 
 const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)

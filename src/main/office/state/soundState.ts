@@ -65,6 +65,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   team: list(withTexts('id', 'name', 'role', 'color', 'prompt', 'cwd', 'file')),
   messages: map(listWith(isChatMessage)),
   tasks: list(withTexts('id', 'agentId', 'title', 'brief', 'status')),
+  folder: one(isText),
   worktrees: map(withTexts('path', 'branch', 'base')),
   inbox: map(listWith(isText)),
   inFlight: list(withTexts('agentId')),

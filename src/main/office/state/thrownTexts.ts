@@ -2,7 +2,6 @@
  * Agents, notes and settings lie in the project's folder, where a "git clean", "restore" or "reset" in a terminal takes
  * whatever was never committed. What git doesn't have anywhere comes back.
  */
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
@@ -25,7 +24,7 @@ export const thrownTextsMethods = {
     const isWhole = replaced.every(file => !CHOICES.test(file.path) || found.includes(file))
     const thrown =
       isWhole || !this.isTeamElsewhere() ? found : found.filter(({ path }) => !CHOICES.test(path))
-    if (!thrown.length || this.disposed || !existsSync(this.folder)) return
+    if (!thrown.length || this.disposed || !this.hasFolder()) return
     const backup = `${DATA_FOLDER}/${BACKUPS}/${timeInName()}`
     const isChoice = ({ path, now }: Replaced): boolean => now !== undefined && CHOICES.test(path)
     await patientlyWritten(

@@ -1,5 +1,5 @@
 /** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
-import { existsSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { unique } from '../../../shared/basics/lists'
@@ -274,7 +274,7 @@ export const undoMethods = {
 
   /** Why there is no place to put a turn's files back to. */
   whyNotUndo(this: Office, turn: TurnChanges): string | undefined {
-    if (!existsSync(this.folder)) return "Nothing was undone: the project's folder isn't there."
+    if (!this.hasFolder()) return "Nothing was undone: the project's folder isn't there."
     return this.isInLostCheckout(turn)
       ? "Nothing was undone: that turn's work was on a branch that has merged or isn't there any more."
       : undefined

@@ -1,17 +1,50 @@
 /**
- * The project's folder isn't there, as on a drive that isn't connected. Work waits for it and then goes on by itself. Only
- * who writes in a chat is told at once that it can't be done.
+ * The project's folder isn't where it was. Renamed, it is found at once, and the project goes on there: the app opens it anew.
+ * Otherwise, as on a drive that isn't connected, work waits for it and then goes on by itself. Only who writes in a chat is
+ * told at once that it can't be done.
  */
 import { existsSync } from 'node:fs'
+import { isInPlace } from '../../files/projectPlace'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 
 export const lostFolderMethods = {
+  /** Whether the project's folder is there. Where it isn't, or another one has its name, the app looks for it. */
+  hasFolder(this: Office): boolean {
+    const isThere = isInPlace(this.folder)
+    if (!isThere) this.soonOnce('look for the folder', () => this.seekFolder())
+    return isThere
+  },
+
+  /** Has the app look for the folder. Where it finds it, this office has closed by the end of this step. */
+  seekFolder(this: Office): void {
+    if (!this.disposed && !isInPlace(this.folder)) this.emit({ type: 'folder_lost' })
+  },
+
+  /** Ends an agent's turn before it writes where the project's folder was. It goes on once there is one. */
+  async endWithoutFolder(this: Office, agent: LiveAgent): Promise<void> {
+    await this.settled
+    this.seekFolder()
+    if (!this.disposed) agent.abort?.abort(this.whereFolderIs())
+  },
+
+  /** What the person reads while the folder is lost. */
+  whereFolderIs(this: Office): string {
+    const { folder } = this
+    const what = existsSync(folder)
+      ? `The folder ${folder} is another one now, so nothing is written there.`
+      : `The folder ${folder} isn't there.`
+    return `${what} The work goes on by itself once the project's folder is back. If you moved it, add it again from its new place.`
+  },
+
   /** Whether a step has to wait for the project's folder, after which it is taken. Of one name the last counts. */
   waitsForFolder(this: Office, name: string, step: () => unknown): boolean {
-    if (existsSync(this.folder)) return false
+    if (this.hasFolder()) return false
+    // Renamed, it is found in a moment, and this office has closed by then.
     if (!this.afterFolder.size) {
-      this.tell(`The folder ${this.folder} isn't there. The work goes on by itself once it is.`, 'error')
+      this.soon(() => {
+        if (this.afterFolder.size) this.tell(this.whereFolderIs(), 'error')
+      })
     }
     this.afterFolder.set(name, step)
     return true
@@ -19,7 +52,7 @@ export const lostFolderMethods = {
 
   /** The folder may be back. */
   goOnInFolder(this: Office): void {
-    if (!this.afterFolder.size || !existsSync(this.folder)) return
+    if (!this.afterFolder.size || !this.hasFolder()) return
     const steps = [...this.afterFolder.values()]
     this.afterFolder.clear()
     for (const step of steps) this.soon(step)

@@ -1,5 +1,4 @@
 /** Each agent's queue of turns, and the loop that runs them one at a time. */
-import { existsSync } from 'node:fs'
 import { clock } from '../../../shared/basics/clock'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { ownMoment } from '../../runtimes/pacing'
@@ -132,11 +131,13 @@ export const queueMethods = {
     // What was known of the plans before does, too.
     if (mayStart()) await this.plans?.refresh().catch(() => undefined)
     await ownMoment()
+    // Where the folder was renamed, the office that has opened there by now has this queue.
+    this.seekFolder()
     if (!mayStart()) return undefined
     // It needs no model any more, so neither a budget nor a plan holds it back.
     const ended = agent.queue.findIndex(item => item.ended)
     if (ended >= 0) return agent.queue.splice(ended, 1)[0]
-    if (!existsSync(this.folder)) return this.turnWithoutFolder(agent)
+    if (!this.hasFolder()) return this.turnWithoutFolder(agent)
     return this.stopForBudget(agent) ? undefined : this.readyItem(agent)
   },
 

@@ -186,11 +186,11 @@ export const runItemMethods = {
 
   /** A program can't start in a folder that is gone, and the system's words for that blame the program. */
   lostFolder(this: Office, agent: LiveAgent, item: QueueItem): string | undefined {
-    const lost = [this.folder, this.workplaceOf(agent, item).cwd].find(folder => !existsSync(folder))
-    return (
-      lost &&
-      `The folder ${lost} isn't there. It may have been moved, renamed or deleted; put it back and try again.`
-    )
+    if (!this.hasFolder()) return this.whereFolderIs()
+    const { cwd } = this.workplaceOf(agent, item)
+    return existsSync(cwd)
+      ? undefined
+      : `The folder ${cwd} isn't there. It may have been moved, renamed or deleted; put it back and try again.`
   },
 
   async runWithContext(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {

@@ -2,7 +2,6 @@
  * A model's service that doesn't answer, mostly because there is no network. That is no fault of the work: it waits in
  * its agent's queue, one turn after another tries for all, and the first answer has everything go on.
  */
-import { existsSync } from 'node:fs'
 import { CLAUDE, planName } from '../../../shared/accounts/plans'
 import { MINUTE } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
@@ -29,7 +28,7 @@ const TRYING_MS = 5 * MINUTE
 export const unreachedMethods = {
   /** Whether a turn that didn't get through runs again by itself. Who writes in a chat is there to see that it failed. */
   triesAgain(this: Office, { unreached }: LiveAgent, { taskId, reviewCardId, source }: QueueItem): boolean {
-    const isCutOff = unreached !== undefined || !existsSync(this.folder)
+    const isCutOff = unreached !== undefined || !this.hasFolder()
     return isCutOff && Boolean(taskId ?? reviewCardId ?? source === 'update')
   },
 

@@ -1,0 +1,97 @@
+/**
+ * Where projects' folders are. A path alone doesn't say: a folder that is renamed leaves its name to others, and what is
+ * written there then would tear the project in two.
+ */
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { DATA_FOLDER } from '../../shared/app/brand'
+import type { Timestamp } from '../../shared/basics/timestamp'
+
+/**
+ * Tells a folder from all others on its disk, also after it was renamed or moved there. Nothing where the disk doesn't say
+ * when a folder was made: a new one may get the number of one that was deleted.
+ */
+export const folderMark = (folder: string): string | undefined => {
+  try {
+    const { ino, birthtimeNs } = statSync(folder, { bigint: true })
+    return birthtimeNs ? `${ino} ${birthtimeNs}` : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** A project's folder, as it was when the project was opened there. */
+type Place = {
+  mark: string | undefined
+  /** When it was looked for last, and when something had changed beside it then. */
+  sought?: { readonly at: Timestamp; readonly changed: Timestamp }
+}
+
+/** Those of the open projects, by their paths. */
+const places = new Map<string, Place>()
+
+/** A project is open in a folder from now on. Gives the function that ends that. */
+export const holdPlace = (folder: string): (() => void) => {
+  const place = { mark: folderMark(folder) }
+  places.set(folder, place)
+  return () => {
+    if (places.get(folder) === place) places.delete(folder)
+  }
+}
+
+/**
+ * Whether a project's folder is there, and isn't another one of its name. One that a clone, a backup or a drive has brought
+ * back holds what the app keeps in every project.
+ */
+export const isInPlace = (folder: string): boolean => {
+  const place = places.get(folder)
+  const mark = place && folderMark(folder)
+  if (!place || mark === undefined) return existsSync(folder)
+  if (place.mark === undefined || mark === place.mark) {
+    place.mark = mark // The drive that it is on may only just have come.
+    return true
+  }
+  if (!existsSync(join(folder, DATA_FOLDER)) || renamedFrom(folder, place.mark) !== undefined) return false
+  place.mark = mark
+  return true
+}
+
+/**
+ * Where the folder of an open project lies now, after it was renamed. It may be asked again and again: nothing is looked
+ * through until something has changed there.
+ */
+export const soughtPlace = (folder: string): string | undefined => {
+  const place = places.get(folder)
+  const changed = statSync(dirname(folder), { throwIfNoEntry: false })?.mtimeMs
+  if (!place || changed === undefined) return undefined
+  const { sought } = place
+  // Some disks count only whole seconds.
+  if (sought?.changed === changed && sought.at > changed + COARSE_MS) return undefined
+  place.sought = { at: Date.now(), changed }
+  return renamedFrom(folder, place.mark)
+}
+
+const COARSE_MS = 2000
+
+/** The folder that had this path and mark, where it still lies beside that. */
+export const renamedFrom = (folder: string, mark: string | undefined): string | undefined =>
+  mark === undefined ? undefined : foldersBeside(folder).get(mark)
+
+/** All folders that lie where this one does or did, by their marks. */
+export const foldersBeside = (folder: string): ReadonlyMap<string, string> => {
+  const place = dirname(folder)
+  try {
+    const entries = readdirSync(place, { withFileTypes: true })
+    // A link has the mark of the folder that it leads to, which counts where both are here.
+    const links = entries.filter(entry => entry.isSymbolicLink())
+    const folders = entries.filter(entry => entry.isDirectory())
+    const marked = [...links, ...folders].flatMap(({ name }) => {
+      const path = join(place, name)
+      const mark = folderMark(path)
+      return mark === undefined ? [] : [[mark, path] as const]
+    })
+    return new Map(marked)
+  } catch {
+    return new Map() // It is gone as well, is no folder any more, or may not be read.
+  }
+}
