@@ -10,6 +10,7 @@ import { Chip } from '../ui/signs/Chip'
 import { timeAgo } from '../ui/format'
 import { IMAGE_FILE, openImages } from '../ui/images'
 import { useNow } from '../ui/useNow'
+import '../ui/fields/TitleField.css'
 import { DocActions } from './DocActions'
 import './editor/MarkdownText.css'
 import './notes/NoteEditor.css'
@@ -38,9 +39,7 @@ export const SharedDocView = ({ doc, projectId }: SharedDocViewProps) => {
   return (
     <article className="note-editor">
       <header className="note-top">
-        <h2 className="note-title clip" data-tip={title}>
-          {title || 'Untitled'}
-        </h2>
+        <h2 className="title-field note-title">{title || 'Untitled'}</h2>
         <div className="note-tools">
           <DocActions projectId={projectId} docId={id} sharedBy={projectName} />
         </div>

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { Select } from '../ui/fields/Select'
 import { SearchField, TextArea, TextField } from '../ui/fields/TextField'
+import { TitleField } from '../ui/fields/TitleField'
 
 const SPRINTS = [
   { value: 'spring', label: 'Open the spring schedule' },
@@ -50,6 +51,7 @@ export const Fields = () => {
       />
       <Select label="Disabled" value={sprint} options={SPRINTS} onChange={setSprint} disabled />
       <TextArea label="Description" value={text} onChange={setText} />
+      <TitleField value={title} onChange={setTitle} />
       <Select quiet aria-label="Who" value={person} options={PEOPLE} onChange={setPerson} />
     </div>
   )

@@ -341,10 +341,8 @@ test(
       )
 
     await openCard({ cardId: 'long' })
-    await page.locator('.sheet .card-title input').hover()
-    await expect
-      .poll(() => page.$eval('.tooltip', tip => tip.textContent).catch(() => undefined))
-      .toBe(cards[3]?.title)
+    await page.locator('.sheet .card-title').wait()
+    expect(await page.$eval('.sheet .card-title', title => title.scrollHeight - title.clientHeight)).toBe(0)
     await board.keys('Escape')
     await board.closed()
 
@@ -381,11 +379,11 @@ test(
     await board.keys('Escape')
     await page.locator('.card-detail .card-link').click()
     await shows('linked')
-    await page.locator('.sheet .card-title input').fill('Typed over a dialog')
+    await page.locator('.sheet .card-title').fill('Typed over a dialog')
     await board.keys('Escape')
     expect(await sent()).toEqual([saved('a1b2c3d4', { title: 'Typed over a dialog' })])
     await page.locator('.card-detail .card-link').click()
-    await page.locator('.sheet .card-title input').fill('Too late')
+    await page.locator('.sheet .card-title').fill('Too late')
     send({ type: 'board', cards: cards.slice(0, 2) })
     await page.waitForSelector(`.sheet, ${face('a1b2c3d4')}`, { hidden: true })
     expect([await sent(), await page.$('.dialog-backdrop[aria-label=b]')]).toEqual([[], expect.anything()])

@@ -85,7 +85,7 @@ test(
       tool('mcp__workspace__board_update_card', { id: 'menu', title: 'Dinner menu' }),
       'Renamed.',
     )
-    await page.focus('.card-title input')
+    await page.focus('.card-title')
     await say('Rename it')
     await save({ id: 'menu', doneWhen: 'It is served.', estimate: { usd: 9 } })
     await expect.poll(() => board.valueOf('Title'), TURNS).toBe('Dinner menu')

@@ -171,7 +171,7 @@ test(
 
     // Another document waits until they have left the one in which they write.
     model.on(/Draft another/, tool('mcp__workspace__doc_create', { title: 'Other', body: 'New.' }), 'Done.')
-    const title = (): Promise<string> => page.$eval('.doc-beside input.note-title', ({ value }) => value)
+    const title = (): Promise<string> => page.$eval('.doc-beside textarea.note-title', ({ value }) => value)
     await caretAfter(page, 'else')
     await page.keyboard.type(' now')
     await act({ type: 'send', agentId: 'lead', text: 'Draft another' })

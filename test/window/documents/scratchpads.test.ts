@@ -124,7 +124,7 @@ test(
     await keyboard.press('1')
     await keyboard.up('Control')
     await open('New')
-    await expect.poll(() => started.page.$eval('input.note-title', ({ value }) => value)).toBe('Untitled')
+    await expect.poll(() => started.page.$eval('textarea.note-title', ({ value }) => value)).toBe('Untitled')
     await started.page.locator('.note-title').fill('Gone')
     await started.page.locator('[aria-label="Delete note"]').click()
     await answerQuestion(started.page, 'Delete')
@@ -245,7 +245,7 @@ test(
 
     await started.restart()
     await started.page.locator('::-p-text(Scratchpads)').click()
-    await expect.poll(() => started.page.$eval('input.note-title', ({ value }) => value)).toBe('Other')
+    await expect.poll(() => started.page.$eval('textarea.note-title', ({ value }) => value)).toBe('Other')
     expect(await marks()).toEqual([['1changed by someone else'], 1])
     await started.page.locator('.doc-row ::-p-text(Prices)').click()
     await expect.poll(marks).toEqual([[], 0])

@@ -10,7 +10,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { Modal } from '../../ui/overlays/Dialog'
-import { TextField } from '../../ui/fields/TextField'
+import { TitleField } from '../../ui/fields/TitleField'
 import { RevisionPanel } from '../diffs/RevisionPanel'
 import { CardPlanLine, planShown } from '../start/CardPlanLine'
 import { DraftReview } from '../start/DraftReview'
@@ -86,9 +86,8 @@ export const CardDialog = ({
     <>
       {header}
       <div className="card-detail-body" onFocus={saveBeforeActing}>
-        <TextField
+        <TitleField
           className="card-title"
-          aria-label="Title"
           placeholder="What needs doing?"
           {...edits.bind('title')}
           onKeyDown={leaveTitle}

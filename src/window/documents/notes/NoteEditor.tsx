@@ -11,6 +11,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { SegmentedControl } from '../../ui/fields/SegmentedControl'
+import { TitleField } from '../../ui/fields/TitleField'
 import { DocMore } from '../finished/DocMore'
 import { DocStrip } from '../finished/DocStrip'
 import type { Caret } from '../editor/replaceText'
@@ -91,14 +92,13 @@ export const NoteEditor = ({
   return (
     <article className={isPage ? 'note-editor note-page' : 'note-editor'}>
       <header className="note-top">
-        <input
+        <TitleField
           ref={isNew ? takeOver : undefined}
           className="note-title"
-          aria-label="Title"
           placeholder="Title"
           value={title}
           readOnly={readOnly}
-          onChange={({ target }) => draft.write({ title: target.value })}
+          onChange={title => draft.write({ title })}
         />
         <div className="note-tools">
           {view === 'developer' && (
@@ -166,7 +166,7 @@ export const NoteEditor = ({
 }
 
 /** What is typed next replaces the usual title. */
-const takeOver = (title: HTMLInputElement | null): void => {
+const takeOver = (title: HTMLTextAreaElement | null): void => {
   title?.focus()
   title?.select()
 }
