@@ -46,7 +46,7 @@ import { beginFirstRunIfNew } from './settings'
 import { app, offices, unopened } from './state'
 import { hiddenWindow, showWindow } from './window'
 
-const WAITING_CHECK_MS = 600_000
+const CATCH_UP_MS = 600_000
 
 /** Everything that the page may ask for as soon as it loads. */
 export const startWork = async (): Promise<void> => {
@@ -86,7 +86,7 @@ export const startRest = async (win: AppWindow): Promise<void> => {
   const link = signInLinkOf(commandLine)
   if (link) void onAuthLink(link)
   for (const project of app.projects) void startProjectSync(project)
-  setInterval(resumeWaiting, WAITING_CHECK_MS)
+  setInterval(catchUp, CATCH_UP_MS)
   startDailyStandups()
   await joinTeam()
 }
@@ -160,14 +160,8 @@ const open = (project: Project): void => {
   prepareSnapshot(project.id)
 }
 
-const resumeWaiting = (): void => {
+const catchUp = (): void => {
   followTimeZone()
-  for (const office of offices.values()) {
-    office.resumeAfterBudget()
-    // Their timers may have stood still while the computer slept.
-    office.scheduleLimitReset()
-    office.scheduleWake()
-  }
   for (const project of app.projects) void refreshTeamSpend(project)
 }
 

@@ -101,6 +101,26 @@ test.each([
   expect(team.begun.map(({ cardId }) => cardId)).toEqual(['a', 'b', 'a', 'c'])
 })
 
+test('a message that waits for a limit isn’t lost to a drive that goes, nor to a night in which the computer sleeps', async () => {
+  const start = new Date(2025, 2, 3, 22).getTime()
+  vi.useFakeTimers({ toFake: ['Date'], now: start })
+  const { office, settle } = await openHeldTeam()
+  const { folder } = office
+  const turns = vi.spyOn(office, 'runTurn').mockImplementationOnce(async agent => {
+    office.endAtLimit(agent, { until: start + 5 * HOUR }, 'claude', 'Limit')
+    await rename(folder, `${folder}-away`)
+    return { ok: false, text: 'Limit' }
+  })
+  office.sendUserMessage('lead', 'Hello?')
+  await settle()
+  await rename(`${folder}-away`, folder)
+  vi.setSystemTime(start + 8 * HOUR)
+  office.driveTick()
+  await vi.waitFor(() =>
+    expect(turns.mock.calls.map(([, , { prompt }]) => prompt)).toEqual(['Hello?', 'Hello?']),
+  )
+})
+
 test('a run tries the service itself where all that is queued waits for the person', async () => {
   const start = Date.now()
   vi.useFakeTimers({ toFake: ['Date'], now: start })

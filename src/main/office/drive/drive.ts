@@ -41,6 +41,10 @@ export const driveMethods = {
   /** Each step looks at its own gates, and one that fails doesn't keep back the next. */
   driveTick(this: Office): void {
     this.soon(() => this.followClock())
+    this.soon(() => this.resumeAfterBudget())
+    // Their timers may have stood still while the computer slept.
+    this.soon(() => this.scheduleLimitReset())
+    this.soon(() => this.scheduleWake())
     this.soon(() => this.enterFocusedView())
     this.soon(() => this.beginAutoDay())
     // Standing jobs that start now count as work when the quiet is measured.

@@ -58,10 +58,16 @@ export const lostFolderMethods = {
     for (const step of steps) this.soon(step)
   },
 
-  /** Takes the next turn off the queue that doesn't wait for the folder. */
+  /**
+   * Takes the next turn off the queue that doesn't wait for the folder. What was cut off, or was to wait for a plan or a
+   * budget, does: the person knows that it goes on by itself.
+   */
   turnWithoutFolder(this: Office, agent: LiveAgent): QueueItem | undefined {
-    const at = agent.queue.findIndex(({ source, taskId }) => source === 'user' && !taskId)
-    if (at >= 0) return agent.queue.splice(at, 1)[0]
+    const { queue, waitNoted } = agent
+    const at = queue.findIndex(
+      item => item.source === 'user' && !item.taskId && !item.resumes && !waitNoted?.includes(item),
+    )
+    if (at >= 0) return queue.splice(at, 1)[0]
     this.waitsForFolder('queues', () => this.wakeQueues())
     return undefined
   },

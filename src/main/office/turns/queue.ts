@@ -137,8 +137,8 @@ export const queueMethods = {
     // It needs no model any more, so neither a budget nor a plan holds it back.
     const ended = agent.queue.findIndex(item => item.ended)
     if (ended >= 0) return agent.queue.splice(ended, 1)[0]
-    if (!this.hasFolder()) return this.turnWithoutFolder(agent)
-    return this.stopForBudget(agent) ? undefined : this.readyItem(agent)
+    if (this.stopForBudget(agent)) return undefined
+    return this.hasFolder() ? this.readyItem(agent) : this.turnWithoutFolder(agent)
   },
 
   /** Whether a spending limit holds everything back. */
