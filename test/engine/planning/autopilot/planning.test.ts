@@ -261,7 +261,7 @@ test('a split card’s parts take its place in the plan, and its share of the co
   ])
 })
 
-test('Go runs its goal alone, in the place of a plan with nothing left, and the goal goes on when it can’t be planned', async () => {
+test('Go runs its goal’s steps alone, in the place of a plan with nothing left, and they go on when it can’t be planned', async () => {
   const { office } = team
   team.set({ autoApproveTasks: true, fillIdle: undefined })
   await team.plan([{ gone: {} }])
@@ -276,7 +276,7 @@ test('Go runs its goal alone, in the place of a plan with nothing left, and the 
   })
   office.sprints = [goal('other', 1), goal('mine', 2)]
   const of = (sprintId: string, assignee: string) => ({ sprintId, assignee })
-  team.add({ a: of('mine', 'ada'), b: of('other', 'ben') })
+  team.add({ a: of('mine', 'ada'), b: of('other', 'ben'), i: { assignee: 'cy' } })
   await team.act(...goActions(office.snapshot()))
   const planner = team.planners.at(-1)
   expect(planner?.prompt.match(/^- \w: \w/gm)).toEqual(['- a: a'])
@@ -285,6 +285,7 @@ test('Go runs its goal alone, in the place of a plan with nothing left, and the 
   expect([team.status(), team.working()]).toEqual(['idle', ['a']])
 
   // Nor does a run take what was planned for a sprint that hasn't started.
+  await team.act({ type: 'card_delete', id: 'i' })
   team.add({ c: { assignee: 'cy' } })
   await team.act({ type: 'autopilot_start' })
   office.takePlan(office.planner, planOf([{ c: { agent: 'cy' } }]))

@@ -1,4 +1,5 @@
 /** Autopilot runs and sprints. */
+import { goActions, planSteps } from '../../../../src/shared/focused/plan'
 import { runLive } from '../../../../src/shared/planning/run/runRules'
 import { disk } from '../../core/disk'
 import { step, type Step } from '../../core/walk'
@@ -47,6 +48,18 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
       return `The person starts the plan: ${cards.map(id => `“${shop.office.titleOf(id)}”`).join(', ')}.`
     },
     4,
+  ),
+  step(
+    shop =>
+      shop.isOpen && shop.view === 'simple' ? planSteps(shop.office.snapshot()).steps.slice(0, 1) : [],
+    async ({ act, office, ledger }) => {
+      const { steps } = planSteps(office.snapshot())
+      ledger.start(steps.map(({ id }) => office.cardForTask(id)?.id ?? id))
+      ledger.askAgain(/^\[Autopilot\]/)
+      for (const action of goActions(office.snapshot())) await act(action)
+      return `The owner says Go to the manager's plan: ${steps.map(({ title }) => `“${title}”`).join(', ')}.`
+    },
+    3,
   ),
   step(
     shop => runs(shop, 'running', 'waiting'),

@@ -84,12 +84,9 @@ export const planningMethods = {
     void this.planAutopilot('plan', cardIds)
   },
 
-  /** Those of some cards that Go on a goal starts: what was planned for another one, or stopped, waits for that one's. */
+  /** Those of some cards that Go on a goal starts: the steps that the owner saw, and nothing else that lies in To do. */
   meantBy(this: Office, goalId: string | undefined, cardIds: readonly string[]): readonly string[] {
-    if (goalId === undefined) return cardIds
-    const isOthers = (id: string): boolean =>
-      this.awaitsStart(id, goalId) || (this.isHeldBack(id) && this.board.get(id)?.sprintId !== goalId)
-    return cardIds.filter(id => !isOthers(id))
+    return goalId === undefined ? cardIds : cardIds.filter(id => this.board.get(id)?.sprintId === goalId)
   },
 
   /** Has the cards placed that came to To do after the plan was made. */
