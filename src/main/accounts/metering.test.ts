@@ -1,7 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { NO_TOKENS } from '../../shared/accounts/pricing'
 import { acpUsage, metered, SdkMeter } from './metering'
-import { countFrom, STARTED_OVER, type ModelTotals, type SessionMessage } from './sessionTotals'
+import {
+  countFrom,
+  FRESH,
+  STARTED_OVER,
+  type ModelTotals,
+  type SessionMessage,
+  withPaid,
+} from './sessionTotals'
 import { usageRecords } from './usageLog'
 
 const OPUS = 'claude-opus-5-5'
@@ -76,6 +83,16 @@ test('only requests above the line have the long-context price, each of them onc
   meter.observe(answer('above', 120_000, HAIKU))
   expect(turn(220_000)).toBeCloseTo(0.01 + 0.06, 9)
   expect(turn(320_000)).toBeCloseTo(0.01, 9)
+})
+
+test('what was cut off on a model too new for the price list costs what its family does, and only once', () => {
+  const [model, meter] = ['claude-opus-9-1', new SdkMeter()]
+  meter.observe(answer('a', 1000, model))
+  const cutOff = meter.unanswered() ?? expect.unreachable()
+  expect(cutOff).toMatchObject({ usd: 0.004, unpriced: false })
+  const modelUsage = { [model]: used({ inputTokens: 3000, costUSD: 0.012 }) }
+  const result = { type: 'result', total_cost_usd: 0.012, modelUsage } as const
+  expect(new SdkMeter().result(result, withPaid(FRESH, cutOff.lines))?.usd).toBeCloseTo(0.008, 9)
 })
 
 test.each<[string, readonly SessionMessage[], number, object]>([

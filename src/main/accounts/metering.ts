@@ -78,8 +78,9 @@ export class SdkMeter {
       const counted = tokensSince(before, now, hourShare)
       const paid = this.#paidOf(counted, model, from)
       const tokens = eachKind(kind => counted[kind] - paid[kind])
-      const reportedUsd = now.costUSD - (before?.costUSD ?? 0) - (costOf(model, paid) ?? 0)
-      paidUsd += costOf(model, paid) ?? 0
+      const alreadyUsd = costOf(pricedLike(model), paid) ?? 0
+      const reportedUsd = now.costUSD - (before?.costUSD ?? 0) - alreadyUsd
+      paidUsd += alreadyUsd
       if (totalTokens(tokens) === 0 && reportedUsd === 0) return []
       return [{ model, tokens, usd: costOf(model, tokens, this.#takeLong(model)), reportedUsd }]
     })
@@ -101,7 +102,10 @@ export class SdkMeter {
     return uncharged
   }
 
-  /** What no result has answered for so far; nothing when no request came back. */
+  /**
+   * What no result has answered for so far; nothing when no request came back. Nobody tells the dollars, so a model that is
+   * too new for the price list costs what its family does.
+   */
   get uncharged(): CallCost | undefined {
     if (this.#replies.size === 0) return undefined
     const models = new Map<string, { readonly tokens: Tokens; readonly long: Tokens }>()
@@ -116,7 +120,7 @@ export class SdkMeter {
     const lines = [...models].map(([model, { tokens, long }]) => ({
       model,
       tokens,
-      usd: costOf(model, tokens, long),
+      usd: costOf(pricedLike(model), tokens, long),
     }))
     return {
       lines,
