@@ -1,9 +1,10 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { NO_TOKENS } from '../../shared/accounts/pricing'
 import { flushSaves, writeText } from '../files/store'
+import { flushCostLog, openCostLog } from './costLog'
 import { openDevFlags, setDevFlags, unlimitedUsage } from './devFlags'
 import { reportedCost } from './metering'
 import { openUsageLog, recordUsage, resetUsage, usageRecords, usageSummary } from './usageLog'
@@ -50,6 +51,30 @@ test('breaks down what calls cost', () => {
     ['Shop:ada', 'Ada (Shop)', 6, 30],
     ['title', 'title', 3, 0],
   ])
+})
+
+test('what was spent while the clock ran ahead is counted once, and after a crash what came later is there too', async () => {
+  const folder = await temporaryFolder()
+  const [file, costs] = [join(folder, 'usage-log.json'), join(folder, 'usage')]
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-01-05') })
+  onTestFinished(() => void vi.useRealTimers())
+  await openCostLog(costs)
+  openUsageLog(file, costs)
+  const spend = (day: string, usd: number): void => {
+    vi.setSystemTime(new Date(day))
+    recordUsage({ kind: 'turn', what: 'Ada', ...reportedCost(usd) })
+    flushCostLog()
+  }
+  spend('2026-01-05', 1)
+  spend('2026-02-05', 2)
+  flushSaves()
+  spend('2026-01-06', 4)
+  for (const total of [7, 15]) {
+    openUsageLog(file, costs)
+    expect(usageSummary().total.usd).toBe(total)
+    spend('2026-01-07', 8)
+    flushSaves()
+  }
 })
 
 test('spending caps are lifted until somebody wants them', async () => {

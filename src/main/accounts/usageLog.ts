@@ -24,7 +24,11 @@ export const openUsageLog = (logFile: string, costLog: string): void => {
   const saved: { readonly since?: unknown; readonly records?: unknown } = readJson(file, {})
   since = typeof saved.since === 'number' && saved.since ? saved.since : Date.now()
   records = Array.isArray(saved.records) ? saved.records.filter(isCallRecord) : []
-  records.push(...recordsAfter(costLog, records.at(-1)?.at ?? since).filter(isCallRecord))
+  // Those of a day on which the clock ran ahead are later than any that came after.
+  const saidLast = records.findLast(({ at }) => at <= Date.now())?.at ?? since
+  const known = new Set(records.flatMap(record => (record.at > saidLast ? JSON.stringify(record) : [])))
+  const later = recordsAfter(costLog, saidLast).filter(isCallRecord)
+  records.push(...later.filter(record => !known.has(JSON.stringify(record))))
   if (!saved.since) saveAtOnce()
 }
 
