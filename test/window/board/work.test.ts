@@ -106,7 +106,7 @@ test('a drop starts a card, stops it and lands it, and deleting a card ends its 
   const cards = ['soup', 'fish', 'cake'].map((id, order) =>
     card(id, { order, assignee: 'ada', description: `Cook ${id}.` }),
   )
-  const { model, project, office, board } = await start(cards)
+  const { app, model, project, office, board } = await start(cards)
   const holds = (column: string, ids: readonly string[]) =>
     expect.poll(() => board.cardsIn(column), TURNS).toEqual(ids)
   const rests = () =>
@@ -141,7 +141,7 @@ test('a drop starts a card, stops it and lands it, and deleting a card ends its 
     model.on(new RegExp(`Cook ${id}`), works)
     await way.start()
     await works.reached
-    await board.sees('Working', face(id))
+    await app.page.waitForSelector(`${face(id)} .spinner`)
     await way.stop()
     await board.sees('Stopped', face(id))
     await board.sees('Stopped mid-run', '.tray')

@@ -44,6 +44,7 @@ export const CardFace = memo(({ card, scene }: CardFaceProps) => {
   const tasks = tasksById(office.tasks)
   const task = findTask(tasks, card.taskId)
   const wait = waitOf(card, board, tasks)
+  const step = wait ? undefined : stepOf(card, task, office)
   return (
     <div
       role="presentation"
@@ -86,36 +87,31 @@ export const CardFace = memo(({ card, scene }: CardFaceProps) => {
       {!planShown(card, tasks) && (
         <StartButton compact tellsWait={wait !== undefined} {...{ card, starter, board, tasks }} />
       )}
-      {wait ? (
-        <CardWaitLine cardId={card.id} {...{ wait, office, act, onShow }} />
-      ) : (
-        <LiveLine {...{ card, task, office }} />
+      {wait && <CardWaitLine cardId={card.id} {...{ wait, office, act, onShow }} />}
+      {step && (
+        <CardLine busy tone="ok">
+          <span className="clip">{visibleText(step)}</span>
+        </CardLine>
       )}
       <EscalationLine task={task} />
       <TouchesLine compact {...{ card, office, folder }} />
       <NeedsYouBadge {...{ card, office }} />
-      <CardFacts {...{ card, task, wait, office }} waiters={waiters.get(card.id) ?? 0} />
+      <CardFacts
+        {...{ card, task, wait, office }}
+        tellsStep={Boolean(step)}
+        waiters={waiters.get(card.id) ?? 0}
+      />
     </div>
   )
 })
 
-type LiveLineProps = {
-  readonly card: BoardCard
-  readonly task: Task | undefined
-  readonly office: OfficeState
-}
-
 /** What the card's agent is doing at this moment. */
-const LiveLine = ({ card, task, office }: LiveLineProps) => {
-  if (card.column !== 'doing' || task?.status !== 'running' || asksPerson(task, office.agents)) return null
-  const activity = office.agents.find(({ id }) => id === card.assignee)?.activity
-  const line =
-    task.step || (activity && (activity.label || (activity.kind === 'writing' ? 'Writing' : 'Thinking')))
-  return (
-    line && (
-      <CardLine tone="ok">
-        <span className="clip">{visibleText(line)}</span>
-      </CardLine>
-    )
-  )
+const stepOf = (
+  card: BoardCard,
+  task: Task | undefined,
+  { agents }: Pick<OfficeState, 'agents'>,
+): string | undefined => {
+  if (card.column !== 'doing' || task?.status !== 'running' || asksPerson(task, agents)) return undefined
+  const activity = agents.find(({ id }) => id === card.assignee)?.activity
+  return task.step || (activity && (activity.label || (activity.kind === 'writing' ? 'Writing' : 'Thinking')))
 }

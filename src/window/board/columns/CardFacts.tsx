@@ -23,11 +23,13 @@ type CardFactsProps = {
   readonly task: Task | undefined
   readonly wait: CardWait | undefined
   readonly waiters: number
+  /** The card says above what its agent is doing. */
+  readonly tellsStep: boolean
   readonly office: OfficeState
 }
 
 /** The row of chips at a card's foot, and who has it. */
-export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps) => {
+export const CardFacts = ({ card, task, wait, waiters, tellsStep, office }: CardFactsProps) => {
   const sprintWord = useTerm()('sprint')
   const { board, agents, sprints, autopilot, worktrees } = office
   const known = tasksById(office.tasks)
@@ -43,7 +45,7 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
   const worker = agents.find(({ id }) => id === cardAgent(card))?.id
   return (
     <div className="card-facts">
-      <TaskChip task={task} agent={agent?.name} asks={asksPerson(task, agents)} />
+      <TaskChip task={task} agent={agent?.name} isTold={tellsStep || asksPerson(task, agents)} />
       {task?.status === 'queued' && task.waitsFor && <Fact tip={task.waitsFor}>{task.waitsFor}</Fact>}
       {column === 'doing' && card.taskId && !task && office.myReviews?.userId && (
         <Fact tip="Its agent is on another computer of the team's, or of your own">On another computer</Fact>

@@ -15,11 +15,11 @@ type OfCard = { readonly card: BoardCard }
 
 type TaskChipProps = OfTask & {
   readonly agent?: string | undefined
-  /** The agent waits for the person's answer, and does nothing until it has that. */
-  readonly asks?: boolean
+  /** The card says otherwise what its running task does, or that it waits for the person's answer. */
+  readonly isTold?: boolean
 }
 
-export const TaskChip = ({ task, agent, asks = false }: TaskChipProps) => {
+export const TaskChip = ({ task, agent, isTold = false }: TaskChipProps) => {
   switch (task?.status) {
     case 'proposed':
       return <Chip tone="warn">Draft</Chip>
@@ -31,7 +31,7 @@ export const TaskChip = ({ task, agent, asks = false }: TaskChipProps) => {
       )
     }
     case 'running':
-      return asks ? null : (
+      return isTold ? null : (
         <Chip tone="info" busy>
           Working
         </Chip>
