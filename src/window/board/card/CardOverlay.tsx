@@ -5,10 +5,12 @@ import type { Bridge } from '../../../bridge'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { findTask } from '../../../shared/tasks/taskStates'
 import { raise, useAppEvent } from '../../app/appEvents'
 import { OfficeContext } from '../../app/officeContext'
 import type { AppState, OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
+import { tasksById } from '../../app/state/taskList'
 import { useView } from '../../app/view'
 import { JobPage } from '../../focused/jobs/JobPage'
 import { FileLinkContext } from '../../code/files/fileLinks'
@@ -113,6 +115,7 @@ const ProjectSheet = ({
   }
   const ways = { onClose, onOpenAgent: leaveFor(frame.onOpenAgent), onOpenNote: leaveFor(frame.onOpenNote) }
   const agent = cardAgent(card)
+  const task = findTask(tasksById(office.tasks), card.taskId)
 
   const header = (
     <header className="card-sheet-head">
@@ -130,7 +133,8 @@ const ProjectSheet = ({
           >
             Open in Board
           </Button>
-          {agent && (
+          {/* A card with a task has its way there beside that one's others. */}
+          {agent && !task && (
             <Button kind="quiet" size="small" onClick={() => ways.onOpenAgent(agent)}>
               Open chat
             </Button>
