@@ -57,18 +57,19 @@ test.each<[name: string, Case, expected: string]>([
   },
 )
 
-test('the Focused view shows a job that ran again once, and a replaced one not at all', () => {
+test('the Focused view shows a job that ran again once, and a replaced one or a note on branches not at all', () => {
   const run = (id: string) => ({ id: `m${id}`, at: 1, kind: 'task', taskId: id }) as const
   const tasks = [
     { id: '1', title: 'Menu', status: 'failed' },
     { id: '2', title: 'Menu', status: 'done' },
     { id: '3', title: 'Old', status: 'superseded' },
   ] as Task[]
-  const messages = [run('1'), run('3'), user, run('2'), run('gone')]
+  const merged = { id: 'n', at: 1, kind: 'note', text: 'Merged into main', technical: true } as const
+  const messages = [run('1'), run('3'), user, run('2'), run('gone'), merged]
   const ids = (view: View): string =>
     shownMessages('lead', messages, tasks, view)
       .map(({ id }) => id)
       .join(' ')
   expect(ids('simple')).toBe('u m2 mgone')
-  expect(ids('developer')).toBe('m1 m3 u m2 mgone')
+  expect(ids('developer')).toBe('m1 m3 u m2 mgone n')
 })

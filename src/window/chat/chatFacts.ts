@@ -2,13 +2,21 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { View } from '../../shared/app/view'
 import type { ChatMessage, TaskMessage } from '../../shared/chat/chat'
-import { onceEachJob, withoutFailedJobs, withoutRepeatedErrors } from '../../shared/focused/focusedChat'
+import {
+  onceEachJob,
+  technicalNote,
+  withoutFailedJobs,
+  withoutRepeatedErrors,
+} from '../../shared/focused/focusedChat'
 import { isStopNote } from '../../shared/focused/plainSteps'
 import type { Task } from '../../shared/tasks/tasks'
 import type { OfficeState } from '../app/state/officeState'
 import { tasksById } from '../app/state/taskList'
 
-/** The agent's messages as a view shows them: in the Focused view, a job that ran again or failed has one row, and asks there. */
+/**
+ * The agent's messages as a view shows them: in the Focused view, a job that ran again or failed has one row, and asks
+ * there, and nothing tells of branches and runs.
+ */
 export const shownMessages = (
   agentId: string,
   messages: readonly ChatMessage[],
@@ -17,9 +25,10 @@ export const shownMessages = (
 ): readonly ChatMessage[] => {
   if (view === 'developer') return messages
   const taskOf = ({ taskId }: TaskMessage): Task | undefined => tasksById(tasks).get(taskId)
-  const isTwice = (message: ChatMessage): boolean =>
-    message.kind === 'note' && message.needs?.outcome === undefined && isStopNote(message.text)
-  const once = messages.some(isTwice) ? messages.filter(message => !isTwice(message)) : messages
+  const isLeftOut = (message: ChatMessage): boolean =>
+    message.kind === 'note' &&
+    (technicalNote(message) || (message.needs?.outcome === undefined && isStopNote(message.text)))
+  const once = messages.some(isLeftOut) ? messages.filter(message => !isLeftOut(message)) : messages
   const told = withoutFailedJobs(once, row => taskOf(row)?.agentId === agentId)
   return onceEachJob(withoutRepeatedErrors(told), row => {
     const { taskId } = row

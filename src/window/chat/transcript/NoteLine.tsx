@@ -1,7 +1,7 @@
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { NoteMessage } from '../../../shared/chat/chat'
 import { plainTurnError } from '../../../shared/chat/turnErrors'
-import { plainParkText, plainProblem, technicalNote } from '../../../shared/focused/focusedChat'
+import { plainParkText, plainProblem } from '../../../shared/focused/focusedChat'
 import { plainStop } from '../../../shared/focused/plainSteps'
 import { useView } from '../../app/view'
 import { CardText } from '../../markdown/CardText'
@@ -25,7 +25,6 @@ export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
   const plain = tone === 'error' && !needs ? plainProblem(text) : plainParkText(plainStop(text))
   const said = focused ? plain : text
   const fullTime = useFullTime(at)
-  if (focused && technicalNote(note)) return null
 
   if (needs?.outcome !== undefined) {
     return (
