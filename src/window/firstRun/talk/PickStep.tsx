@@ -75,9 +75,7 @@ const Setup = ({ choice, managerName, busy, disabled, onPick }: SetupProps) => {
         {areas.map((area, at) => (
           <li key={at}>
             <span className="clip">{visibleText(area.name)}</span>
-            <span className="clip muted">
-              {area.hire ? visibleText(nameWithRole(area.hire)) : managerName}
-            </span>
+            <span className="muted">{area.hire ? visibleText(nameWithRole(area.hire)) : managerName}</span>
           </li>
         ))}
       </ul>
