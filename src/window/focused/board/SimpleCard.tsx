@@ -59,9 +59,11 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
         </Button>
       )}
       <div className="simple-card-who muted small">
-        {agent && <Avatar agent={agent} size={16} />}
-        <span className="clip">{agent?.name ?? 'Not assigned yet'}</span>
-        <span className="push num">{simpleCost(card, task)}</span>
+        <span>
+          {agent && <Avatar agent={agent} size={16} />}
+          <span className="clip">{agent?.name ?? 'Not assigned yet'}</span>
+        </span>
+        <span className="num">{simpleCost(card, task)}</span>
       </div>
       <p className="simple-card-status small">
         {need?.kind === 'chat' ? 'Waiting on you' : simpleStatus(card, task, office.worktrees)}
