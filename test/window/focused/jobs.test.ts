@@ -135,6 +135,23 @@ test('whatever the owner decides about on a page stands there: what was made, wh
   expect((await textsOf(page, '.job-page')).join()).not.toMatch(/Something else|Later/)
 })
 
+test('a step that an agent asks about in the middle of its work is allowed on the page of its job', async () => {
+  const { page, actions } = await openWindow(
+    {
+      agents: [lead, agent({ id: 'ada', name: 'Ada', role: 'Writer', status: 'needs_you' })],
+      board: [job('timetable', 'Printable timetable', { column: 'doing' })],
+      tasks: [task('timetable', 'running')],
+      permissions: STUDIO.permissions ?? [],
+    },
+    { view: 'simple', home: true },
+  )
+  await page.evaluate(() =>
+    dispatchEvent(new CustomEvent('app:open-card', { detail: { cardId: 'timetable' } })),
+  )
+  await press(page, '.job-page', 'Allow')
+  await expect.poll(() => actions).toEqual([{ type: 'permission_decision', id: 'pandoc', allow: true }])
+})
+
 test('the work of somebody who was let go keeps their name and the way to their chat', async () => {
   const gone = agent({ id: 'mika', name: 'Mika', role: 'Writer', area: 'words', hasLeft: true })
   const { page, actions, send } = await openWindow(

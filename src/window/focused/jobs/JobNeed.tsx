@@ -4,6 +4,7 @@ import { uncheckedDone } from '../../../shared/board/reviewMarks'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
 import type { NeedButton, NeedsYouItem } from '../../../shared/focused/needs/items'
+import { AskCard } from '../../chat/asks/AskCard'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { JobAsk } from './JobQuestion'
@@ -21,16 +22,24 @@ type JobNeedProps = Pick<StuckStoryProps, 'reply' | 'onOpenDoc'> & {
 
 /** Why the job stopped, what it asks, or the step that it wants to take. Finished work has its buttons further down. */
 export const JobNeed = ({ cardId, need, reply, worker, onOpenDoc }: JobNeedProps) => {
-  const { kind, title, story, question, buttons, suggest } = need
+  const { kind, title, story, question, ask, buttons, suggest } = need
   if (story) {
     return (
       <section className="job-need">
         <h3>Needs you</h3>
-        <StuckStory hideDoing {...{ story, reply, onOpenDoc }} />
+        <StuckStory onPage {...{ story, reply, onOpenDoc }} />
       </section>
     )
   }
   if (kind === 'review') return null
+  if (ask) {
+    return (
+      <section className="job-need">
+        <h3>{visibleText(title)}</h3>
+        <AskCard compact request={ask} act={reply.send} />
+      </section>
+    )
+  }
   const isQuestion = question !== undefined
   return (
     <section className="job-need">

@@ -26,7 +26,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Status } from '../../ui/signs/Dot'
 import { useNow } from '../../ui/useNow'
-import { needOfCard } from '../needs/officeNeeds'
+import { askOfCard, needOfCard } from '../needs/officeNeeds'
 import { DocGlyph } from '../tiles/DocGlyph'
 import { JobFiles } from './JobFiles'
 import { JobActions, JobNeed } from './JobNeed'
@@ -58,7 +58,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const worker = (task ? everyone(office) : agents).find(({ id }) => id === workerId)
   const { dot, word } = jobState(card, task, agents, office.worktrees)
   const elsewhere = changesElsewhere(card, task)
-  const need = needOfCard(office, card.id)
+  const need = needOfCard(office, card.id) ?? askOfCard(office, card)
   const cause = `${need?.id} ${causeOf(card)}`
   const reply = useReply(cause, act)
   const title = visibleText(card.title)

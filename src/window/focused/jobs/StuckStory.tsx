@@ -19,11 +19,12 @@ export type StuckStoryProps = {
   readonly onOpenDoc?: ((id: string) => void) | undefined
   /** Further buttons; only those with an action show. */
   readonly extra?: readonly NeedButton[]
-  readonly hideDoing?: boolean
+  /** The job's own page says what was asked, and that there is nothing yet. */
+  readonly onPage?: boolean
 }
 
 /** Why a job stopped, and the ways on. */
-export const StuckStory = ({ story, reply, onOpenDoc, extra, hideDoing }: StuckStoryProps) => {
+export const StuckStory = ({ story, reply, onOpenDoc, extra, onPage = false }: StuckStoryProps) => {
   const { text, isWriting, isSent, setText, setWriting, send } = reply
   const { who, cardId, doing, stopped, soFar, primary, tell, cancel, signIn, stoppedAt = 0 } = story
   const connection = useConnection()
@@ -37,17 +38,19 @@ export const StuckStory = ({ story, reply, onOpenDoc, extra, hideDoing }: StuckS
     )
   return (
     <div className="story">
-      {doing && !hideDoing && <Line label="Doing:">{doing}</Line>}
+      {doing && !onPage && <Line label="Doing:">{doing}</Line>}
       <Line label="Stopped because:">{stopped}</Line>
-      <p className="story-so-far">
-        <span className="muted">So far:</span>{' '}
-        <span>{noteId && onOpenDoc ? `${soFar.text}:` : soFar.text}</span>{' '}
-        {noteId && onOpenDoc && (
-          <Button kind="link" className="clip" onClick={() => onOpenDoc(noteId)}>
-            {visibleText(title || 'Untitled')}
-          </Button>
-        )}
-      </p>
+      {(noteId || !onPage) && (
+        <p className="story-so-far">
+          <span className="muted">So far:</span>{' '}
+          <span>{noteId && onOpenDoc ? `${soFar.text}:` : soFar.text}</span>{' '}
+          {noteId && onOpenDoc && (
+            <Button kind="link" className="clip" onClick={() => onOpenDoc(noteId)}>
+              {visibleText(title || 'Untitled')}
+            </Button>
+          )}
+        </p>
+      )}
       <div className="story-buttons">
         {primary && sends(primary, 'soft')}
         {asksToSignIn && (

@@ -5,6 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { needCounts } from '../../../shared/focused/needs/counts'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { NEEDS_FIELDS, needsYouItems } from '../../../shared/focused/needs/list'
+import { askerOf } from '../../../shared/standing/cardNeeds'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 
@@ -41,6 +42,17 @@ export const needsCount = (office: OfficeState): number => officeNeeds(office).i
 
 export const teamNeeds = (office: OfficeState, agentIds: readonly string[]): number =>
   sum(agentIds.map(id => officeNeeds(office).by.get(id) ?? 0))
+
+/** What a card's agent asks in a turn that waits for the answer. */
+export const askOfCard = (office: OfficeState, card: BoardCard): NeedsYouItem | undefined => {
+  const asker = askerOf(card, { tasks: tasksById(office.tasks), agents: office.agents })
+  if (!asker) return undefined
+  const asked = officeNeeds(office).items.find(
+    ({ cardId, ask, step }) => cardId === undefined && (ask ?? step)?.agentId === asker.id,
+  )
+  // Which job it is for is known where this shows.
+  return asked && { ...asked, sentence: '' }
+}
 
 /** What a card needs of the owner. A changed plan names the card that it began with, but asks nothing of that one. */
 export const needOfCard = (office: OfficeState, id: string): NeedsYouItem | undefined =>
