@@ -54,12 +54,14 @@ export const broughtHooks = (
   }
 }
 
-/** The addresses that the repository which a folder is in has for one of its remotes. */
-export const remoteAddresses = (folder: string, remote: string): readonly string[] => {
+/** The addresses that the repository which a folder is in has for one of its remotes, or for all. */
+export const remoteAddresses = (folder: string, remote?: string): readonly string[] => {
   const { places = [] } = (existsSync(folder) && repositoryOf(folder)) || {}
   return [...new Set(places)]
     .flatMap(place => settingsIn(place).split(/^(?=[ \t]*\[)/m))
-    .filter(section => section.trimStart().startsWith(`[remote "${remote}"]`))
+    .filter(section =>
+      section.trimStart().startsWith(`[remote "${remote === undefined ? '' : `${remote}"]`}`),
+    )
     .flatMap(section => valuesIn(section, /(?:push)?url/))
 }
 

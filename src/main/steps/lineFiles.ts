@@ -14,6 +14,9 @@ import { WEB_CLIENTS } from './webRequest'
 
 export const MADE_IN_STEP = "it's made in the same step, so it can't be read first"
 
+/** Why nobody can tell what a build or an install runs, where the agent can help that: it may run it in a step of its own. */
+export const RUNS_NEW = "it's in a folder that the same step changes, so it can't be read first"
+
 /** The files that a command finds. All paths are absolute. */
 export type StepFiles = {
   /** The command's folder. */

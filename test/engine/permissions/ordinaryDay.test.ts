@@ -85,6 +85,9 @@ git cherry-pick abc1234
 git tag v1.2.0
 git remote -v
 git worktree list
+git submodule update --init --recursive
+git pull origin main && npm test
+git fetch origin pull/12/head:pr-12 && git switch pr-12 && make
 git checkout -- src/index.ts
 git restore --staged .
 git reset HEAD~1
@@ -214,6 +217,8 @@ echo "save-exact=true" >> .npmrc
 sqlite3 dev.db '.tables'
 tar czf site.tgz dist
 unzip -l site.zip
+unzip -o prices.zip -d data && python3 scripts/seed.py
+tar xzf site.tgz -C public
 chmod +x scripts/check.sh
 env | grep NODE
 export NODE_ENV=test; npm test
@@ -344,9 +349,11 @@ test('an ordinary day of a developer waits for nobody', async () => {
   }
   expect(held).toEqual([])
 
-  // Nobody can read this install before it runs. The agent hears how it can be read, and the person nothing.
-  const command = 'git clone https://git.example/tool && cd tool && npm install'
-  expect(await judge('Bash', { command })).toContain('in two steps')
+  // Nobody can read these before they run. The agent hears how they can be read, and the person nothing.
+  for (const runs of ['npm install', 'make']) {
+    const command = `git clone https://git.example/tool && cd tool && ${runs}`
+    expect(await judge('Bash', { command })).toContain('in two steps')
+  }
 })
 
 test('of a whole day, at most one step in ten asks, and its question names the reason', async () => {

@@ -23,6 +23,8 @@ type Known = {
   readonly trusted?: boolean
   /** The programs from elsewhere that it held when it was first opened. */
   readonly programs?: Programs | typeof UNSEEN
+  /** Those that an agent has brought in since. They wait for an answer though the folder is trusted. */
+  readonly brought?: Programs
   /** The settings that the person made here all the same, by the names below. */
   readonly own?: readonly string[]
   /** The modes that they chose here for single agents, by the agent's id. */
@@ -69,8 +71,13 @@ export const takeTrustAlong = (from: string, to: string): void => {
 
 /** Keeps the person's answer for a folder. */
 export const setTrusted = (folder: string, trusted: boolean): void => {
-  const { programs, ...known } = knownOf(folder) ?? {}
-  remember(folder, { ...known, trusted, ...(programs !== UNSEEN && { programs }) })
+  const { programs, brought, ...known } = knownOf(folder) ?? {}
+  remember(folder, {
+    ...known,
+    trusted,
+    ...(programs !== UNSEEN && { programs }),
+    ...(brought && { brought: { ...brought, mayRun: trusted } }),
+  })
 }
 
 /** Whether nobody has looked yet whose the programs in a folder are. */
@@ -90,17 +97,38 @@ export const notePrograms = (folder: string, from: string | undefined): void => 
 
 /** Keeps whether the programs in a folder may run, whatever else it brings. */
 export const letRun = (folder: string, mayRun: boolean): void => {
-  const held = heldPrograms(folder)
-  if (held) remember(folder, { ...knownOf(folder), programs: { from: held.from, mayRun } })
+  const { programs, brought, ...known } = knownOf(folder) ?? {}
+  const answered = (held: Known['programs']) => (typeof held === 'object' ? { ...held, mayRun } : held)
+  remember(folder, {
+    ...known,
+    ...(programs && { programs: answered(programs) }),
+    ...(brought && { brought: { ...brought, mayRun } }),
+  })
 }
 
 /** The programs from elsewhere that don't run in a folder, and whether the person has said so. */
 export const heldPrograms = (
   folder: string,
 ): { readonly from: string; readonly declined: boolean } | undefined => {
-  const { trusted, programs } = knownOf(folder) ?? {}
-  if (trusted || typeof programs !== 'object' || programs.mayRun) return undefined
-  return { from: programs.from, declined: programs.mayRun === false }
+  const { trusted, programs, brought } = knownOf(folder) ?? {}
+  const held = [brought, trusted ? undefined : programs].find(
+    each => typeof each === 'object' && !each.mayRun,
+  )
+  return typeof held === 'object' ? { from: held.from, declined: held.mayRun === false } : undefined
+}
+
+/** An agent has brought programs from elsewhere into a folder, or the folder itself. A yes to that place counts on. */
+export const holdBrought = (folder: string, from: string): void => {
+  const { brought, ...known } = knownOf(folder) ?? {}
+  if (brought?.from !== from || !brought.mayRun) remember(folder, { ...known, brought: { from } })
+}
+
+/** The nearest folder around a place into which an agent has brought programs, whatever the person said to them. */
+export const broughtAround = (place: string): string | undefined => {
+  const real = placeOf(place)
+  return Object.entries(knownFolders())
+    .flatMap(([folder, { brought }]) => (brought && isWithin(folder, real) ? folder : []))
+    .toSorted((one, other) => other.length - one.length)[0]
 }
 
 /**
@@ -113,14 +141,15 @@ export const trustQuestion = (
   { openedBefore }: { readonly openedBefore: boolean },
 ): FolderTrust | undefined => {
   const known = knownOf(folder)
-  if (known?.trusted) return undefined
+  const programs = heldPrograms(folder)
+  // The agent's step that would run what it has brought in asks by itself.
+  if (known?.trusted) return programs && { brings: [tellPrograms(programs.from)], declined: true }
   if (!known && openedBefore) {
     setTrusted(folder, true)
     return undefined
   }
   const { settings, team } = brought()
   const workFolders = team.map(({ cwd }) => cwd).filter(cwd => isWithin(folder, cwd))
-  const programs = heldPrograms(folder)
   const brings = [
     ...(programs ? [tellPrograms(programs.from)] : []),
     ...untrusted(folder, settings).flatMap(risk => risk.tell(settings) ?? []),

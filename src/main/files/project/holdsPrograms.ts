@@ -1,6 +1,8 @@
-import { opendir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { lstat, opendir, readdir, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 
 /** Whether a folder holds programs, or what has tools start some. Documents and data are none. */
 export const holdsPrograms = async (folder: string): Promise<boolean> => {
@@ -12,11 +14,52 @@ export const holdsPrograms = async (folder: string): Promise<boolean> => {
     const path = join(folder, entry.name)
     if (entry.isDirectory()) {
       if (!SKIPPED.has(entry.name)) folders.push(path)
-    } else if (!entry.name.includes('.') && (await isExecutable(path))) return true
+    } else if (await isProgram(path)) return true
   }
   for (const each of folders) if (await holdsPrograms(each)) return true
   return false
 }
+
+/** Whether a file is one. */
+export const isProgram = async (path: string): Promise<boolean> =>
+  PROGRAM.test(basename(path)) || (!basename(path).includes('.') && (await isExecutable(path)))
+
+/**
+ * Where programs have come into a folder since a moment: each new folder, and each repository of its own. When some have
+ * come among a project's older files, its whole folder counts: they may run with anything there. Elsewhere they count
+ * alone, and only the folder's own entries are looked at: it may be the home folder. `isMade` tells what builds make.
+ */
+export const broughtSince = async (
+  folder: string,
+  since: Timestamp,
+  { inProject, isMade }: { readonly inProject: boolean; readonly isMade: (path: string) => boolean },
+): Promise<readonly string[]> => {
+  const found = new Set<string>()
+  const topOf = (place: string): string =>
+    place === folder || existsSync(join(place, '.git')) ? place : topOf(dirname(place))
+  const look = async (place: string): Promise<void> => {
+    for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
+      const path = join(place, entry.name)
+      if (!entry.isDirectory()) {
+        if ((await changedSince(path, since)) && (await isProgram(path)))
+          found.add(inProject ? topOf(place) : path)
+      } else if (SKIPPED.has(entry.name) || isMade(path)) continue
+      else if (await madeSince(path, since)) {
+        if (await holdsPrograms(path)) found.add(path)
+      } else if (inProject) await look(path)
+    }
+  }
+  if (await madeSince(folder, since)) return (await holdsPrograms(folder)) ? [folder] : []
+  await look(folder)
+  return [...found]
+}
+
+/** No archive can set this time. */
+const changedSince = async (path: string, since: Timestamp): Promise<boolean> =>
+  ((await lstat(path).catch(() => undefined))?.ctimeMs ?? 0) >= since
+
+const madeSince = async (path: string, since: Timestamp): Promise<boolean> =>
+  ((await lstat(path).catch(() => undefined))?.birthtimeMs ?? 0) >= since
 
 /** What git and the app keep there. The person is asked apart about settings that start something. */
 const SKIPPED = new Set(['.git', DATA_FOLDER])

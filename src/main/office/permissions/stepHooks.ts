@@ -24,7 +24,7 @@ import { isConnectionsFile } from '../../steps/connectionsFile'
 import { wholePath } from '../../steps/places/places'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
 import { REFUSED_MESSAGE } from '../../steps/places/privatePlaces'
-import { INSTALLS_NEW } from '../../steps/programs/packageScripts'
+import { RUNS_NEW } from '../../steps/lineFiles'
 import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
 import type { StepScene } from '../../steps/scene'
 import { writtenFile } from '../../steps/stepRisk'
@@ -228,9 +228,12 @@ const refuseFolder = (folder: string, { turn }: Judgement) => {
 
 /** A folder from elsewhere runs nothing of its own until the person trusts it. */
 const brought: Check = async (office, agent, { tool, input, ...options }, { scene, turn }) => {
-  const folder = turn.runner ? undefined : await office.heldFolder(input, scene)
-  if (folder === undefined || (await office.mayRunBrought(agent, tool, input, folder, options)))
+  if (turn.runner) return undefined
+  const folder = await office.heldFolder(input, scene)
+  if (folder === undefined || (await office.mayRunBrought(agent, tool, input, folder, options))) {
+    await office.expectBrought(agent, options.callId, input, scene)
     return undefined
+  }
   return refuseForPerson(deniedWhy(turn, BROUGHT_MESSAGE))
 }
 
@@ -310,8 +313,8 @@ const writes: Check = (office, agent, { tool, input }, { turn, scene }) => {
 }
 
 /** As "git clone … && cd … && npm install" does it. The person couldn't tell either what that runs. */
-const INSTALL_APART = refuse(
-  'This step installs what it only just brings in, so nobody could look at it first, and nothing of it ran. Do the same in two steps: first all that comes before the install, then the install.',
+const RUN_APART = refuse(
+  'This step runs what it only just brings in, so nobody could look at it first, and nothing of it ran. Do the same in two steps: first all that comes before the install or build, then that.',
 )
 
 /** Claude Code doesn't ask about every step that needs the person; told to, it does. */
@@ -321,7 +324,7 @@ const risks: Check = async (office, agent, { tool, input, mode }, { scene }) => 
   if (onPage) await office.browser.refreshPage(onPage)
   const isLoose = PERMISSION_MODES.some(known => known === mode && office.capMode(known) !== known)
   const mustAsk = office.mustAsk(agent, tool, input, scene)
-  if (mustAsk && office.stepAsk(agent, tool, input, scene)?.target === INSTALLS_NEW) return INSTALL_APART
+  if (mustAsk && office.stepAsk(agent, tool, input, scene)?.target === RUNS_NEW) return RUN_APART
   return mustAsk || (isLoose && changesThings(tool, input, scene)) ? { permissionDecision: 'ask' } : undefined
 }
 

@@ -15,7 +15,7 @@ import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
 import { SIDE_MODEL, type SideQuestion } from '../../accounts/sideCall'
 import { loadTeam } from '../../agents/loadTeam'
-import { letRun, mayRunGit, setTrusted, trustQuestion } from '../../files/project/folderTrust'
+import { isTrusted, letRun, mayRunGit, setTrusted, trustQuestion } from '../../files/project/folderTrust'
 import {
   readChangedSettings,
   readOwnSettings,
@@ -141,7 +141,8 @@ export const settingsMethods = {
   trustFolder(this: Office, trusted: boolean): void {
     // Asked about nothing else, they have said no to the programs.
     if (!trusted && this.folderTrust?.brings.length === 1) letRun(this.folder, false)
-    setTrusted(this.folder, trusted)
+    // A no to what was brought into a trusted folder later is none to the rest.
+    if (trusted || !isTrusted(this.folder)) setTrusted(this.folder, trusted)
     this.askForTrust()
     // Agents that wait for this answer find it by themselves.
     for (const { request } of this.permissions.values())

@@ -14,6 +14,9 @@ const MADE = new RegExp(
   )}|${either('.pytest_cache .mypy_cache .ruff_cache')}|[\\w.*-]+\\.(?:py[co]|class|o|egg-info|tsbuildinfo))$`,
 )
 
+/** Whether only tools make files and folders of this name. */
+export const isMadeByTools = (name: string): boolean => MADE.test(name)
+
 /** With files of such names a folder says that it is built. */
 const MADE_WHERE_BUILT = new RegExp(`^${either('dist build out target coverage')}$`)
 const BUILDS =

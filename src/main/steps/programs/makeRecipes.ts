@@ -1,6 +1,6 @@
 /** What a project's Makefile or justfile runs for the targets that a command names. */
 import { resolvePath } from '../commandLine/paths'
-import type { StepFiles } from '../lineFiles'
+import { MADE_IN_STEP, RUNS_NEW, type StepFiles } from '../lineFiles'
 import type { RiskFinding } from '../scene'
 import { IS_AGENT } from './agentPrograms'
 import { programArguments, valuesOf } from './programArguments'
@@ -16,8 +16,11 @@ export const makeRecipes = (
   const folder = resolvePath(files.folder, valuesOf(given, 'C', 'directory')[0] ?? '.')
   const named = valuesOf(given, 'f', 'file', 'makefile', 'justfile')
   const names = named.length ? named : program === 'just' ? JUSTFILES : MAKEFILES
-  const path = names.map(name => resolvePath(folder, name)).find(files.isFile)
-  const found = path === undefined ? undefined : files.textOf(path)
+  const paths = names.map(name => resolvePath(folder, name))
+  const path = paths.find(files.isFile) ?? paths.at(-1) ?? ''
+  const found = files.textOf(path)
+  if (found && 'why' in found && found.why === MADE_IN_STEP)
+    return [{ label: path.slice(folder.length + 1), lang: 'sh', folder, unread: RUNS_NEW }]
   if (!found || 'why' in found || found.text.length > BIGGEST) return []
   files.allowance.spend('character', 4 * found.text.length)
   // Variables may stand among them, and the number behind "-j".
@@ -26,7 +29,7 @@ export const makeRecipes = (
   return lines.length
     ? [
         {
-          label: path?.slice(folder.length + 1) ?? '',
+          label: path.slice(folder.length + 1),
           lang: 'sh',
           folder,
           isBuild: true,

@@ -1,12 +1,9 @@
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { resolvePath } from '../commandLine/paths'
-import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
+import { MADE_IN_STEP, RUNS_NEW, type StepFiles } from '../lineFiles'
 import { lockedSources, namedSources, type Source, unknownScripts } from './dependencySources'
 import { programArguments, valuesOf } from './programArguments'
 import type { ProgramRef } from './programsOf'
-
-/** Why nobody can tell what an install runs, where the agent can help that: it may install in a step of its own. */
-export const INSTALLS_NEW = "it's in a folder that the same step changes, so it can't be read first"
 
 /** The scripts of the folder's package that a package manager runs, if any. */
 export const packageScripts = (
@@ -61,7 +58,7 @@ const unnamedScripts = (
   const file = resolvePath(folder, 'package.json')
   const found = files.textOf(file)
   if (!found) return [{ ...ref, file }]
-  if ('why' in found) return [{ ...ref, unread: found.why === MADE_IN_STEP ? INSTALLS_NEW : found.why }]
+  if ('why' in found) return [{ ...ref, unread: found.why === MADE_IN_STEP ? RUNS_NEW : found.why }]
   files.allowance.spend('jsonCharacter', found.text.length)
   const scripts = partOfPackage(found.text, 'scripts')
   return names.flatMap(name => {

@@ -7,7 +7,7 @@ import { atEnd } from '../../../../test/kit/cleanup'
 import { sceneIn } from '../../../../test/kit/stepScene'
 import { stepRisk } from '../stepRisk'
 import { changesWhatRuns } from './changesWhatRuns'
-import { INSTALLS_NEW } from './packageScripts'
+import { RUNS_NEW } from '../lineFiles'
 
 const FOLDER = realpathSync(mkdtempSync(join(tmpdir(), 'halvo-')))
 atEnd(() => rm(FOLDER, { recursive: true }))
@@ -187,7 +187,7 @@ test.each([
   ['npm i --prefix clone/own', 'outside: /home/ann/Documents (the “prepare” script)'],
   [
     'git clone https://git.example/tool && cd tool && npm install',
-    `unchecked: ${INSTALLS_NEW} (the “preinstall” script)`,
+    `unchecked: ${RUNS_NEW} (the “preinstall” script)`,
   ],
   // Packages from elsewhere than a registry
   ['npm ci --prefix from', 'send: origin (the “postinstall” script)'],
