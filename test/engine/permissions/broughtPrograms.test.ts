@@ -86,7 +86,7 @@ test.each<[how: string, brings: readonly string[], runs: string, asks: string]>(
     'an archive in a folder of its own',
     ['mkdir -p x/y', 'cat $FROM/tool.tgz | tar xz -C x/y'],
     'cd x/y/tool && ./run',
-    './x/y/tool',
+    './x/y',
   ],
   ['an archive, by another name', ['tar xzf $FROM/tool.tgz', 'mv tool own'], 'bash own/run', './own'],
   ['an archive, as a copy', ['tar xzf $FROM/tool.tgz', 'cp tool/run run'], './run', './run'],

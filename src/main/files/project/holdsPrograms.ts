@@ -25,31 +25,34 @@ export const isProgram = async (path: string): Promise<boolean> =>
   PROGRAM.test(basename(path)) || (!basename(path).includes('.') && (await isExecutable(path)))
 
 /**
- * Where programs have come into a folder since a moment: each new folder, and each repository of its own. When some have
- * come among a project's older files, its whole folder counts: they may run with anything there. Elsewhere they count
- * alone, and only the folder's own entries are looked at: it may be the home folder. `isMade` tells what builds make.
+ * Where programs have come into a folder since a moment: each folder that is all new, and each repository of its own. When
+ * some have come among a project's older files, all of the `project` counts: they may run with anything there. Elsewhere
+ * they count alone, and only the folder's own entries are looked at: it may be the home folder. `isMade` tells what builds
+ * make.
  */
 export const broughtSince = async (
   folder: string,
   since: Timestamp,
-  { inProject, isMade }: { readonly inProject: boolean; readonly isMade: (path: string) => boolean },
+  { project, isMade }: { readonly project?: string; readonly isMade: (path: string) => boolean },
 ): Promise<readonly string[]> => {
   const found = new Set<string>()
-  const topOf = (place: string): string =>
-    place === folder || existsSync(join(place, '.git')) ? place : topOf(dirname(place))
+  const topOf = (place: string, top: string): string => {
+    if (place === folder) return top
+    return existsSync(join(place, '.git')) ? place : topOf(dirname(place), top)
+  }
   const look = async (place: string): Promise<void> => {
     for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
       const path = join(place, entry.name)
       if (!entry.isDirectory()) {
         if ((await changedSince(path, since)) && (await isProgram(path)))
-          found.add(inProject ? topOf(place) : path)
+          found.add(project === undefined ? path : topOf(place, project))
       } else if (SKIPPED.has(entry.name) || isMade(path)) continue
-      else if (await madeSince(path, since)) {
+      else if (await isNewFolder(path, since)) {
         if (await holdsPrograms(path)) found.add(path)
-      } else if (inProject) await look(path)
+      } else if (project !== undefined) await look(path)
     }
   }
-  if (await madeSince(folder, since)) return (await holdsPrograms(folder)) ? [folder] : []
+  if (await isNewFolder(folder, since)) return (await holdsPrograms(folder)) ? [folder] : []
   await look(folder)
   return [...found]
 }
@@ -58,8 +61,12 @@ export const broughtSince = async (
 const changedSince = async (path: string, since: Timestamp): Promise<boolean> =>
   ((await lstat(path).catch(() => undefined))?.ctimeMs ?? 0) >= since
 
-const madeSince = async (path: string, since: Timestamp): Promise<boolean> =>
-  ((await lstat(path).catch(() => undefined))?.birthtimeMs ?? 0) >= since
+/** Whether all that a folder has is new. */
+const isNewFolder = async (folder: string, since: Timestamp): Promise<boolean> => {
+  const names = await readdir(folder).catch(() => [])
+  for (const name of names) if (!(await changedSince(join(folder, name), since))) return false
+  return names.length > 0
+}
 
 /** What git and the app keep there. The person is asked apart about settings that start something. */
 const SKIPPED = new Set(['.git', DATA_FOLDER])

@@ -181,7 +181,8 @@ const arrived = async (
   }
   if (isWhole) return (await holdsPrograms(place)) || (await isProgram(place)) ? [place] : []
   const folder = codeFolder(project, place)
-  const inProject = isWithin(folder, place)
-  const found = await broughtSince(place, since, { inProject, isMade: path => isMadeByTools(basename(path)) })
-  return found.map(each => (inProject && each === place ? folder : each))
+  return broughtSince(place, since, {
+    ...(isWithin(folder, place) && { project: folder }),
+    isMade: path => isMadeByTools(basename(path)),
+  })
 }
