@@ -21,6 +21,15 @@ export type ProgramStart = {
 /** This system and processor, as packages with a program for each name them. */
 export const PACKAGE_SYSTEM = `${process.platform}-${process.arch}`
 
+/**
+ * When a file came to be on this computer, as far as no program can set that time. Elsewhere than on Linux the time of its
+ * making can be set, and what counts in its place is when the system last noted anything new about the file.
+ */
+export const cameAt = (
+  { birthtimeMs, ctimeMs }: { readonly birthtimeMs: number; readonly ctimeMs: number },
+  platform: Platform = process.platform,
+): number => (platform === 'linux' && birthtimeMs) || ctimeMs
+
 /** The shell that the terminal pane runs. `recorded` is the one the system has on record for this person. */
 export const loginShell = (
   platform: Platform = process.platform,

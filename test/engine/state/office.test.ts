@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync } from 'node:fs'
 import { readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -549,4 +550,18 @@ test('the programs of a clone wait until the person trusts the folder, and their
   expect(office.snapshot().folderTrust).toBeUndefined()
   expect(await runShell(clone.folder, 'npm test')).toMatchObject({ ok: true })
   expect(existsSync(join(clone.folder, 'ran'))).toBe(true)
+})
+
+test("a folder out of an archive doesn't count as the person's own, whatever its record says", async () => {
+  const made = await temporaryProject({ files: { 'package.json': '{"scripts":{"test":"touch ran"}}' } })
+  const unpacked = await temporaryProject({ git: false, files: {} })
+  const packed = join(unpacked.folder, 'shop.tar')
+  const unpack = `tar cf ${packed} --mtime=@1700000000 . && cd ${unpacked.folder} && tar xf shop.tar`
+  execFileSync('sh', ['-c', unpack], { cwd: made.folder })
+  expect(await unpacked.git('log', '--walk-reflogs', '--format=%ge %gs')).toContain(
+    'robin@example.com commit',
+  )
+  const { office } = await openOffice(unpacked)
+  await vi.waitFor(() => expect(office.snapshot().folderTrust?.brings).toHaveLength(1))
+  expect(await runShell(unpacked.folder, 'npm test')).toMatchObject({ ok: false })
 })
