@@ -1,8 +1,8 @@
 /** The files of a project as its code editor reads and saves them. */
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { renameSync } from 'node:fs'
-import { chmod, mkdir, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdirSync, renameSync } from 'node:fs'
+import { chmod, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { PRODUCT_ID } from '../../shared/app/brand'
 import type { EditorFile } from '../../shared/channels/files'
@@ -43,7 +43,7 @@ export const writeEditorFile = async (
     // A card's checkout that is gone has landed, and a project's folder was moved: nobody would find the file there.
     if (!isWithin(worktreesFolder(), place)) {
       if (!isInPlace(folder)) throw Object.assign(new Error('Its folder is gone.'), { code: 'ENOENT' })
-      await mkdir(dirname(place), { recursive: true })
+      mkdirSync(dirname(place), { recursive: true })
     }
     await writeFile(copy, content, { flag: 'wx', flush: true })
     if (before) await chmod(copy, before.mode)

@@ -16,7 +16,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { chmod, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { keepInProject, needProject } from './placeInFolder'
@@ -69,7 +69,8 @@ export const replaceFileSoon = async (
   try {
     await patientlySoon(async () => {
       needProject(file)
-      await mkdir(dirname(path), { recursive: true })
+      // In the same step, or another folder could have the project's name by then.
+      mkdirSync(dirname(path), { recursive: true })
       await rm(temporary, { force: true })
       await writeFile(temporary, text, freshFile(mode))
     }, isGoing)

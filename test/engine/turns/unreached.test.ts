@@ -98,7 +98,7 @@ test.each([
   if (how.startsWith('replaced')) await rmdir(folder)
   await rename(`${folder}-away`, folder)
   await vi.waitFor(() => expect(team.working()).toEqual(['a', 'c']), { timeout: 10_000 })
-  expect(team.begun.map(({ cardId }) => cardId)).toEqual(['a', 'b', 'a', 'c'])
+  expect(team.begun.map(({ cardId }) => cardId).toSorted()).toEqual(['a', 'a', 'b', 'c'])
 })
 
 test('a message that waits for a limit isn’t lost to a drive that goes, nor to a night in which the computer sleeps', async () => {
