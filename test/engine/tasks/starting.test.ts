@@ -47,6 +47,20 @@ test('a card handed to an agent starts once, with all that is known of it', asyn
   expect(queued()).toEqual([expect.stringContaining(edited)])
 })
 
+test('a job that comes back names its documents, which may have grown with each round', async () => {
+  const { office } = opened
+  put('c', { description: 'The menu', column: 'review' })
+  office.delegateCard('c', 'lead', { reason: 'send-back' })
+  const first = taskOf() ?? expect.unreachable()
+  const { id } = office.saveNote({ title: 'Menu', body: 'Soup\n'.repeat(2000), cardIds: ['c'] })
+  office.updateTask(first, { status: 'done', turnsUsed: 3 })
+  office.delegateCard('c', 'lead', { reason: 'send-back' })
+  const again = taskOf() ?? expect.unreachable()
+  expect(again.id).not.toBe(first.id)
+  expect(again.brief).toBe('The menu')
+  expect(again.forAgent).toContain(`- “Menu” (id ${id})`)
+})
+
 test('a card waits for those it comes after until they are done, or it is dropped into Doing', async () => {
   const { office } = opened
   office.setSettings({ ...office.settings, parallel: 'manual' })

@@ -10,6 +10,7 @@ import {
 } from '../../../shared/board/board'
 import { isThin } from '../../../shared/board/fleshOut'
 import { awaitingPerson } from '../../../shared/board/people'
+import type { Note } from '../../../shared/documents/notes'
 import { bundleBrief, bundleRules } from '../../../shared/planning/bundles'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { isFinished, STALE } from '../../../shared/tasks/taskStates'
@@ -174,7 +175,7 @@ export const startingMethods = {
       agentId,
       fromId: this.leadId,
       title: card.title,
-      ...this.briefFor(card, riders),
+      ...this.briefFor(card, riders, before?.turnsUsed !== undefined),
       status: 'proposed',
       createdAt: now,
       updatedAt: now,
@@ -223,14 +224,22 @@ export const startingMethods = {
     })
   },
 
-  /** All that an agent has to know of a card, apart from what the person has answered on it. */
-  briefFor(this: Office, card: BoardCard, riders: readonly BoardCard[]): Pick<Task, 'brief' | 'forAgent'> {
+  /**
+   * All that an agent has to know of a card, apart from what the person has answered on it. After its first run the notes
+   * are only named: most are the work itself by then, which grows with each round, and would be paid for each time.
+   */
+  briefFor(
+    this: Office,
+    card: BoardCard,
+    riders: readonly BoardCard[],
+    hasRun = false,
+  ): Pick<Task, 'brief' | 'forAgent'> {
     const { noteIds, earlierRun, files = [] } = card
     const bundle = [card, ...riders].map(each => ({ id: each.id, title: each.title, brief: cardText(each) }))
-    const notes = this.teamNotes
-      .filter(({ id }) => noteIds.includes(id))
-      .map(({ title, body }) => `## Note: ${title}\n\n${body}`)
+    const notes = this.teamNotes.filter(({ id }) => noteIds.includes(id))
+    const whole = hasRun ? [] : notes.map(({ title, body }) => `## Note: ${title}\n\n${body}`)
     const forAgent = paragraphs(
+      hasRun && notes.length > 0 && namedNotes(notes),
       riders.length > 0 && bundleRules(bundle),
       earlierRun,
       files.length > 0 &&
@@ -240,7 +249,7 @@ export const startingMethods = {
         'This card runs on Autopilot, so nobody approves each step. If you take a different approach than the brief, start a line of your report with "Approach changed:" and say how.',
     )
     return {
-      brief: paragraphs(riders.length ? bundleBrief(bundle) : cardText(card), ...notes),
+      brief: paragraphs(riders.length ? bundleBrief(bundle) : cardText(card), ...whole),
       ...(forAgent && { forAgent }),
     }
   },
@@ -250,5 +259,11 @@ export const startingMethods = {
     return assignee !== undefined && this.agents.has(assignee)
   },
 }
+
+const namedNotes = (notes: readonly Note[]): string =>
+  [
+    'The documents of this card, as earlier runs left them. Read those that you need with `doc_read`, and go on in them:',
+    ...notes.map(({ id, title }) => `- “${title}” (id ${id})`),
+  ].join('\n')
 
 const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)
