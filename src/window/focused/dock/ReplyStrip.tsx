@@ -12,7 +12,7 @@ import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import { Dot } from '../../ui/signs/Dot'
 import type { HomeAsk, Outcome } from './homeAsks'
-import { homeAsks, outcomeOf, PATIENCE_MS } from './homeAsks'
+import { askedIn, homeAsks, outcomeOf, PATIENCE_MS } from './homeAsks'
 
 type ReplyStripProps = {
   readonly projectId: string
@@ -32,9 +32,10 @@ export const ReplyStrip = ({ projectId, ask, office, act, onClear, onReadOn }: R
   const [wasAnswered, setAnswered] = useState(false)
   if (!wasAnswered && outcome.kind !== 'waiting' && outcome.kind !== 'silence') setAnswered(true)
   if (!hadReply && outcome.kind === 'reply') setHadReply(true)
-  // Words like "Press Go when it looks right" are over once the owner has decided.
+  // Words like "Press Go when it looks right" are over once the owner has decided. A question still waits for its answer.
   const [saidOfDecision, setSaidOfDecision] = useState<string>()
-  if (outcome.kind === 'decision' && outcome.said !== saidOfDecision) setSaidOfDecision(outcome.said)
+  const said = outcome.kind === 'decision' && !outcome.question ? outcome.said : saidOfDecision
+  if (said !== saidOfDecision) setSaidOfDecision(said)
   const isOver = outcome.kind === 'reply' && outcome.text === saidOfDecision
   const clear = useEffectEvent(onClear)
   useEffect(() => {
@@ -84,7 +85,12 @@ const OutcomeLine = ({ outcome, name, onReadOn }: OutcomeLineProps) => {
         </>
       )
     case 'decision':
-      return 'Your manager needs a decision, above.'
+      return (
+        <>
+          <p>Your manager needs a decision, above.</p>
+          {outcome.question && <ReplyText text={outcome.question} onReadOn={onReadOn} />}
+        </>
+      )
     case 'reply':
       return <ReplyText text={outcome.text} onReadOn={onReadOn} />
     case 'failure':
@@ -101,8 +107,9 @@ const OutcomeLine = ({ outcome, name, onReadOn }: OutcomeLineProps) => {
   }
 }
 
-/** The first lines of an answer, and the way to the rest where there is more. */
+/** The first lines of an answer, and the way to the rest where there is more. What it asks in the end always shows. */
 const ReplyText = memo(({ text, onReadOn }: { readonly text: string; readonly onReadOn: () => void }) => {
+  const question = askedIn(text)
   const whole = useRef<HTMLDivElement>(null)
   const [isCut, setCut] = useState(false)
   useLayoutEffect(() => {
@@ -121,6 +128,7 @@ const ReplyText = memo(({ text, onReadOn }: { readonly text: string; readonly on
           <Markdown text={text} />
         </div>
       </div>
+      {isCut && question !== undefined && question !== text && <Markdown text={question} />}
       {isCut && (
         <Button kind="link" onClick={onReadOn}>
           Read the rest

@@ -48,8 +48,8 @@ export const hireLeadAsk = (team: string): string =>
 
 export type Outcome =
   | { readonly kind: 'waiting' | 'silence' }
-  /** With what the manager said about it. */
-  | { readonly kind: 'decision'; readonly said: string | undefined }
+  /** With what the manager said about it, and what of that asks the owner something. */
+  | { readonly kind: 'decision'; readonly said: string | undefined; readonly question?: string | undefined }
   | { readonly kind: 'reply'; readonly text: string }
   /** With the note that tells of it, and what would mend it. */
   | {
@@ -84,7 +84,8 @@ export const outcomeOf = (
   const { answer, isWhole } = answerIn(news, ask)
   const word = answer ?? lastWordOf(news)
   if (decides || manager?.status === 'needs_you') {
-    return { kind: 'decision', said: word?.kind === 'reply' ? word.text : undefined }
+    const said = word?.kind === 'reply' ? word.text : undefined
+    return { kind: 'decision', said, question: said && askedIn(said) }
   }
   if (manager?.status === 'working' && !hadReply && !isWhole) return { kind: 'waiting' }
   if (word) return word
@@ -99,6 +100,16 @@ export const outcomeOf = (
   )
   return note?.kind === 'note' ? { kind: 'reply', text: note.text } : { kind: 'silence' }
 }
+
+/** What a text asks in the end: from its last question on, whose choices may follow. */
+export const askedIn = (text: string): string | undefined => {
+  const parts = text.split(/\n\s*\n/)
+  const at = parts.findLastIndex(part => ASKS.test(part))
+  return at < 0 ? undefined : parts.slice(at).join('\n\n')
+}
+
+/** A question mark that ends a sentence, and isn't part of an address. */
+const ASKS = /\?["'”’)*_]*(?:\s|$)/
 
 /** What came of the question itself: the owner's next message, and any later run, have words of their own. */
 const answerIn = (news: readonly ChatMessage[], { at }: HomeAsk) => {
