@@ -135,6 +135,35 @@ test("a card whose title the project's rule refuses gets another one where it sa
   expect(await sent()).toEqual([saved('soup', { title: 'docs: soup' })])
 })
 
+test('a card whose pull request was closed on GitHub offers another one first', async () => {
+  const reason = 'Not merged: its pull request was closed on GitHub.'
+  const landError = { reason, detail: 'Open another one.', onGitHub: true, tries: 1, at: 1 } as const
+  const { page, board, sent } = await playBoard({
+    agents,
+    tasks: [task('soup', 'done')],
+    board: [
+      card('soup', { column: 'review', taskId: 'soup', prUrl: 'https://git.example/pull/1', landError }),
+    ],
+    worktrees: {
+      soup: {
+        path: '/soup',
+        branch: 'halvo/soup',
+        base: 'dev',
+        sessions: {},
+        setup: '',
+        pr: { isClosed: true },
+      },
+    },
+  })
+  await board.open('soup')
+  await board.sees(reason)
+  expect(await page.$$eval('.card-need .button-primary', all => all.map(each => each.textContent))).toEqual([
+    'Open another pull request',
+  ])
+  await board.press('Open another pull request')
+  expect(await sent()).toEqual([{ type: 'card_land', id: 'soup', how: 'pr' }])
+})
+
 test(
   'the offer of branches changes only what it asks about, and stays when that fails',
   { timeout: 180_000 },

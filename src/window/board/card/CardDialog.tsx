@@ -137,7 +137,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
     <>
       <AskerPanel {...{ card, office, onOpenAgent }} />
       <NeedsInputPanel {...{ card, office, act }} />
-      <MergeErrorPanel {...{ card, act }} />
+      <MergeErrorPanel {...{ card, office, act }} />
       <RevisionPanel {...{ card, act }} />
       <DraftReview {...{ card, starter, save }} />
       <CardPlanLine {...{ card, board, tasks, act, onOpenCard }} />

@@ -176,20 +176,27 @@ const Answers = ({ cardId, park: { reason, since, options = [] }, own, onAnswer 
 }
 
 /** Finished work that couldn't be merged. */
-export const MergeErrorPanel = ({ card, act }: Omit<NeedProps, 'office'>) => {
+export const MergeErrorPanel = ({ card, office, act }: NeedProps) => {
   const view = useView()
   const open = useOpenFromTop()
   const error = mergeError(card)
   if (!error) return null
-  const { reason, detail, files = [], titleRefused } = error
+  const { reason, detail, files = [], titleRefused, onGitHub } = error
   const names = files.join(', ')
+  const isClosed = office.worktrees[card.id]?.pr?.isClosed
   return (
     <NeedPanel reason={reason}>
       {view === 'developer' && detail && <pre className="printed">{detail}</pre>}
       {titleRefused && <NewTitle card={card} act={act} />}
       <div className="card-buttons">
+        {isClosed && (
+          <Button kind="primary" onClick={() => act({ type: 'card_land', id: card.id, how: 'pr' })}>
+            Open another pull request
+          </Button>
+        )}
+        {/* What holds it up on GitHub, or in its title, would do so again. */}
         <Button
-          kind="primary"
+          kind={onGitHub || titleRefused ? 'secondary' : 'primary'}
           tip="Merge it again now. It also tries by itself."
           onClick={() => act({ type: 'blocker_retry', cardId: card.id })}
         >
