@@ -6,6 +6,7 @@ import { cardsById } from '../../board/cardIndex'
 import { wasCancelled } from '../../board/doneNotes'
 import { reportOf } from '../../board/workReport'
 import type { Note } from '../../documents/notes'
+import { withoutMarks } from '../../documents/withoutMarks'
 import type { Task } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
 import { plainWords } from '../plainWords'
@@ -90,7 +91,7 @@ export const resultOf = (
   shots: readonly string[],
   hasPreview: boolean,
 ): ResultLead => {
-  const lead = (findTask(tasks, card.taskId)?.result ?? '')
+  const lead = withoutMarks(findTask(tasks, card.taskId)?.result ?? '')
     .split('\n')
     .map(line => line.replace(/^[#>*\s-]+/, '').trim())
     .find(Boolean)

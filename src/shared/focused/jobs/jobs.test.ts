@@ -10,7 +10,7 @@ import type { TaskStatus } from '../../tasks/tasks'
 import { agentNow, reviewLine, startProgress } from './atWork'
 import { jobState, jobTimeline } from './jobState'
 import { briefSentence, cardPreview, resultOf, soFarOf, splitBrief } from './jobTexts'
-import { BEING_ADDED, simpleStatus } from './simpleBoard'
+import { BEING_ADDED, briefRows, simpleStatus } from './simpleBoard'
 import { stuckStory } from './stuckStory'
 
 const agents = [
@@ -195,6 +195,14 @@ test("what is approved is the job's own latest document, never what its hire was
     note('Last', { cardIds: ['Post'], updatedAt: 30 }),
   ]
   expect(cardPreview({ ...work, notes }, 'Post')).toEqual({ text: 'Last', docId: 'Last', docTitle: 'Last' })
+})
+
+test("a job's result and brief name files in plain words on the board", () => {
+  const result = '**Ready:** I wrote `menu.md` and [the prices](prices.md).'
+  const tasks = [task('t', 'done', { result })]
+  const job = card('Post', { taskId: 't', solution: 'Write `menu_new.md`:\n- soup', files: ['__init__.py'] })
+  expect(resultOf(job, tasks, [], false).sentence).toBe('Ready: I wrote menu.md and the prices.')
+  expect(briefRows(job).map(({ text }) => text)).toEqual(['Write menu_new.md:\nsoup', '__init__.py'])
 })
 
 test.each([

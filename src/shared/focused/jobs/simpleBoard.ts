@@ -2,6 +2,7 @@
 import { type BoardCard, type BoardColumn, type CardInput, wasReplaced } from '../../board/board'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
+import { withoutMarks } from '../../documents/withoutMarks'
 import { type Checkouts, isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import { waitsByItself } from '../../standing/cardNeeds'
@@ -56,7 +57,7 @@ export const simpleCost = (
 
 type BriefRow = { readonly label: string; readonly text: string }
 
-/** The parts of a card's brief that say something. One without parts stands as the solution, as it was first written. */
+/** The parts of a card's brief that say something, in plain words. One without parts stands as the solution, as it was first written. */
 export const briefRows = ({
   problem = '',
   solution,
@@ -65,9 +66,9 @@ export const briefRows = ({
   files = [],
 }: BoardCard): readonly BriefRow[] =>
   [
-    { label: 'Problem', text: problem },
-    { label: 'Solution', text: solution ?? (problem ? '' : splitBrief(description).brief) },
-    { label: 'Done when', text: doneWhen },
+    { label: 'Problem', text: withoutMarks(problem) },
+    { label: 'Solution', text: withoutMarks(solution ?? (problem ? '' : splitBrief(description).brief)) },
+    { label: 'Done when', text: withoutMarks(doneWhen) },
     { label: 'Touches', text: files.join(', ') },
   ].filter(({ text }) => text.trim())
 
