@@ -107,6 +107,13 @@ const REVIEWER_FILE = changeFrontmatter('', {
   builtIn: true,
 })
 
+/** The files that the app writes by itself, by their names. */
+export const MADE_FILES: ReadonlyMap<string, string> = new Map([
+  [`${LEAD_ID}.md`, LEAD_FILE],
+  [`${IT_ID}.md`, IT_FILE],
+  [`${REVIEWER_ID}.md`, REVIEWER_FILE],
+])
+
 /** Adds the app's own reviewer; false when there is a reviewer already. */
 export const addReviewer = (folder: string): boolean => {
   if (hasFile(folder, REVIEWER_ID)) return false

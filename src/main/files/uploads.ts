@@ -11,11 +11,14 @@ import { timeInName } from './timeInName'
 /** In bytes. A file's name may have 255 on most systems, and the time takes some. */
 const LONGEST_NAME = 100
 
+/** What the data folder's own list of ignored files begins with. */
+export const UPLOADS_IGNORED = 'uploads/\n'
+
 /** Saves a file under the time and its own name. */
 export const saveUpload = (folder: string, { name, mime, data }: Upload): Attachment => {
   if (!isInPlace(folder)) throw new Error("The project's folder is gone.")
   const ignored = join(folder, DATA_FOLDER, '.gitignore')
-  if (!existsSync(ignored)) writeText(ignored, 'uploads/\n')
+  if (!existsSync(ignored)) writeText(ignored, UPLOADS_IGNORED)
   const bytes = Buffer.from(data, 'base64')
   const path = freePath(join(folder, DATA_FOLDER, 'uploads'), safeName(name))
   writeText(path, bytes)

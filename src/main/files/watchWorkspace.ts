@@ -12,7 +12,7 @@ export const QUIET_MS = 300
 const LOOK_AGAIN_MS = 1000
 
 const FILES = ['board.json', 'sprints.json', 'settings.json'] as const
-const FOLDERS = ['notes', 'handoffs', 'agents'] as const
+const FOLDERS = ['notes', 'handoffs', 'agents', 'area-notes'] as const
 const ALL = [...FILES, ...FOLDERS]
 
 /** A file or folder of the data folder that is watched. */

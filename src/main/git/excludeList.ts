@@ -1,19 +1,27 @@
 /** The repository's own list of files that git leaves alone. Unlike ".gitignore", nobody else gets it. */
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { DATA_FOLDER } from '../../shared/app/brand'
+import { DATA_FOLDER, PRODUCT_NAME } from '../../shared/app/brand'
+import { untouchedFiles } from '../agents/untouchedFiles'
 import { repositoryOf } from '../files/gitSettings'
 import { pathWithin, realPath } from '../files/isWithin'
+import { readIfThere } from '../files/readFile'
 import { tryGit } from './git'
 
 /** Lists paths, given from a folder of the repository, so that no status shows them and no commit takes them. */
 export const keepOutOfCommits = async (folder: string, paths: readonly string[]): Promise<void> => {
   const list = listFor(folder)
   if (!list) return
-  const lines = paths.map(path => `/${list.prefix}${path}`.replaceAll(/[\\*?[ ]/g, String.raw`\$&`))
-  await addMissing(list.file, lines)
+  await addMissing(
+    list.file,
+    paths.map(path => lineOf(list, path)),
+  )
 }
+
+const lineOf = ({ prefix }: List, path: string): string => `/${escaped(prefix + path)}`
+
+const escaped = (path: string): string => path.replaceAll(/[\\*?[ ]/g, String.raw`\$&`)
 
 /**
  * Has git pass by what the app writes all day, wherever a project lies in the repository. Who wants to take such a file
@@ -26,6 +34,33 @@ export const keepOwnListsOut = async (folder: string): Promise<void> => {
   const takesBoard = (await tryGit(folder, ['ls-files', '--', `${DATA_FOLDER}/board.json`])) !== ''
   await addMissing(list.file, takesBoard ? OWN_PATTERNS.filter(line => line !== SPRINTS) : OWN_PATTERNS)
   if (takesBoard) await removeLine(list.file, SPRINTS)
+}
+
+/**
+ * Has git pass by what the app has put into a project's data folder and nobody has changed since. It writes what a pull or a
+ * switch brings over ignored files, and would refuse to do so over new ones, even over the same.
+ */
+export const keepUntouchedOut = (folder: string): void => {
+  const list = listFor(folder)
+  if (!list) return
+  const before = readIfThere(list.file) ?? ''
+  const heading = `# Made by ${PRODUCT_NAME} in /${list.prefix}${DATA_FOLDER}, and changed by nobody yet:`
+  const lines = before.split('\n')
+  const at = lines.indexOf(heading)
+  if (at >= 0) {
+    const own = lines
+      .slice(at + 1)
+      .findIndex(line => !line.startsWith(`/${escaped(list.prefix)}${DATA_FOLDER}/`))
+    // The empty line keeps apart what others add.
+    lines.splice(at, own < 0 ? lines.length : own + 2)
+  }
+  const paths = untouchedFiles(folder).map(path => lineOf(list, path))
+  const rest = lines.join('\n')
+  const block = paths.length ? [heading, ...paths, '', ''].join('\n') : ''
+  const after = block && rest && !rest.endsWith('\n') ? `${rest}\n${block}` : rest + block
+  if (after === before) return
+  mkdirSync(dirname(list.file), { recursive: true })
+  writeFileSync(list.file, after)
 }
 
 /** The lists that the app writes in a project's data folder, as long as anything there changes. */
@@ -62,8 +97,11 @@ const addMissing = async (file: string, lines: readonly string[]): Promise<void>
   await appendFile(file, `${known.at(-1) ? '\n' : ''}${missing.join('\n')}\n`)
 }
 
-/** The list, and the way from the repository's top down to a folder; nothing outside a repository. */
-const listFor = (folder: string): { readonly file: string; readonly prefix: string } | undefined => {
+/** The list, and the way from the repository's top down to a folder. */
+type List = { readonly file: string; readonly prefix: string }
+
+/** Nothing outside a repository. */
+const listFor = (folder: string): List | undefined => {
   const repository = repositoryOf(folder)
   if (!repository) return undefined
   const { top, places } = repository

@@ -242,6 +242,7 @@ export class Office {
     this.soon(() => atLeisure(() => this.learnMyName()))
     if (!state.pushPlaces) this.soon(() => atLeisure(() => this.learnOrigin()))
     this.soon(() => atLeisure(() => keepOwnListsOut(folder)).catch(() => undefined))
+    this.soon(() => this.leaveOutUntouched())
 
     // The team, and what has to be put right before it works.
     this.openTeam(roster, cutOff)

@@ -6,6 +6,8 @@ import { checkoutBranch } from '../../../src/main/git/branches'
 import { gitCommit } from '../../../src/main/git/changes'
 import { mergeIntoBase } from '../../../src/main/git/mergeIntoBase'
 import { gitSync } from '../../../src/main/git/remote'
+import { writeAreaNote } from '../../../src/main/files/project/areaNotes'
+import { seedNewProject } from '../../../src/main/files/project/projectSettings'
 import { flushSaves } from '../../../src/main/files/store'
 import { card } from '../../kit/card'
 import { atEnd } from '../../kit/cleanup'
@@ -180,6 +182,39 @@ test('a stash that takes the untracked board away comes back whole, with the car
   expect([await read('menu.txt'), await git('stash', 'list')]).toEqual(['Onion soup\n', ''])
   await vi.waitFor(async () => expect(await read(BOARD)).toContain('Late'))
   expect(office.board.list.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'late'])
+})
+
+test('a pull brings the team’s files in the place of those that the app made here and nobody changed', async () => {
+  const project = await temporaryProject({ files: { 'menu.txt': 'Soup\n' } })
+  const { folder, git, read } = project
+  const [origin, theirs] = [await temporaryFolder(), await temporaryFolder()]
+  await git('clone', '--quiet', '--bare', '.', origin)
+  await git('clone', '--quiet', origin, theirs)
+  await git('remote', 'add', 'origin', origin)
+  await git('fetch', '--quiet')
+  await git('branch', '--set-upstream-to', 'origin/main')
+  for (const clone of [folder, theirs]) seedNewProject(clone, 'separate-businesses')
+  const { office } = await openOffice(project)
+  writeAreaNote(office.dataDir, 'kim', 'Pots.', { draft: true })
+  const teammate = await openOffice({ folder: theirs })
+  teammate.office.writeHire({ name: 'Kim', role: 'Cook', instructions: 'Cook well.' })
+  teammate.office.setSettings({ ...teammate.office.getSettings(), instructions: 'Be quick.' })
+  writeAreaNote(teammate.office.dataDir, 'kim', 'Pans.')
+  await pause(800)
+  const theirGit = (...args: readonly string[]) =>
+    git('-C', theirs, '-c', 'user.name=Kim', '-c', 'user.email=kim@example.com', ...args)
+  await theirGit('add', '.')
+  await theirGit('commit', '--quiet', '--message', 'Our team')
+  await theirGit('push', '--quiet')
+  expect(await git('ls-tree', '-r', '--name-only', 'HEAD')).toBe('menu.txt')
+
+  await git('pull', '--quiet')
+  await vi.waitFor(() => expect(office.agents.has('kim')).toBe(true))
+  expect(office.settings.instructions).toBe('Be quick.')
+  expect(await read('.halvo/area-notes/kim.md')).toBe('Pans.\n')
+  await pause(800)
+  expect(await git('status', '--short')).toBe('')
+  expect(office.chatOf(office.leadId).list).toEqual([])
 })
 
 describe("a start that finds none of the team's files", () => {

@@ -58,7 +58,9 @@ export const createSampleProject = (): Project => {
 const makeFolder = (parent: string, name: string | undefined): string => {
   const plainName = folderNameOf(name)
   let folder = resolve(parent, plainName)
-  for (let number = 2; existsSync(folder); number++) folder = resolve(parent, `${plainName} ${number}`)
+  // A project whose folder is gone may get it back.
+  const isTaken = (): boolean => existsSync(folder) || projectAt(folder) !== undefined
+  for (let number = 2; isTaken(); number++) folder = resolve(parent, `${plainName} ${number}`)
   try {
     mkdirSync(folder, { recursive: true })
   } catch (error) {

@@ -203,6 +203,9 @@ describe('adding', () => {
   test('a new folder where a project was deleted is another project', async () => {
     const created = await ask('project:create', { createIn: root, name: 'Rye' })
     rmSync(created?.folder ?? '', { recursive: true })
+    const beside = await ask('project:create', { createIn: root, name: 'Rye' })
+    expect(beside?.folder).toBe(`${created?.folder} 2`)
+    await ask('project:remove', beside?.id ?? '')
     loadProjects()
     const again = await ask('project:create', { createIn: root, name: 'Rye' })
     expect(again?.folder).toBe(created?.folder)

@@ -1,5 +1,6 @@
 /** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
 import { join } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
 import { AREA_NOTE_WORDS } from '../../../shared/agents/agents'
 import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
@@ -20,6 +21,10 @@ export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, '
   const text = saved.slice(draft ? DRAFT_MARK.length : 0).trim()
   return text ? { text, draft } : undefined
 }
+
+/** Whether a file is such a note, and nobody has rewritten it since the app drafted it. */
+export const isDraft = (path: string, text: string): boolean =>
+  path.startsWith(`${DATA_FOLDER}/${AREA_NOTES_FOLDER}/`) && text.startsWith(DRAFT_MARK)
 
 /** Replaces an agent's note, or removes it for a blank text. Fails with a sentence when it can't. */
 export const writeAreaNote = (

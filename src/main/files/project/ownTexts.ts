@@ -23,7 +23,7 @@ const seen = new Map<string, Map<string, Seen>>()
 
 /** Reads them once, for the looks that follow. */
 export const learnTexts = async (folder: string): Promise<void> => {
-  const found = await inBatches(pathsIn(folder), async path => {
+  const found = await inBatches(textPaths(folder), async path => {
     const mark = fileMark(join(folder, path))
     const content = await readInFolderSoon(folder, path, ANY_TEXT).catch(() => undefined)
     return content ? [[path, { mark, content }] as const] : []
@@ -38,7 +38,7 @@ export type Replaced = { readonly path: string; readonly before: Buffer; readonl
 export const replacedTexts = (folder: string): readonly Replaced[] => {
   const known = seen.get(folder)
   if (!known) return []
-  const paths = pathsIn(folder)
+  const paths = textPaths(folder)
   const there = new Set(paths)
   const replaced: Replaced[] = []
   for (const [path, { content: before }] of known) {
@@ -74,7 +74,8 @@ export const deleteText = (file: string): void => {
   seen.get(folder)?.delete(file.slice(folder.length + 1).replaceAll('\\', '/'))
 }
 
-const pathsIn = (folder: string): readonly string[] => [
+/** Their paths from the project's folder. */
+export const textPaths = (folder: string): readonly string[] => [
   ...FILES.map(name => `${DATA_FOLDER}/${name}`).filter(path => fileMark(join(folder, path)) !== undefined),
   ...FOLDERS.flatMap(name => {
     const path = `${DATA_FOLDER}/${name}`

@@ -37,18 +37,29 @@ export const seedNewProject = (folder: string, projectsAre: Settings['projectsAr
   const saved = readSaved(folder)
   const isRepository = existsSync(join(folder, '.git'))
   const budget = recordOf(saved.budget)
-  const missing = {
-    isolation: defaultIsolation(isRepository),
-    docSharing: projectsAre === 'one-business' ? 'workspace' : 'private',
-    ...(isRepository && { workBranch: DEFAULT_WORK_BRANCH }),
-    budget: { ...budget, dailyUsd: USUAL_DAILY_USD },
-  }
+  const seed = seedFor(isRepository, projectsAre === 'one-business' ? 'workspace' : 'private')
+  const missing = { ...seed, budget: { ...budget, ...seed.budget } }
   const added = Object.entries(missing).filter(
     ([name]) => !(name === 'budget' ? Object.hasOwn(budget, 'dailyUsd') : Object.hasOwn(saved, name)),
   )
   // A file that others commit stays as it is, but for what it lacks.
   if (added.length) writeSettings(folder, { ...saved, ...Object.fromEntries(added) })
 }
+
+const SHARINGS = ['private', 'workspace'] as const
+
+const seedFor = (isRepository: boolean, docSharing: ProjectSettings['docSharing']) => ({
+  isolation: defaultIsolation(isRepository),
+  docSharing,
+  ...(isRepository && { workBranch: DEFAULT_WORK_BRANCH }),
+  budget: { dailyUsd: USUAL_DAILY_USD },
+})
+
+/** Whether a settings file has nothing but what a project is started with. */
+export const isSeed = (text: string): boolean =>
+  [true, false].some(isRepository =>
+    SHARINGS.some(docSharing => text === settingsText(seedFor(isRepository, docSharing))),
+  )
 
 /** The same for the text of such a file. Throws for one that can't be read. */
 export const settingsOf = (folder: string, text: string): ProjectSettings =>
@@ -77,9 +88,11 @@ export const saveChangedSettings = (
   rememberOwn(folder, after)
 }
 
+const settingsText = (settings: Saved | ProjectSettings): string => `${JSON.stringify(settings, null, 2)}\n`
+
 /** Writes settings whole. A project whose folder is gone stays gone. */
 const writeSettings = (folder: string, settings: Saved | ProjectSettings): void => {
-  if (isInPlace(folder)) writeText(settingsFile(folder), `${JSON.stringify(settings, null, 2)}\n`)
+  if (isInPlace(folder)) writeText(settingsFile(folder), settingsText(settings))
 }
 
 type Saved = Readonly<Record<string, unknown>>
@@ -130,7 +143,7 @@ export const settingsFrom = (saved: Saved): ProjectSettings => {
     },
     profile: normalizeProfile(saved.profile),
     people: toPeople(saved.people),
-    docSharing: oneOf(['private', 'workspace'], saved.docSharing) ?? 'private',
+    docSharing: oneOf(SHARINGS, saved.docSharing) ?? 'private',
 
     isolation: oneOf(['shared', 'worktree'], saved.isolation) ?? 'shared',
     branchOfferSeen: saved.branchOfferSeen === true || undefined,

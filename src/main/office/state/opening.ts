@@ -4,13 +4,14 @@ import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import { repairSections } from '../../../shared/board/briefs'
 import type { ChatMessage } from '../../../shared/chat/chat'
+import { isUntouched } from '../../agents/untouchedFiles'
 import { atLeisure } from '../../basics/atLeisure'
 import { after } from '../../basics/timers'
 import { boardPath, readBoard, writeBoard } from '../../files/project/boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../../files/project/compactTasks'
 import { readHandoffs } from '../../files/project/handoffFiles'
 import { notesChanged } from '../../files/project/noteFiles'
-import { replacedTexts } from '../../files/project/ownTexts'
+import { type Replaced, replacedTexts } from '../../files/project/ownTexts'
 import { fileMark, renameFirst } from '../../files/replaceFile'
 import { sprintsChanged, sprintsFile } from '../../files/project/sprintsFile'
 import { saving } from '../../files/store'
@@ -163,7 +164,10 @@ export const openingMethods = {
       this.takeInSprints()
     }
     const hasTexts = [...changed].some(name => name !== 'board.json' && name !== 'sprints.json')
-    const replaced = hasTexts ? replacedTexts(folder) : []
+    // What a pull brings in the place of the app's own text is no loss.
+    const isLoss = ({ path, before, now }: Replaced): boolean => !now || !isUntouched(path, before.toString())
+    const replaced = hasTexts ? replacedTexts(folder).filter(isLoss) : []
+    if (MADE.some(name => changed.has(name))) this.leaveOutUntouched()
     if (!replaced.length) return this.readChangedTexts(changed)
     void this.bringBackThrown(replaced)
       .catch((error: unknown) => this.tellProblem(`What git took can't be written back: ${messageOf(error)}`))
@@ -185,5 +189,8 @@ export const openingMethods = {
     if (changed.has('agents')) this.takeInTeam()
   },
 }
+
+/** The app itself writes there for a new project. */
+const MADE: readonly Watched[] = ['agents', 'area-notes', 'settings.json']
 
 const CUT_OFF = 'Nobody was assigned: the app closed before the lead had picked anyone.'

@@ -9,13 +9,22 @@ import { andList, plural } from '../../../shared/basics/words'
 import { bringBackText, OWN_TEXTS, type Replaced } from '../../files/project/ownTexts'
 import { writeText } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
-import { BACKUPS } from '../../git/excludeList'
+import { BACKUPS, keepUntouchedOut } from '../../git/excludeList'
 import { thrownAway } from '../../git/thrownAway'
 import type { Office } from '../office'
 
 const NAMED_FILES = 5
 
 export const thrownTextsMethods = {
+  /** Has git pass by the files that only the app has written. A failure leaves them as new files, which git names. */
+  leaveOutUntouched(this: Office): void {
+    try {
+      if (this.hasFolder()) keepUntouchedOut(this.folder)
+    } catch (error) {
+      console.error(`Couldn't write git's list of ignored files for ${this.projectName}`, error)
+    }
+  },
+
   /** Writes back what git has thrown away of these files, and tells the person. */
   async bringBackThrown(this: Office, replaced: readonly Replaced[]): Promise<void> {
     // Without a repository, somebody has deleted or edited them.
