@@ -3,7 +3,7 @@ import type { Timestamp } from '../basics/timestamp'
 import type { PrStanding } from '../landing/onGitHub'
 import type { LandingRoute } from '../landing/rules'
 
-/** A finished turn that edited files, which the person can undo. */
+/** A finished turn that changed files. What it edited can be undone. */
 export type TurnChanges = {
   readonly id: string
   readonly agentId: string
@@ -21,10 +21,29 @@ export type TurnChanges = {
   }[]
   /** It also ran commands, whose effects can't be undone. */
   readonly ranCommands?: true
+  /** The files that these wrote besides, as whole paths, and how many more there were. */
+  readonly byCommands?: readonly string[]
+  readonly moreByCommands?: number
   readonly undone?: true
   /** Its work was on a card's branch that has landed since, mostly as one commit. It can't be undone any more. */
   readonly landed?: { readonly commit?: string | undefined }
 }
+
+/** All files that a turn changed, as whole paths: edited ones first. */
+export const pathsOf = ({
+  files,
+  byCommands = [],
+}: Pick<TurnChanges, 'files' | 'byCommands'>): readonly string[] => [
+  ...files.map(({ path }) => path),
+  ...byCommands,
+]
+
+/** A turn whose files have other paths by now. */
+export const withPaths = (turn: TurnChanges, pathNow: (path: string) => string): TurnChanges => ({
+  ...turn,
+  files: turn.files.map(file => ({ ...file, path: pathNow(file.path) })),
+  ...(turn.byCommands && { byCommands: turn.byCommands.map(pathNow) }),
+})
 
 /** A shell command that an agent ran. */
 export type CommandEntry = {

@@ -61,7 +61,7 @@ export type Task = BriefSections &
     readonly result?: string
     /** Project-relative paths. */
     readonly changedFiles?: readonly string[]
-    /** Those that its commands wrote, such as a spreadsheet, as far as its agent named them. Project-relative, too. */
+    /** Those that its commands wrote, such as a spreadsheet: see `noteWritten`. Project-relative, too. */
     readonly madeFiles?: readonly string[]
     /** Where its card ended up, in words. */
     readonly outcome?: { readonly column: BoardColumn; readonly note: string }

@@ -1,4 +1,5 @@
 /** The files that a card plans to change, or has changed, and the three sections of its brief. */
+import { unique } from '../../shared/basics/lists'
 import type { BoardCard } from '../../shared/board/board'
 import { partsFromBrief } from '../../shared/board/briefs'
 import type { TurnChanges } from '../../shared/chat/work'
@@ -45,13 +46,14 @@ export const changedFiles = (
 
 export const touches = (
   card: Touching,
-  task: Pick<Task, 'status' | 'changedFiles'> | undefined,
+  task: Pick<Task, 'status' | 'changedFiles' | 'madeFiles'> | undefined,
   turns: readonly TurnChanges[],
   folder: string,
 ): Touches | undefined => {
   const scope = isScope(card.scope) ? card.scope : undefined
   const finished = task ? task.status === 'done' : card.column === 'done'
-  const own = finished ? (task?.changedFiles ?? changedFiles(card, turns, folder)) : []
+  const edited = task?.changedFiles ?? changedFiles(card, turns, folder)
+  const own = finished ? unique([...edited, ...(task?.madeFiles ?? [])]) : []
   const changed = task ? own : (card.report?.files ?? own)
   const files = changed.length ? changed : (card.files ?? []).filter(file => file.trim())
   if (!files.length && !scope) return undefined

@@ -95,6 +95,24 @@ test('a spreadsheet that a program made belongs to the job, and one that it only
   expect(opened.office.taskById('t')?.madeFiles?.toSorted()).toEqual(['Prices.xlsx', 'log.txt'])
 })
 
+test('what a script writes where a card works stands under its turn and on the card', async () => {
+  const script = 'mkdir out; touch out/a.txt; git add out; git commit -qm Out; echo Rye > env.ts'
+  const files = { 'gen.sh': script, 'env.ts': '', 'other.ts': '' }
+  const shop = await openShop({ files, held: false })
+  const { office, folder } = shop
+  office.mustGet('ada').info = { ...office.mustGet('ada').info, permissionMode: 'bypassPermissions' }
+  model.on(/Do menu\./, tool('Bash', { command: 'sh gen.sh' }), 'All is there.')
+  shop.start('menu')
+  await shop.columnIs('menu', 'done')
+  expect(shop.taskOf('menu').madeFiles?.toSorted()).toEqual(['env.ts', 'out/a.txt'])
+  const [turn] = office.state.turns
+  expect(turn).toMatchObject({ files: [], landed: {} })
+  expect(turn?.byCommands?.toSorted()).toEqual([join(folder, 'env.ts'), join(folder, 'out/a.txt')])
+  expect(office.chatOf('ada').list).toContainEqual(
+    expect.objectContaining({ kind: 'changes', turnId: turn?.id }),
+  )
+})
+
 test('a card whose turn fails goes back, even when the changelog can’t be written', async () => {
   const { office } = opened
   const checks = vi.fn<Office['checkShell']>()

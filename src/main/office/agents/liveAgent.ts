@@ -213,6 +213,9 @@ export type TurnRecord = {
   /** The calls that are to write a file and haven't come back, by their id. */
   readonly writes?: Map<string, { readonly tool: string; readonly file: string }>
   ranCommands?: true
+  /** What they wrote, once it has ended. */
+  byCommands?: readonly string[]
+  moreByCommands?: number | undefined
   /** Each tool call as text, by its id. */
   readonly calls: Map<string, string>
   /** What calls that haven't come back bring in from elsewhere, by their id, and since when. */

@@ -1,5 +1,6 @@
 /** Finished work can be looked at once its checkout has gone: what led there leads to where the work is now. */
 import { relative, resolve } from 'node:path'
+import { pathsOf, withPaths } from '../../../shared/chat/work'
 import { isWithin, pathWithin } from '../../files/isWithin'
 import { topOf } from '../../git/checkouts/places'
 import type { Office } from '../office'
@@ -14,17 +15,11 @@ export const landedWorkMethods = {
     }
     this.followOutputs(record.path)
     const top = topOf(record)
+    const pathNow = (path: string): string =>
+      isWithin(top, path) ? resolve(this.folder, relative(record.path, path)) : path
     this.state.turns = this.state.turns.map(turn =>
-      turn.files.some(({ path }) => isWithin(top, path))
-        ? {
-            ...turn,
-            landed: { commit },
-            files: turn.files.map(file =>
-              isWithin(top, file.path)
-                ? { ...file, path: resolve(this.folder, relative(record.path, file.path)) }
-                : file,
-            ),
-          }
+      pathsOf(turn).some(path => isWithin(top, path))
+        ? { ...withPaths(turn, pathNow), landed: { commit } }
         : turn,
     )
     this.emit({ type: 'work', turns: this.state.turns })

@@ -1,6 +1,6 @@
 /** The files that the state names, after the project's folder was renamed. */
 import { join, relative } from 'node:path'
-import type { TurnChanges } from '../../../shared/chat/work'
+import { type TurnChanges, withPaths } from '../../../shared/chat/work'
 import { isWithin } from '../../files/isWithin'
 import { moveKept } from '../../files/project/checkpoints'
 import type { OpenedState } from './projectState'
@@ -16,14 +16,10 @@ export const stateIn = (folder: string, opened: OpenedState, checkpointDir: stri
   if (former === folder) return opened
   const pathNow = (path: string): string =>
     isWithin(former, path) ? join(folder, relative(former, path)) : path
-  const follow = (turn: TurnChanges): TurnChanges => ({
-    ...turn,
-    files: turn.files.map(file => {
-      const path = pathNow(file.path)
-      if (path !== file.path) moveKept(checkpointDir, turn.id, file.path, path)
-      return { ...file, path }
-    }),
-  })
+  const follow = (turn: TurnChanges): TurnChanges => {
+    for (const { path } of turn.files) moveKept(checkpointDir, turn.id, path, pathNow(path))
+    return withPaths(turn, pathNow)
+  }
   state.turns = state.turns.map(follow)
   state.outputs = state.outputs.map(output => ({ ...output, path: pathNow(output.path) }))
   return { ...opened, edits: edits.map(follow) }

@@ -25,7 +25,16 @@ import type { Office } from '../office'
 
 type EditingTurn = Pick<
   TurnRecord,
-  'id' | 'taskId' | 'head' | 'files' | 'left' | 'ranCommands' | 'runner' | 'progressed'
+  | 'id'
+  | 'taskId'
+  | 'head'
+  | 'files'
+  | 'left'
+  | 'ranCommands'
+  | 'byCommands'
+  | 'moreByCommands'
+  | 'runner'
+  | 'progressed'
 >
 
 /** How many turns can be undone. */
@@ -78,9 +87,9 @@ export const undoMethods = {
     this.persist()
   },
 
-  /** Records a turn that ended, so that its changes can be undone. */
+  /** Records a turn that ended with what it has changed, to look at and to undo. */
   recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
-    if (!turn.files.size || this.disposed) return
+    if (!(turn.files.size || turn.byCommands) || this.disposed) return
     this.recordChanges([this.withLeft(changesOf(agent, turn), turn.left)])
   },
 
@@ -154,7 +163,8 @@ export const undoMethods = {
    */
   undoTurn(this: Office, turnId: string, giveUp: readonly string[] = []): readonly string[] {
     const turn = this.state.turns.find(({ id }) => id === turnId)
-    if (!turn || turn.undone) return []
+    // What only commands have written can't be undone.
+    if (!turn?.files.length || turn.undone) return []
     const { agentId, files } = turn
     const isOnTeam = this.agents.has(agentId)
     const apart = this.apartFromLater(turn)
@@ -292,7 +302,7 @@ type Apart = {
 
 const changesOf = (
   { info }: LiveAgent,
-  { id, taskId, head, files, ranCommands }: EditingTurn,
+  { id, taskId, head, files, ranCommands, byCommands, moreByCommands }: EditingTurn,
 ): TurnChanges => ({
   id,
   agentId: info.id,
@@ -301,4 +311,6 @@ const changesOf = (
   at: Date.now(),
   files: [...files].flatMap(([path, existed]) => (existed === undefined ? [] : { path, existed })),
   ranCommands,
+  byCommands,
+  moreByCommands,
 })

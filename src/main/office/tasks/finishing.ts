@@ -77,7 +77,7 @@ export const finishingMethods = {
       }
     }
     if (goesOn()) await this.commitWork(task)
-    if (goesOn()) await this.noteMadeFiles(task, text)
+    if (goesOn()) this.noteMadeFiles(task)
     if (goesOn()) return this.endTask(taskId, { ok: true, text })
     if (isOpen()) this.endStopped(task)
   },

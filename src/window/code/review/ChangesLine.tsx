@@ -2,6 +2,7 @@
 import { useContext, useState } from 'react'
 import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
+import { pathsOf } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
@@ -32,13 +33,13 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const card = turn.taskId ? office.board.find(({ taskId }) => taskId === turn.taskId) : undefined
   const worktree = turn.landed ? undefined : card && checkoutOf(card, office.worktrees)
   const root = worktree?.path ?? folder
-  const files = turn.files
-    .map(({ path }) => path)
+  // What commands wrote stays when the turn is undone.
+  const files = pathsOf(turn.undone ? { files: turn.files } : turn)
     .filter(path => isBelow(path, folder) || (worktree && isBelow(path, worktree.path)))
     .map(path => ({ path, shown: within(path, root) }))
   if (!files.length) return null
 
-  const count = plural(files.length, 'file')
+  const all = files.length + ((!turn.undone && turn.moreByCommands) || 0)
   // A card's changes are read as a whole: where it works, or as it has landed.
   const commit = turn.landed && (turn.landed.commit ?? card?.landedAs)
   const whole = commit
@@ -61,7 +62,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
       )
   }
   const undo = async (): Promise<void> => {
-    const question = `Put ${count} back the way they were before this turn?`
+    const question = `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`
     // Without an answer the engine undoes nothing that would lose any.
     const giveUp = await api.lostWithUndo(projectId, turnId).catch(() => [])
     const lost = giveUp.map(path => within(path, root))
@@ -78,7 +79,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   }
   return (
     <div className={classes('changes-line', turn.undone && 'changes-line-undone')}>
-      <span className="changes-line-head">{`${turn.undone ? 'Undid' : 'Changed'} ${count}`}</span>
+      <span className="changes-line-head">{`${turn.undone ? 'Undid' : 'Changed'} ${plural(all, 'file')}`}</span>
       {worktree && isAdvanced && (
         <Chip data-tip={`In this card's worktree, on ${worktree.branch}`}>
           {worktree.branch.replace(OWN_PREFIX, '')}
@@ -95,7 +96,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
           {shown.slice(shown.lastIndexOf('/') + 1)}
         </button>
       ))}
-      {files.length > SHOWN && <span className="muted num">{`+${files.length - SHOWN}`}</span>}
+      {all > SHOWN && <span className="muted num">{`+${all - SHOWN}`}</span>}
       {!turn.undone && (
         <span className="changes-line-tools">
           {(commit || !turn.landed) && (
@@ -103,7 +104,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
               Review
             </Button>
           )}
-          {!turn.landed && (
+          {!turn.landed && turn.files.length > 0 && (
             <Button
               kind="quiet"
               size="small"

@@ -231,6 +231,8 @@ export const claudeTurnMethods = {
       }
       for (const path of turn.files.keys()) this.forgetUnchanged(turn, path)
       this.noteChatted(agent, turn)
+      // The line under the turn only names them.
+      await this.noteWritten(agent, turn).catch(() => undefined)
       if (turn.taskId) await this.noteProgress(turn)
     } finally {
       agent.turn = undefined
