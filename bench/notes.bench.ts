@@ -60,7 +60,8 @@ const show = async (project: string): Promise<void> => {
     project,
   )
   await page.reload()
-  await page.waitForSelector('.prose p')
+  // Of a long note, the beginning shows before it can be written in.
+  await page.waitForSelector('.prose[contenteditable=true] p')
 }
 
 await show('Keys')

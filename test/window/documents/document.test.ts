@@ -416,7 +416,12 @@ test('a long price list shows formatted and goes on behind its table, and a text
     for (const key of ['Control', ...held] as const) await page.keyboard.up(key)
   }
   const { sees } = screenOf(page)
+  // Its beginning is there to read while the rest is parsed.
+  await page.evaluate(holdWorkers)
   await page.locator('.sidebar ::-p-text(Documents)').click()
+  await page.locator('.prose[contenteditable=false] ::-p-text(Words of the offer.)').wait()
+  expect(await page.$$eval('.prose tr', all => all.length)).toBe(0)
+  await page.evaluate(() => void dispatchEvent(new Event('go-on')))
   await sees('Loaf 1999')
   expect(await page.$$eval('.prose tr', all => all.length)).toBe(2001)
   await caretAfter(page, 'Words')
@@ -443,3 +448,15 @@ test('a long price list shows formatted and goes on behind its table, and a text
   await page.locator('.prose blockquote ::-p-text(Easy)').wait()
   expect(await chosen()).toBe('Rich text')
 })
+
+/** The page's workers get no work until it hears "go-on". */
+const holdWorkers = (): void => {
+  const goesOn = new Promise(goOn => {
+    addEventListener('go-on', goOn)
+  })
+  globalThis.Worker = class extends Worker {
+    override postMessage(message: unknown): void {
+      void goesOn.then(() => super.postMessage(message, {}))
+    }
+  }
+}

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import type { Parsed } from '../../markdown/parse'
 import { parseApart, parseMarkdown } from '../../markdown/parse'
 import { LoadingLine } from '../../ui/signs/Loading'
+import { beginningOf } from './beginningOf'
 import type { LiveRoom } from './liveRoom'
 import { LocalRichText } from './LocalRichText'
 import { MarkdownText } from './MarkdownText'
@@ -33,6 +34,7 @@ export type RichTextProps = {
 export const RichText = ({ room, placeholder = 'Write something…', ...rest }: RichTextProps) => {
   const { value } = rest
   const [first, setFirst] = useState<Parsed | 'too hard' | undefined>(() => parseMarkdown(value))
+  const [beginning] = useState(() => (first ? undefined : beginningOf(value)))
   useEffect(() => {
     if (first) return
     let isWanted = true
@@ -45,12 +47,6 @@ export const RichText = ({ room, placeholder = 'Write something…', ...rest }: 
   useEffect(() => {
     if (first === 'too hard') onTooHard?.()
   }, [first, onTooHard])
-  if (!first)
-    return (
-      <div className="text-wait">
-        <LoadingLine />
-      </div>
-    )
   if (first === 'too hard')
     return (
       <>
@@ -60,8 +56,21 @@ export const RichText = ({ room, placeholder = 'Write something…', ...rest }: 
         <MarkdownText {...rest} placeholder={placeholder} />
       </>
     )
-  const text = { ...rest, placeholder, first, onTooHard: () => setFirst('too hard') }
+  const shown = first ?? beginning
+  if (!shown)
+    return (
+      <div className="text-wait">
+        <LoadingLine />
+      </div>
+    )
+  const text = {
+    ...rest,
+    placeholder,
+    first: shown,
+    isPart: !first,
+    onTooHard: () => setFirst('too hard'),
+  }
   // It came with the room.
-  const SharedRichText = sharedText()?.SharedRichText
+  const SharedRichText = first && sharedText()?.SharedRichText
   return room && SharedRichText ? <SharedRichText {...text} room={room} /> : <LocalRichText {...text} />
 }

@@ -2,10 +2,11 @@ import type { AnyExtension, EditorEvents } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { EditorContent } from '@tiptap/react'
 import type { ReactNode } from 'react'
-import { useEffect, useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useStable } from '../../app/state/stable'
 import type { Parsed } from '../../markdown/parse'
 import { parseApart, parseMarkdown } from '../../markdown/parse'
+import { classes } from '../../ui/classes'
 import type { NoteText } from '../text/noteText'
 import { noteText } from '../text/noteText'
 import type { Page } from './page'
@@ -20,8 +21,10 @@ import './TextEditor.css'
 
 type TextEditorProps = Omit<RichTextProps, 'room' | 'onTooHard'> & {
   readonly placeholder: string
-  /** The value that it begins with, read already. */
+  /** The value that it begins with, read already, */
   readonly first: Parsed
+  /** or only its beginning: nobody writes until the whole comes in its place. */
+  readonly isPart?: boolean
   /** A later value can't be shown as a formatted text. */
   readonly onTooHard: () => void
   readonly formats: readonly AnyExtension[]
@@ -41,6 +44,7 @@ export const TextEditor = ({
   simple = false,
   readOnly = false,
   first,
+  isPart = false,
   onTooHard,
   formats,
   enter,
@@ -50,6 +54,7 @@ export const TextEditor = ({
   const text = useRef<NoteText>(undefined)
   /** What the editor holds, as Markdown. */
   const shown = useRef<string>(undefined)
+  const [isLong] = useState(isPart)
   /** Since the editor got the focus. */
   const hasTyped = useRef(false)
 
@@ -64,6 +69,7 @@ export const TextEditor = ({
     extensions: formats,
     placeholder,
     readOnly,
+    isPart,
     onBeforeCreate: created => {
       text.current = noteText(first, created.schema)
       if (!enter) Object.assign(created.options, { content: text.current.doc })
@@ -82,6 +88,17 @@ export const TextEditor = ({
     },
   })
 
+  const show = useStable((parsed: Parsed): void => {
+    text.current = noteText(parsed, editor.schema)
+    replaceText(editor, text.current.doc)
+    shown.current = text.current.write(editor.state.doc)
+  })
+  const begun = useRef(first)
+  useLayoutEffect(() => {
+    if (begun.current !== first) show(first)
+    begun.current = first
+  }, [first, show])
+
   const revise = useStable(async (change: (text: string) => string): Promise<boolean> => {
     while (!editor.isDestroyed && shown.current !== undefined) {
       const before = shown.current
@@ -94,20 +111,18 @@ export const TextEditor = ({
         return false
       }
       if (editor.isDestroyed || shown.current !== before) continue
-      text.current = noteText(parsed, editor.schema)
-      replaceText(editor, text.current.doc)
-      shown.current = text.current.write(editor.state.doc)
+      show(parsed)
       return true
     }
     return false
   })
   // Whoever writes here says what comes into the text. Who only reads is shown each value.
-  const isWritten = onPage !== undefined && !readOnly
+  const isWritten = onPage !== undefined && !readOnly && !isPart
   const isFirst = useRef(true)
   useEffect(() => {
-    if (!isFirst.current && !isWritten) void revise(() => value)
+    if (!isFirst.current && !isWritten && !isPart) void revise(() => value)
     isFirst.current = false
-  }, [value, isWritten, revise])
+  }, [value, isWritten, isPart, revise])
   const turnTo = useStable((page: Page | undefined) => onPage?.(page))
   // Before the next key is pressed, which may be in the middle of a word.
   const isShared = enter !== undefined
@@ -123,19 +138,27 @@ export const TextEditor = ({
 
   // Whoever writes goes on where they were when another editor takes this one's place.
   useLayoutEffect(() => {
-    if (!caretRef) return
+    if (!caretRef || isPart) return
     if (caretRef.current) resume(editor, caretRef.current)
     caretRef.current = undefined
     return () => {
       caretRef.current = caretIn(editor)
     }
-  }, [editor, caretRef])
+  }, [editor, caretRef, isPart])
 
   return (
     <>
-      {!readOnly && <Toolbar editor={editor} simple={simple} />}
+      {!readOnly && (
+        <div className="text-tools-host" inert={isPart}>
+          <Toolbar editor={editor} simple={simple} />
+        </div>
+      )}
       {children}
-      <EditorContent className="text-scroll" editor={editor} data-image-group="" />
+      <EditorContent
+        className={classes('text-scroll', isLong && 'text-long')}
+        editor={editor}
+        data-image-group=""
+      />
     </>
   )
 }

@@ -2,7 +2,7 @@
 import type { AnyExtension, EditorEvents } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
 import { Editor } from '@tiptap/react'
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { useStable } from '../../app/state/stable'
 import { CardRefs, withCards } from './cardRefs'
 import { useCardLookup } from './useCardLookup'
@@ -11,6 +11,8 @@ type TextEditorOptions = {
   readonly extensions: readonly AnyExtension[]
   readonly placeholder: string
   readonly readOnly: boolean
+  /** It is yet to get the rest of its text, and can't be written in until then. */
+  readonly isPart: boolean
   /** The moment to give it a text. */
   readonly onBeforeCreate: (editor: Editor) => void
   readonly onCreate: (editor: Editor) => void
@@ -22,7 +24,7 @@ type TextEditorOptions = {
 
 /** An editor for the component's life. */
 export const useTextEditor = (options: TextEditorOptions): Editor => {
-  const { readOnly } = options
+  const { readOnly, isPart } = options
   const [editor] = useState(() => newEditor(options))
   const update = useStable(options.onUpdate)
   const focus = useStable(options.onFocus)
@@ -32,7 +34,7 @@ export const useTextEditor = (options: TextEditorOptions): Editor => {
     return () => editor.destroy()
   }, [editor, update, focus, blur])
   // Without a word about it: that is no change of the text.
-  useEffect(() => editor.setEditable(!readOnly, false), [editor, readOnly])
+  useLayoutEffect(() => editor.setEditable(!readOnly && !isPart, false), [editor, readOnly, isPart])
 
   const cards = useCardLookup()
   useEffect(() => editor.view.dispatch(withCards(editor.state.tr, cards)), [editor, cards])
@@ -43,12 +45,13 @@ const newEditor = ({
   extensions,
   placeholder,
   readOnly,
+  isPart,
   onBeforeCreate,
   onCreate,
 }: TextEditorOptions): Editor => {
   const editor = new Editor({
     extensions: [...extensions, CardRefs, Placeholder.configure({ placeholder })],
-    editable: !readOnly,
+    editable: !readOnly && !isPart,
     // They are in the style sheet.
     injectCSS: false,
     editorProps: {
