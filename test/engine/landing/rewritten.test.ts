@@ -49,6 +49,20 @@ test.for([
   expect(await shell(shop.folder, 'git show dev:plan.md || true')).toBe(plan ?? '')
 })
 
+test('an agent that rebases on the branch by itself copies what was taken out, which stays out all the same', async () => {
+  const shop = await openOnDev()
+  await shell(shop.folder, `echo 1 > other.md; git add other.md; git commit -qm Other`)
+  await shop.begin('soup', { 'menu.md': 'Soup\n' })
+  await shell(
+    shop.folder,
+    'git reset -q --hard HEAD~2; echo 2 > third.md; git add third.md; git commit -qm Third',
+  )
+  await shop.inCheckout('soup', 'git commit -qam Soup; git rebase -q dev; echo More > more.md')
+  expect(await shop.inCheckout('soup', 'git log --format=%s')).toBe('Soup\nOther\nOld\nThird\nFirst commit')
+  await shop.end('soup')
+  expect(await changedBy(shop, 'soup')).toEqual(['menu.md', 'more.md'])
+})
+
 test('a card that changed nothing says so, whatever the person made of what it stands on', async () => {
   const shop = await openOnDev()
   await shop.begin('look')
