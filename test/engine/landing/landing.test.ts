@@ -260,6 +260,20 @@ test("what the person has changed for one card's sake is still to be seen after 
   expect(shop.office.landStatus).toContain('a.md')
 })
 
+test('a card that waits for the end of a bisect lands when that has come', async () => {
+  const shop = await openShop({ files: { 'a.md': 'Old\n' } })
+  await shop.git('switch', '-qc', 'dev')
+  for (const subject of ['Second', 'Third']) await shop.git('commit', '-q', '--allow-empty', '-m', subject)
+  const usual = { ...landRetry }
+  atEnd(() => Object.assign(landRetry, usual))
+  Object.assign(landRetry, { pollMs: 20, baseMs: 600_000 })
+  await shop.git('bisect', 'start', 'HEAD', 'HEAD~2')
+  await shop.finish('soup', { 'soup.md': 'Soup\n' })
+  expect(shop.cardOf('soup').landError?.detail).toContain('Finish the rebase or bisect')
+  await shop.git('bisect', 'reset')
+  await shop.columnIs('soup', 'done')
+})
+
 test('a hook that refuses a landing again is no news, however long it took', async () => {
   const shop = await openShop()
   await writeHook(shop, 'pre-commit', 'echo "Failed in $$ ms"; exit 1')

@@ -143,13 +143,18 @@ export const commitOwnEdits = async (
   return saved.length
 }
 
-/** A text that is another one once the person has changed what is in a landing's way; empty when git can't say. */
+/**
+ * A text that is another one once the person has changed what is in a landing's way: their edits, or the branch that they
+ * are on, which a rebase or a bisect gives back when it ends. It is empty when git can't say.
+ */
 export const folderStatus = (folder: string): Promise<string> =>
-  tryGit(folder, ['status', '--porcelain', '-z', '-uall', '--no-renames'])
+  tryGit(folder, ['status', '--porcelain', '-z', '-uall', '--no-renames', '--branch', '--no-ahead-behind'])
 
 /** The paths in such a text. */
 const dirtyFiles = (status: string): readonly string[] =>
-  status.split('\0').flatMap(entry => entry.slice(3) || [])
+  status.split('\0').flatMap(entry => (entry.startsWith(ON_BRANCH) ? [] : entry.slice(3) || []))
+
+const ON_BRANCH = '## '
 
 const DETACHED = 'a detached HEAD'
 const NAMED_FILES = 3
