@@ -31,6 +31,12 @@ export class AgreedCards {
     return this.cards.get(id)
   }
 
+  /** When a card was changed last, as far as both know. */
+  timeOf(id: string): Timestamp {
+    const card = this.cards.get(id)
+    return card ? timeOf(card) : -1
+  }
+
   /** The card as it was before it was changed here, if it was since. Git may also have set it back to an older state. */
   before(mine: BoardCard): BoardCard | undefined {
     const agreed = this.cards.get(mine.id)

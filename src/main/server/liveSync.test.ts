@@ -41,8 +41,9 @@ const startHere = async () => {
     notes: () => [],
     sprints: () => here.sprints,
     runs: () => [],
-    applyRemote: ({ cards = here.board, sprints = here.sprints }) => {
-      here.board = cards
+    applyRemote: ({ cards = [], sprints = here.sprints, deleteCard }) => {
+      const stays = ({ id }: BoardCard): boolean => id !== deleteCard && cards.every(card => card.id !== id)
+      here.board = [...here.board.filter(stays), ...cards]
       here.sprints = sprints
     },
   }
@@ -80,6 +81,20 @@ it('keeps what was written over a teammate’s change that is still being gather
   await sync.push({ sprint: sprint('second', 'Mine') })
   server.onEcho('second')
   await vi.waitFor(() => expect(here.sprints).toMatchObject([{ goal: 'Sell' }]))
+})
+
+it('keeps what was written since a change that the server tells of very late', async () => {
+  const { sync, here, server } = await startHere()
+  const now = { ...MENU, title: 'Lunch', updatedAt: 5000 }
+  here.board = [now]
+  await sync.push({ card: now })
+  server.onEcho('menu')
+  const late = { ...MENU, title: 'Dinner', updatedAt: 3000 }
+  server.onRow.cards({ ...toCardRow('project', late, 'ana'), client_id: 'hers' })
+  server.onDeletion('cards', 'menu', true)
+  const tea = { ...MENU, id: 'tea', title: 'Tea' }
+  server.onRow.cards({ ...toCardRow('project', tea, 'ana'), client_id: 'hers' })
+  await vi.waitFor(() => expect(here.board).toMatchObject([{ title: 'Lunch' }, { title: 'Tea' }]))
 })
 
 it('sends what failed as soon as the server takes something again, however much failed', async () => {

@@ -5,7 +5,7 @@
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
-import { stillClosed } from '../../shared/planning/sprints'
+import { type Sprint, stillClosed } from '../../shared/planning/sprints'
 import { isEdited } from '../../shared/server/teamCards'
 import type { CardRun, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
 import { AgreedCards } from './agreedCards'
@@ -104,10 +104,10 @@ export class LiveSync implements TeamSync {
         this.heldBack.delete(id)
         this.unheard.heard(id)
       },
-      onDeletion: (table, id) => {
-        if (table === 'cards') this.take(id, { deleteCard: id })
+      onDeletion: (table, id, isBack) => {
+        if (table === 'cards' && !isBack) this.take(id, { deleteCard: id })
         if (table === 'notes') {
-          this.notes.hearDeletion(id)
+          this.notes.hearDeletion(id, isBack)
           this.takeSoon()
         }
       },
@@ -233,10 +233,14 @@ export class LiveSync implements TeamSync {
     }
   }
 
-  /** Takes over cards as the server has them, beside what was changed on them here since both were the same. */
-  private takeCards(cards: readonly BoardCard[]): void {
-    if (this.stopped || !cards.length) return
+  /**
+   * Takes over cards as the server has them, beside what was changed on them here since both were the same. The server may
+   * tell late of a version that was replaced since.
+   */
+  private takeCards(found: readonly BoardCard[]): void {
     const { target, agreed } = this
+    const cards = found.filter(card => timeOf(card) >= agreed.timeOf(card.id))
+    if (this.stopped || !cards.length) return
     const ids = cards.map(({ id }) => id)
     const changed = target.cards(ids).flatMap(mine => {
       const before = agreed.before(mine)
@@ -253,9 +257,14 @@ export class LiveSync implements TeamSync {
     )
   }
 
+  /** Somebody deleted a card. What was changed on it here, and they never saw, brings it back. */
   private dropCard(id: string): void {
-    this.target.applyRemote({ deleteCard: id })
-    this.agreed.forget(id)
+    const { target, agreed } = this
+    const [mine] = target.cards([id])
+    const before = mine && agreed.before(mine)
+    agreed.forget(id)
+    if (!mine || !before || !isEdited(mine, before)) return target.applyRemote({ deleteCard: id })
+    void this.push({ card: mine }).catch(() => undefined) // A merge makes up for it.
   }
 
   /**
@@ -314,7 +323,9 @@ export class LiveSync implements TeamSync {
     this.inTurn(async () => this.notes.takeArrived()).catch(this.failedToTake)
     if (!changes.length) return
     const gone = changes.filter(({ deleteCard }) => deleteCard)
-    const sprints = changes.flatMap(({ sprints = [] }) => sprints)
+    const known = timesOf(this.target.sprints())
+    const isNews = (sprint: Sprint): boolean => timeOf(sprint) >= (known.get(sprint.id) ?? -1)
+    const sprints = changes.flatMap(({ sprints: found = [] }) => found.filter(isNews))
     try {
       for (const { deleteCard = '' } of gone) this.dropCard(deleteCard)
       if (sprints.length) this.target.applyRemote({ sprints })

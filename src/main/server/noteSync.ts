@@ -44,8 +44,9 @@ export class NoteSync {
     if (isSoundId(row.id) && !this.removed.has(row.id)) this.arrived.set(row.id, row)
   }
 
-  hearDeletion(id: string): void {
-    if (!this.removed.delete(id)) this.arrived.set(id, undefined)
+  /** If it `isBack`, somebody has written the note again since. */
+  hearDeletion(id: string, isBack = false): void {
+    if (!this.removed.delete(id) && !isBack) this.arrived.set(id, undefined)
   }
 
   /** A note was deleted here. Nothing that still comes in brings it back before `remove` has had its turn. */

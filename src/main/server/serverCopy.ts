@@ -17,7 +17,8 @@ export type Listener = {
   readonly onRow: { readonly [T in Table]: (row: Rows[T]) => void }
   /** A row that was written from here has come back. */
   readonly onEcho: (id: string) => void
-  readonly onDeletion: (table: Table, id: string) => void
+  /** A row was deleted. If it `isBack`, somebody has written it again since. */
+  readonly onDeletion: (table: Table, id: string, isBack: boolean) => void
   /** From now on it hears of every change. Those before may have gone unheard. */
   readonly onLive: () => void
 }
@@ -177,8 +178,9 @@ export class ServerCopy {
       const { project_id: project, id } = change.old
       // Deletions are told to everyone, whichever project they were in.
       if (project !== this.remoteId || !id) return
+      const [isThere, row] = await Promise.all([this.isThere(), this.row(table, id)])
       // With the whole copy gone, or out of this person's sight, what is here is all they have.
-      return (await this.isThere()) ? onDeletion(table, id) : this.leave()
+      return isThere ? onDeletion(table, id, row !== undefined) : this.leave()
     }
     const { id, client_id: writer } = change.new
     if (writer === clientId()) return onEcho(id)
