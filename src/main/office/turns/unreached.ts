@@ -27,8 +27,14 @@ const TRYING_MS = 5 * MINUTE
 
 export const unreachedMethods = {
   /** Whether a turn that didn't get through runs again by itself. Who writes in a chat is there to see that it failed. */
-  triesAgain(this: Office, { unreached }: LiveAgent, { taskId, reviewCardId, source }: QueueItem): boolean {
-    const isCutOff = unreached !== undefined || !this.hasFolder()
+  triesAgain(
+    this: Office,
+    { unreached, abort }: LiveAgent,
+    { taskId, reviewCardId, source }: QueueItem,
+  ): boolean {
+    const { aborted, reason } = abort?.signal ?? {}
+    const wasStopped = aborted && reason !== this.whereFolderIs()
+    const isCutOff = unreached !== undefined || (!wasStopped && !this.hasFolder())
     return isCutOff && Boolean(taskId ?? reviewCardId ?? source === 'update')
   },
 
