@@ -66,8 +66,10 @@ export const TROUBLE_STEPS: readonly Step<Shop>[] = [
   ),
   step(
     ({ isOpen }) => [isOpen].filter(Boolean),
-    async ({ ledger, turns, office }) => {
+    async ({ computer, ledger, turns, office }) => {
       disk.setFull(!disk.isFull)
+      // So long until the app has written what waited for that.
+      if (!disk.isFull) await computer.pass(MINUTE)
       if (disk.isFull)
         ledger.noteFull(
           turns.map(({ call }) => call),
