@@ -171,6 +171,7 @@ export const chargingMethods = {
     const { minutes = 0, usd: before = 0 } = card.actual ?? {}
     this.board.put({ ...card, actual: { ...card.actual, minutes, usd: before + usd, ...unpriced } })
     this.checkAutopilotCap()
+    this.chargeEndedRun(card.id, usd, agent.turn?.startedAt)
     this.saveBoard()
     this.checkSprintBudget(card.sprintId)
   },

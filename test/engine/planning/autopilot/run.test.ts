@@ -235,10 +235,12 @@ test('an idle agent takes a card of a later phase, then one that lay in To do at
     'Pulled forward “e” from To do: Ben had nothing else to start.',
   ])
   await team.act({ type: 'autopilot_stop' })
+  // What was under way then is paid for only now.
+  team.spend('a', 2)
   expect(team.office.state.autopilot).toMatchObject({
     newCards: [],
     sprints: [{ cardIds: ['a', 'd', 'e'] }, {}],
-    history: [{ stopped: true, pulled: [{ cardId: 'c' }, { cardId: 'd' }, { cardId: 'e' }] }],
+    history: [{ stopped: true, costUsd: 2, pulled: [{ cardId: 'c' }, { cardId: 'd' }, { cardId: 'e' }] }],
   })
 })
 

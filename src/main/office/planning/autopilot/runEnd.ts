@@ -1,6 +1,7 @@
 /** Where a run stands still: it waits for the person and says for what, or it ends. */
 import { isDeepStrictEqual } from 'node:util'
 import { newId } from '../../../../shared/basics/newId'
+import type { Timestamp } from '../../../../shared/basics/timestamp'
 import { isAheadInWeek } from '../../../../shared/focused/plan'
 import type { AutopilotRun } from '../../../../shared/planning/autopilot'
 import { NOTICES } from '../../../../shared/planning/notices'
@@ -166,5 +167,14 @@ export const runEndMethods = {
     this.note(this.leadId, text)
     const notice = summaryLine(summary, appView())
     this.emit({ type: 'attention', agentId: this.leadId, reason: 'finished', text: notice })
+  },
+
+  /** A turn on a card that was under way when its run ended is part of what that run cost. */
+  chargeEndedRun(this: Office, cardId: string, usd: number, startedAt: Timestamp = Infinity): void {
+    const { autopilot: run } = this.state
+    const [ended, ...older] = run.history ?? []
+    if (!ended || startedAt > ended.finishedAt || this.isInRun(cardId)) return
+    if (![...ended.done, ...ended.waiting, ...ended.skipped].some(each => each.cardId === cardId)) return
+    this.saveRun({ history: [{ ...ended, costUsd: ended.costUsd + usd }, ...older] })
   },
 }
