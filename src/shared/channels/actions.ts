@@ -199,8 +199,8 @@ export type AutopilotAction =
       readonly include?: readonly string[]
       /** Start as soon as the plan is made. */
       readonly run?: boolean
-      /** With `run`: the planned sprint that it is for. Others still wait for their own start. */
-      readonly goalId?: string
+      /** With `run`: the cards that the owner saw as the plan's steps. Nothing else starts. */
+      readonly steps?: readonly string[]
     }
   | { readonly type: 'autopilot_select'; readonly sprintId: string; readonly selected: boolean }
   | { readonly type: 'autopilot_select'; readonly cardId: string; readonly selected: boolean }

@@ -155,8 +155,12 @@ export const goActions = (office: PlanSource, mode: CheckpointMode = 'none'): re
   const checkpoints: OfficeAction = { type: 'autopilot_checkpoints', mode }
   if (plan.source === 'autopilot') return [checkpoints, { type: 'autopilot_run' }]
   if (plan.source === 'goal') {
-    const { sprintId: id } = plan
-    return [{ type: 'autopilot_start', run: true, goalId: id }, checkpoints, { type: 'sprint_start', id }]
+    const steps = plan.steps.map(({ id }) => id)
+    return [
+      { type: 'autopilot_start', run: true, steps },
+      checkpoints,
+      { type: 'sprint_start', id: plan.sprintId },
+    ]
   }
   return plan.steps.map(({ id }) => ({ type: 'task_decision', taskId: id, approve: true }))
 }

@@ -233,7 +233,7 @@ test.each(Object.entries(STOPPED))(
   async (_, happens) => {
     team.set({ maxParallel: 3 })
     planSprint('s', { a: {}, b: { assignee: 'ben' }, c: {}, d: { assignee: 'ben' } })
-    await team.act({ type: 'autopilot_start', run: true, goalId: 's' }, START)
+    await team.act({ type: 'autopilot_start', run: true, steps: ['a', 'b', 'c', 'd'] }, START)
     if (happens) {
       const [first, later] = [{ a: {}, b: { agent: 'ben' }, c: {} }, { d: { agent: 'ben' } }]
       team.office.takePlan(team.office.planner, planOf([first, later]))
@@ -291,6 +291,16 @@ test('the owner stops the rest of a plan, in a run or without one, and has it go
   expect([goesOn(), team.status(), team.working()]).toEqual([false, 'paused', []])
   await team.act({ type: 'autopilot_resume' })
   expect(team.working()).toEqual(['c', 'd'])
+})
+
+test('Go on what is left of a goal starts no job of it that the person stopped', async () => {
+  team.set({ autoApproveTasks: false })
+  planSprint('s', { a: {}, b: { assignee: 'ben' } })
+  await team.act(START)
+  await team.office.startCardFromBoard('b')
+  await team.act({ type: 'card_move', id: 'b', column: 'todo' })
+  await team.act(...goActions(team.office.snapshot()))
+  expect(team.planners[0]?.prompt.match(/^- \w: \w/gm)).toEqual(['- a: a'])
 })
 
 test('a second goal can be stopped too, whatever has become of the jobs that were stopped with the first', async () => {

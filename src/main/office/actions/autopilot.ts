@@ -7,8 +7,8 @@ import type { Office } from '../office'
 import type { Handlers } from './handlers'
 
 export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
-  autopilot_start: (office, { include = [], run = false, goalId }) =>
-    office.startAutopilot(include, run, goalId),
+  autopilot_start: (office, { include = [], run = false, steps }) =>
+    office.startAutopilot(include, run, steps),
   autopilot_run: office => office.runAutopilot(),
   autopilot_update: office => office.updateAutopilot(),
   autopilot_pause: office => office.pauseAutopilot(true),

@@ -1,5 +1,5 @@
 /** Autopilot runs and sprints. */
-import { goActions, planSteps } from '../../../../src/shared/focused/plan'
+import { goActions, isAheadInWeek, planGoesOn, planSteps } from '../../../../src/shared/focused/plan'
 import { runLive } from '../../../../src/shared/planning/run/runRules'
 import { disk } from '../../core/disk'
 import { step, type Step } from '../../core/walk'
@@ -60,6 +60,21 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
       return `The owner says Go to the manager's plan: ${steps.map(({ title }) => `“${title}”`).join(', ')}.`
     },
     3,
+  ),
+  step(
+    shop => (shop.isOpen && shop.view === 'simple' && planGoesOn(shop.office.snapshot()) ? [shop] : []),
+    async ({ act, office, ledger }) => {
+      const active = office.sprints.flatMap(({ id, status }) => (status === 'active' ? id : []))
+      const ahead = office.board
+        .inColumn('todo')
+        .filter(({ id, sprintId = '' }) => office.isInRun(id) || active.includes(sprintId))
+      const inWeek = office.state.tasks.list
+        .filter(isAheadInWeek)
+        .flatMap(({ id }) => office.cardForTask(id)?.id ?? [])
+      ledger.hold([...ahead.map(({ id }) => id), ...inWeek], 'stopped with the plan')
+      await act({ type: 'plan_stop' })
+      return 'The owner stops the plan.'
+    },
   ),
   step(
     shop => runs(shop, 'running', 'waiting'),

@@ -77,7 +77,7 @@ export const planAnswersMethods = {
     if (!isLive) this.soon(() => this.planSplits())
     this.announcePlan(planning.kind)
     const { goesOn } = planning
-    if (goesOn) this.soon(() => this.updateAutopilot(goesOn.goalId))
+    if (goesOn) this.soon(() => this.updateAutopilot(goesOn.steps))
 
     const auto = entries.filter(({ tag }) => tag === 'auto').length
     return {

@@ -29,7 +29,7 @@ export type Planning = {
   /** The cards to plan, or those whose plans are checked again. */
   readonly cardIds: readonly string[]
   answered?: true
-  goesOn?: { readonly goalId: string | undefined }
+  goesOn?: { readonly steps: readonly string[] | undefined }
 } & ({ readonly kind: Kind } | Recheck)
 
 type Recheck = {
@@ -47,8 +47,13 @@ const USUAL_CARD_USD = 5
 const FAKE_ERROR_MS = 300
 
 export const planningMethods = {
-  /** Plans the cards in To do, and the given ones of the Backlog. Go on a goal names that. */
-  startAutopilot(this: Office, include: readonly string[], runWhenPlanned: boolean, goalId?: string): void {
+  /** Plans the cards in To do, and the given ones of the Backlog; with the `steps` that Go was said to, those alone. */
+  startAutopilot(
+    this: Office,
+    include: readonly string[],
+    runWhenPlanned: boolean,
+    steps?: readonly string[],
+  ): void {
     // Who says Go to something else doesn't mean the plan that they paused, whose rest is offered to them again.
     if (runWhenPlanned && pausedByHand(this.state.autopilot)) this.finishAutopilot('person')
     const { status, history } = this.state.autopilot
@@ -56,14 +61,14 @@ export const planningMethods = {
     // Go on another goal meanwhile: the run takes its cards along where its sprint doesn't start them.
     if (runWhenPlanned && (isLive || status === 'planning') && !this.sprintAutoRuns()) {
       if (isLive) this.saveRun({ runWhenPlanned })
-      return this.updateAutopilot(goalId)
+      return this.updateAutopilot(steps)
     }
     // Nobody is offered a plan of which nothing is left, so it gives way to what they said Go to.
     const isSpent =
       status === 'awaiting' && runWhenPlanned && this.openRunCards().every(({ entry }) => entry.excluded)
     if (!isSpent && status !== 'idle' && status !== 'finished') return
     const cardIds = [
-      ...this.meantBy(goalId, this.board.idsIn('todo')),
+      ...meant(this.board.idsIn('todo'), steps),
       ...this.board.idsIn('backlog').filter(id => include.includes(id)),
     ]
     if (!cardIds.length) return this.tellTechnical('Autopilot has nothing to run: To do is empty.')
@@ -84,16 +89,11 @@ export const planningMethods = {
     void this.planAutopilot('plan', cardIds)
   },
 
-  /** Those of some cards that Go on a goal starts: the steps that the owner saw, and nothing else that lies in To do. */
-  meantBy(this: Office, goalId: string | undefined, cardIds: readonly string[]): readonly string[] {
-    return goalId === undefined ? cardIds : cardIds.filter(id => this.board.get(id)?.sprintId === goalId)
-  },
-
   /** Has the cards placed that came to To do after the plan was made. */
-  updateAutopilot(this: Office, goalId?: string): void {
+  updateAutopilot(this: Office, steps?: readonly string[]): void {
     const { autopilot: run } = this.state
-    if (this.planner) this.planner.goesOn = { goalId }
-    const cardIds = this.meantBy(goalId, run.newCards ?? []).filter(id => this.board.get(id))
+    if (this.planner) this.planner.goesOn = { steps }
+    const cardIds = meant(run.newCards ?? [], steps).filter(id => this.board.get(id))
     if (!cardIds.length || run.updating || (run.status !== 'awaiting' && !runLive(run))) return
     void this.planAutopilot('update', cardIds)
   },
@@ -319,6 +319,10 @@ export const planningMethods = {
     }
   },
 }
+
+/** Those of some cards that the person means: all, or the steps that they saw as they said Go. */
+const meant = (cardIds: readonly string[], steps: readonly string[] | undefined): readonly string[] =>
+  steps ? cardIds.filter(id => steps.includes(id)) : cardIds
 
 const NO_ANSWER: Readonly<Record<Kind, string>> = {
   plan: 'The planner finished without a plan.',
