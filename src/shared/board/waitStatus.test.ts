@@ -17,6 +17,7 @@ const board = [
   card('runs', { taskId: 't-runs', column: 'doing' }),
   card('failed', { taskId: 't-failed' }),
   card('asks', { needsInput: { reason: 'asked', question: 'Soup?', since: 1 } }),
+  card('limited', { needsInput: { reason: 'usage-limit', question: 'Paused', since: 1 } }),
   card('skipped', { blocked: 'Skipped by Autopilot' }),
   card('draft', { taskId: 't-draft' }),
   card('free', { taskId: 't-free' }),
@@ -36,6 +37,8 @@ test.each([
   [wait(['gone']), { kind: 'waiting', title: 'Ada', more: 0 }],
   [wait(['open', 'failed']), { kind: 'blocked', cardId: 'failed', reason: 'was interrupted' }],
   [wait(['asks']), { kind: 'blocked', reason: 'needs you', asks: true }],
+  // It goes on by itself.
+  [wait(['limited']), { kind: 'waiting', title: 'limited' }],
   [wait(['skipped']), { kind: 'blocked', reason: 'was skipped' }],
   [wait(['open'], 'loop'), { kind: 'blocked', reason: "can't be done before it" }],
   [wait(['dismissed'], 'declined'), { kind: 'blocked', title: 'dismissed', reason: 'was declined' }],

@@ -1,5 +1,6 @@
 /** What a card waits on, as the board and the sidebar tell it. */
 import { plural } from '../basics/words'
+import { type Limits, waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
 import { agentsQuestion } from './agentsQuestion'
@@ -30,6 +31,7 @@ export const waitStatus = (
   wait: CardWait,
   board: readonly BoardCard[],
   tasks: Tasks,
+  limits: Limits = {},
 ): WaitStatus | undefined => {
   const open = wait.on
     .map(id => ({ id, on: cardsById(board).named(id) }))
@@ -40,7 +42,8 @@ export const waitStatus = (
   for (const { id, on } of open) {
     const cardId = on?.id ?? id
     const isMarked = wait.blocked?.cardId === id || wait.blocked?.cardId === cardId
-    const reason = (on && blockerStop(on, tasks)) ?? (isMarked ? ENGINE_SEES[wait.blocked.reason] : undefined)
+    const reason =
+      (on && blockerStop(on, tasks, limits)) ?? (isMarked ? ENGINE_SEES[wait.blocked.reason] : undefined)
     if (reason) {
       const title = (on ?? findTask(tasks, id))?.title ?? label
       const asks = on?.needsInput && agentsQuestion(on.needsInput) !== undefined
@@ -58,8 +61,8 @@ const ENGINE_SEES: Readonly<Partial<Record<BlockerReason, string>>> = {
 }
 
 /** Why a card won't finish by itself, as it is at this moment; nothing while it still can. */
-const blockerStop = (card: BoardCard, tasks: Tasks): string | undefined => {
-  if (card.column === 'done') return undefined
+const blockerStop = (card: BoardCard, tasks: Tasks, limits: Limits): string | undefined => {
+  if (card.column === 'done' || (card.needsInput && waitsByItself(card.needsInput, limits))) return undefined
   if (card.needsInput) return 'needs you'
   if (card.blocked) return /^skipped/i.test(card.blocked) ? 'was skipped' : 'is blocked'
   const { status, result = '' } = findTask(tasks, card.taskId) ?? {}

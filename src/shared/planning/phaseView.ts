@@ -5,13 +5,13 @@ import type { BoardCard } from '../board/board'
 import type { ChangelogEntry } from '../board/changelog'
 import { cardsById } from '../board/cardIndex'
 import type { OutputEntry } from '../chat/work'
-import { waitsByItself } from '../standing/cardNeeds'
+import { type Limits, waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask, isUnderWay } from '../tasks/taskStates'
 import type { AutopilotRun, PlanEntry, RunPhase } from './autopilot'
 import { entriesOf } from './run/runRules'
 import { isWorkedOn, runSpend } from './runLines'
-import { money } from './runWords'
+import { endsByItself, money } from './runWords'
 
 export type PlanCardState = 'excluded' | 'skipped' | 'done' | 'waiting on you' | 'running' | 'queued'
 
@@ -25,17 +25,20 @@ export const PLAN_STATE_LABEL: Readonly<Record<PlanCardState, string>> = {
 }
 
 export const cardState = (
-  { status, blockers = [] }: AutopilotRun,
+  run: AutopilotRun,
   { cardId, tag, excluded, skipped, failed, heldBy }: PlanEntry,
   board: readonly BoardCard[],
   tasks: Tasks,
+  limits: Limits = {},
 ): PlanCardState => {
+  const { status, blockers = [] } = run
   if (excluded) return 'excluded'
   const card = cardsById(board).get(cardId)
   if (!card) return 'skipped'
   if (card.column === 'done') return 'done'
   // What goes on by itself, as after a limit, waits for nobody.
-  if (card.needsInput) return waitsByItself(card.needsInput) ? 'queued' : 'waiting on you'
+  if (card.needsInput)
+    return waitsByItself(card.needsInput, { ...limits, autopilot: run }) ? 'queued' : 'waiting on you'
   if (blockers.some(({ askerId, cardId: held }) => askerId && held === cardId)) return 'waiting on you'
   if (skipped) return 'skipped'
   if (tag === 'needs-you' && status !== 'awaiting') return 'waiting on you'
@@ -47,8 +50,9 @@ export const cardState = (
     blockers.some(({ kind, waiting }) => kind === 'replan' && waiting.some(held => held.cardId === cardId))
   )
     return 'waiting on you'
-  // The run has given such a card up, and doesn't start it again by itself.
-  return failed ? 'waiting on you' : 'queued'
+  // The run has given such a card up, and doesn't start it again by itself, or can't start it.
+  const isHeld = blockers.some(blocker => blocker.cardId === cardId && !endsByItself(blocker))
+  return failed || isHeld ? 'waiting on you' : 'queued'
 }
 
 export type PhaseHeader = {

@@ -2,6 +2,7 @@
  * Whether a card waits for the person at this computer, and with what. Every screen, count, notice and report goes by
  * this, so that a card needs them everywhere or nowhere.
  */
+import { accountProblem } from '../accounts/apiErrors'
 import type { AgentInfo } from '../agents/agents'
 import type { View } from '../app/view'
 import { oncePer } from '../basics/oncePer'
@@ -12,9 +13,9 @@ import type { AutopilotRun, Blocker } from '../planning/autopilot'
 import { inRun } from '../planning/autopilotFixes'
 import { isCapPark } from '../planning/run/blockers'
 import { entriesOf, runLive } from '../planning/run/runRules'
-import { blockerFor, blockerText, endsByItself, needsYou, parkText } from '../planning/runWords'
+import { blockerFor, blockerText, endsByItself, needsYou, parkText, runBlockers } from '../planning/runWords'
 import { isStopPark } from '../tasks/budgetStops'
-import type { InboxItem } from '../tasks/tasks'
+import type { InboxItem, Task } from '../tasks/tasks'
 import { asksPerson, findTask, type Tasks, wasStopped } from '../tasks/taskStates'
 
 /** What a card's standing is read from: an office, or the engine's own records of one. */
@@ -32,6 +33,16 @@ type Budget = {
   readonly spendToday?: number | undefined
   readonly unlimitedUsage?: boolean | undefined
 }
+
+/** What can hold back all of an office's work at once. */
+export type Limits = Budget & { readonly autopilot?: Pick<AutopilotRun, 'status'> | undefined }
+
+/** All there is to read of a card whose office isn't at hand. */
+export const withoutOffice = (task?: Task): Standings => ({
+  agents: [],
+  autopilot: { status: 'idle', plan: [] },
+  tasks: task ? [task] : [],
+})
 
 export type CardNeed =
   /** It holds up a live Autopilot run. */
@@ -52,7 +63,7 @@ export const needOfCard = (card: BoardCard, office: Standings): CardNeed | undef
   if (card.column === 'done' || card.mergedInto) return undefined
   const { autopilot } = office
   const park = card.needsInput
-  if (park && parkGoesOn(park, office)) return undefined
+  if (park && waitsByItself(park, office)) return undefined
   const blocker = blockerFor(autopilot, card.id)
   // The run hears of an answer a moment after the card.
   if (blocker && !endsByItself(blocker) && (park || blocker.kind !== 'question'))
@@ -91,17 +102,19 @@ export const whyNeedsYou = (card: BoardCard, office: Standings, view: View): str
   }
 }
 
-/** What a stopped card waits for that ends without the person; nothing for a stop that is theirs. */
-export const waitsByItself = ({ manager, reason }: CardInput): 'manager' | 'limit' | undefined => {
-  if (manager === 'asking') return 'manager'
-  return reason === 'usage-limit' ? 'limit' : undefined
+/**
+ * What a stopped card waits for that ends without the person; nothing for a stop that is theirs. What a limit of the whole
+ * team stopped goes on with that limit, or with the run. Those need the person by themselves.
+ */
+export const waitsByItself = (park: CardInput, office: Limits): 'manager' | 'limit' | undefined => {
+  if (park.manager === 'asking') return 'manager'
+  const run = office.autopilot?.status
+  const isLimit =
+    park.reason === 'usage-limit' ||
+    (isStopPark(park) && dayIsUsed(office)) ||
+    (isCapPark(park) && (run === 'paused' || run === 'checkpoint'))
+  return isLimit ? 'limit' : undefined
 }
-
-/** What a limit of the whole team stopped goes on with that limit, or with the run. Those need the person by themselves. */
-export const parkGoesOn = (park: CardInput, office: Budget & Pick<Standings, 'autopilot'>): boolean =>
-  waitsByItself(park) !== undefined ||
-  (isStopPark(park) && dayIsUsed(office)) ||
-  (isCapPark(park) && (office.autopilot.status === 'paused' || office.autopilot.status === 'checkpoint'))
 
 /** Whether the day's budget holds everything up. */
 export const dayIsUsed = ({ dailyBudget = 0, spendToday = 0, unlimitedUsage }: Budget): boolean =>
@@ -143,13 +156,19 @@ const isTeammates = ({ taskId }: BoardCard, { tasks, myReviews }: Standings): bo
  */
 export const hasFailed = (card: BoardCard, { tasks, autopilot, taskInbox = [] }: Standings): boolean => {
   const task = findTask(tasks, card.taskId)
-  if (card.column !== 'todo' || task?.status !== 'failed' || wasStopped(task)) return false
-  return failedTasks(taskInbox).has(task.id) && !startsInRun(card, autopilot)
+  if (card.column !== 'todo' || task?.status !== 'failed') return false
+  const report = failures(taskInbox).get(task.id)
+  return report !== undefined && isNews(report, autopilot) && !startsInRun(card, autopilot)
 }
 
-const failedTasks = oncePer(
-  (inbox: readonly InboxItem[]): ReadonlySet<string> =>
-    new Set(inbox.flatMap(({ ok, taskId }) => (ok ? [] : taskId))),
+/** Whether the person has to hear of a run that didn't finish. Before they sign in, it would fail again. */
+export const isNews = ({ summary }: Pick<InboxItem, 'summary'>, run: AutopilotRun): boolean =>
+  !wasStopped({ result: summary }) &&
+  !(accountProblem(summary) && runBlockers(run).some(({ kind }) => kind === 'account'))
+
+const failures = oncePer(
+  (inbox: readonly InboxItem[]): ReadonlyMap<string, InboxItem> =>
+    new Map(inbox.flatMap(item => (item.ok ? [] : [[item.taskId, item]]))),
 )
 
 /** Whether a live run starts a card by itself. */

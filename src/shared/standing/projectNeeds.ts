@@ -2,7 +2,7 @@
 import type { Snapshot } from '../channels/officeEvents'
 import { endsByItself, parkText, runBlockers } from '../planning/runWords'
 import type { Tasks } from '../tasks/taskStates'
-import { needOfCard, type Standings, waitsByItself } from './cardNeeds'
+import { type Limits, needOfCard, type Standings, waitsByItself } from './cardNeeds'
 
 type Office = Omit<Standings, 'tasks'> & Pick<Snapshot, 'board' | 'tasks' | 'permissions'>
 
@@ -21,9 +21,10 @@ export const countOfficeNeeds = (office: Office, tasks: Tasks = office.tasks): n
 }
 
 /** Such as a plan's limit. Nobody has to do anything about it. */
-export const officeWaitsFor = ({ board, tasks }: Pick<Office, 'board' | 'tasks'>): string | undefined => {
+export const officeWaitsFor = (office: Limits & Pick<Office, 'board' | 'tasks'>): string | undefined => {
+  const { board, tasks } = office
   const queued = tasks.find(({ status, waitsFor }) => status === 'queued' && waitsFor)
   if (queued) return queued.waitsFor
-  const limited = board.find(({ needsInput }) => needsInput && waitsByItself(needsInput) === 'limit')
+  const limited = board.find(({ needsInput }) => needsInput && waitsByItself(needsInput, office) === 'limit')
   return limited?.needsInput && parkText(limited.needsInput)
 }

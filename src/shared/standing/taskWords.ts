@@ -1,8 +1,7 @@
 /** How a run of work stands, in a word. Every screen has the same one. */
-import type { AgentInfo } from '../agents/agents'
 import { type BoardCard, isFinishedColumn } from '../board/board'
 import type { InboxItem, Task, TaskStatus } from '../tasks/tasks'
-import { asksPerson, wasStopped } from '../tasks/taskStates'
+import { asksPerson, findTask, isUnderWay, wasStopped } from '../tasks/taskStates'
 import { needOfCard, type Standings } from './cardNeeds'
 
 export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
@@ -18,9 +17,17 @@ export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
   superseded: 'Superseded',
 }
 
-/** A task as it stands for the person: one whose agent has asked them something in its chat waits for them. */
-export const asItStands = (task: Task, agents: readonly AgentInfo[]): Task =>
-  asksPerson(task, agents) ? { ...task, status: 'input' } : task
+/**
+ * A task as it stands for the person, with its card: finished work that they are to approve waits for them, and so does an
+ * agent that has asked them something in its chat. One that goes on by itself doesn't.
+ */
+export const asItStands = (task: Task, card: BoardCard | undefined, office: Standings): Task => {
+  if (asksPerson(task, office.agents)) return { ...task, status: 'input' }
+  if (!card) return task
+  const hasFailed = task.status === 'failed' && !wasStopped(task)
+  if (needOfCard(card, office)) return hasFailed ? task : { ...task, status: 'input' }
+  return task.status === 'input' ? { ...task, status: 'waiting' } : task
+}
 
 /** What the person ended themselves hasn't failed. */
 export const taskWord = (task: Pick<Task, 'status' | 'result'>): string =>
@@ -37,13 +44,14 @@ export const endedWord = (
   card: BoardCard | undefined,
   office: Standings,
 ): Ended => {
-  if (!ok) {
-    return wasStopped({ result: summary })
-      ? { word: 'Stopped', tone: 'quiet' }
-      : { word: STATUS_LABEL.failed, tone: 'danger' }
-  }
+  const isAgain = card !== undefined && isUnderWay(findTask(office.tasks, card.taskId))
+  const isStopped = wasStopped({ result: summary })
+  const isOver = card !== undefined && isFinishedColumn(card.column)
+  if (!ok && !isAgain && !isStopped && !isOver) return { word: STATUS_LABEL.failed, tone: 'danger' }
   const need = card && needOfCard(card, office)
   if (need) return { word: need.kind === 'review' ? 'Needs your review' : 'Needs you', tone: 'needs' }
+  if (!ok && isAgain) return { word: 'Running again', tone: 'quiet' }
+  if (!ok) return { word: isStopped ? 'Stopped' : STATUS_LABEL.failed, tone: 'quiet' }
   if (card?.review?.verdict === 'fail' && !isFinishedColumn(card.column))
     return { word: 'Sent back', tone: 'quiet' }
   return card?.column === 'review'

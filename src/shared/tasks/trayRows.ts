@@ -5,9 +5,9 @@ import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard, CardWait, ParkReason } from '../board/board'
 import type { BlockedBy } from '../board/waitStatus'
 import { waitStatus } from '../board/waitStatus'
+import { needOfCard, type Standings, startsInRun, waitsByItself } from '../standing/cardNeeds'
 import type { Task } from './tasks'
-import type { Tasks } from './taskStates'
-import { asksPerson, findTask, isUnderWay } from './taskStates'
+import { asksPerson, findTask, isUnderWay, wasStopped } from './taskStates'
 
 export type TrayState = 'running' | 'queued' | 'waiting' | 'stopped' | 'done'
 
@@ -25,6 +25,10 @@ export type TrayRow = {
   readonly asks?: true
   readonly blocked?: BlockedBy
   readonly reason?: StopReason
+  /** Of one that has stopped. What needs nobody, and what the person ended themselves, is quiet. */
+  readonly tone?: 'needs' | 'danger' | 'quiet'
+  /** It has stopped and goes on without the person. */
+  readonly goesOn?: true
 }
 
 const STOP_REASON: Readonly<Record<StopReason, string>> = {
@@ -58,11 +62,7 @@ export const RETRYABLE: ReadonlySet<StopReason> = new Set([
 /** How long a finished task stays in its tray. */
 export const DONE_LINGER_MS = 1400
 
-type Work = {
-  readonly board: readonly BoardCard[]
-  readonly tasks: Tasks
-  readonly agents: readonly AgentInfo[]
-}
+type Work = Standings & { readonly board: readonly BoardCard[] }
 
 /** What an agent is doing, in a line. */
 type LineOf = (agent: AgentInfo) => string | undefined
@@ -104,7 +104,7 @@ const standingOf = (card: BoardCard, task: Task | undefined, office: Work): Stan
   if (task?.status === 'queued') return queued(task)
   if (card.column === 'done' || task?.status === 'done') return undefined
   if (card.waiting) return waiting(card.waiting, office)
-  return task && stopped(card, task)
+  return task && stopped(card, task, office)
 }
 
 const queued = ({ paused, queuePos }: Task): Standing => {
@@ -113,8 +113,8 @@ const queued = ({ paused, queuePos }: Task): Standing => {
   return { state: 'queued', line: (paused ? 'Paused' : 'Queued') + place, ...(paused && { paused }) }
 }
 
-const waiting = (wait: CardWait, { board, tasks }: Work): Standing => {
-  const status = waitStatus(wait, board, tasks)
+const waiting = (wait: CardWait, office: Work): Standing => {
+  const status = waitStatus(wait, office.board, office.tasks, office)
   if (!status) return { state: 'waiting', line: wait.label.replace(/:\s*/, ' · ') }
   if (status.kind === 'waiting') {
     return { state: 'waiting', line: `Waiting on ${status.title}${status.more ? ` +${status.more}` : ''}` }
@@ -129,14 +129,19 @@ const waiting = (wait: CardWait, { board, tasks }: Work): Standing => {
 
 const BY_THE_PERSON = /^(?:Stopped: moved|Sent back|Closed by the user|You sent it back|You closed it)/
 
-const stopped = ({ needsInput, column }: BoardCard, { status, result = '' }: Task): Standing | undefined => {
+const stopped = (card: BoardCard, { status, result = '' }: Task, office: Work): Standing | undefined => {
+  const { needsInput, column } = card
   const wasCutOff = result.trim() === 'Stopped.'
   const isPutAside = BY_THE_PERSON.test(result) || (wasCutOff && column === 'backlog')
   if (status !== 'input' && (status !== 'failed' || isPutAside)) return undefined
   const reason = needsInput?.reason ?? 'failed'
+  const hasFailed = reason === 'failed' && !wasStopped({ result })
+  const goesOn = needsInput ? waitsByItself(needsInput, office) : startsInRun(card, office.autopilot)
   return {
     state: 'stopped',
     reason,
+    tone: hasFailed ? 'danger' : needOfCard(card, office) ? 'needs' : 'quiet',
+    ...(goesOn && { goesOn: true }),
     line: wasCutOff && !needsInput ? 'Stopped mid-run' : STOP_REASON[reason],
   }
 }

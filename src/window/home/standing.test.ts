@@ -8,7 +8,10 @@ import { needsYouItems } from '../../shared/focused/needs/list'
 import type { Task } from '../../shared/tasks/tasks'
 import { whyNeedsYou } from '../../shared/standing/cardNeeds'
 import { countOfficeNeeds, officeWaitsFor } from '../../shared/standing/projectNeeds'
-import { endedWord } from '../../shared/standing/taskWords'
+import { asItStands, endedWord } from '../../shared/standing/taskWords'
+import { simpleStatus } from '../../shared/focused/jobs/simpleBoard'
+import { PAUSED } from '../../shared/tasks/budgetStops'
+import { agentsPage } from '../agents/page/agentsPage'
 
 const review = (verdict: 'pass' | 'fail' | 'running', by = 'checker') => ({ verdict, by, notes: '', at: 1 })
 const park = (reason: string, more = {}) => ({ needsInput: { reason, question: 'Why?', since: 1, ...more } })
@@ -74,6 +77,31 @@ test.each(CASES)('a card that is %s', (_, fields, { run, ...more }, why, word) =
   const count = why ? 1 : 0
   expect([countOfficeNeeds(office), needsYouItems(office).length]).toEqual([count, count])
   expect(endedWord({ ok: true, summary: '' }, it, office).word).toBe(word)
+  // Nothing green waits.
+  for (const run of office.tasks) if (why) expect(asItStands(run, it, office).status).not.toBe('done')
+})
+
+test('a report of a failure follows its card', () => {
+  const word = (status: Task['status'], column: BoardCard['column'], summary = 'It broke.') => {
+    const again = { ...emptyOffice, board: [card('a', { column, taskId: 't' })], tasks: [task('t', status)] }
+    return endedWord({ ok: false, summary }, again.board[0], again)
+  }
+  expect(word('failed', 'todo')).toEqual({ word: "Couldn't finish", tone: 'danger' })
+  expect(word('running', 'doing')).toEqual({ word: 'Running again', tone: 'quiet' })
+  expect(word('failed', 'done').tone).toBe('quiet')
+})
+
+test('work that the day’s budget stopped goes on by itself, wherever it shows', () => {
+  const needsInput = { reason: 'budget', question: `${PAUSED}for today`, since: 1 } as const
+  const held = card('a', { column: 'doing', taskId: 't', needsInput })
+  const run = task('t', 'input', { agentId: lead.id })
+  const words = (spendToday: number) => {
+    const office = { ...emptyOffice, agents: [lead], board: [held], tasks: [run], dailyBudget: 3, spendToday }
+    const { stopped, waiting } = agentsPage(office, () => '')
+    return [simpleStatus(held, run, office), stopped.length, waiting.length]
+  }
+  expect(words(3)).toEqual(['Paused for a while, picks up by itself', 0, 1])
+  expect(words(0)).toEqual(['Waiting on you', 1, 0])
 })
 
 test('what ends by itself is told, and calls nobody', () => {
@@ -84,7 +112,7 @@ test('what ends by itself is told, and calls nobody', () => {
 })
 
 test('a failure counts until the person puts its report away, and what they stopped never does', () => {
-  const failed = (result: string, isSeen = false) => {
+  const failed = (result: string, isSeen = false, more: Partial<OfficeState> = {}) => {
     const office = {
       ...emptyOffice,
       agents: [lead],
@@ -104,10 +132,17 @@ test('a failure counts until the person puts its report away, and what they stop
               summary: result,
             },
           ],
+      ...more,
     } satisfies OfficeState
-    return countOfficeNeeds(office)
+    return [countOfficeNeeds(office), needsYouItems(office).length]
   }
-  expect([failed('It broke.'), failed('It broke.', true), failed('Stopped.')]).toEqual([1, 0, 0])
+  expect(failed('It broke.')).toEqual([1, 1])
+  expect(failed('It broke.', true)).toEqual([0, 0])
+  expect(failed('Stopped.')).toEqual([0, 0])
+  // The sign-in is all that there is to do.
+  const account = { id: 'account', kind: 'account', title: '', reason: '', unblocks: 0 } as never
+  const autopilot = { status: 'running', plan: [], blockers: [account] } as const
+  expect(failed('OAuth token has expired', false, { autopilot })).toEqual([1, 1])
   expect(endedWord({ ok: false, summary: 'Stopped: moved off Doing.' }, undefined, emptyOffice).word).toBe(
     'Stopped',
   )

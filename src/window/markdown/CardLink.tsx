@@ -1,5 +1,6 @@
 import { useContext } from 'react'
 import { OfficeContext } from '../app/officeContext'
+import { standingsOf } from '../app/state/standings'
 import { openCard } from '../board/cardOpen'
 import { cardFacts } from './cardFacts'
 import './CardLink.css'
@@ -13,7 +14,7 @@ type CardLinkProps = {
 /** A card in the middle of a text: how it stands and its title. A click opens it over the page. */
 export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
   const { office, projectId } = useContext(OfficeContext)
-  const facts = office && cardFacts(office, cardId)
+  const facts = office && cardFacts(standingsOf(office), cardId)
   if (!facts) return cardId
 
   const { title, status, standing, tip, isOnBoard } = facts

@@ -1,13 +1,13 @@
 /** What a text that names a card shows of it. */
 import { cardsById } from '../../shared/board/cardIndex'
 import { personName } from '../../shared/board/people'
-import { asItStands, taskWord } from '../../shared/standing/taskWords'
+import { needOfCard } from '../../shared/standing/cardNeeds'
+import { taskWord } from '../../shared/standing/taskWords'
 import { findTask } from '../../shared/tasks/taskStates'
-import type { OfficeState } from '../app/state/officeState'
-import { tasksById } from '../app/state/taskList'
+import type { OfficeStandings } from '../app/state/standings'
 import { cardAgent, cardOwner } from '../board/cardPeople'
 import type { CardLinkStatus, LinkableCard } from './cardLinks'
-import { cardLinkStatus, linkable, STATUS_TEXT } from './cardLinks'
+import { cardLinkStatus, draftCard, STATUS_TEXT } from './cardLinks'
 import { visibleText } from './visibleText'
 
 type CardFacts = {
@@ -21,15 +21,16 @@ type CardFacts = {
   readonly isOnBoard: boolean
 }
 
-export const cardFacts = (
-  { board, tasks, agents }: Pick<OfficeState, 'board' | 'tasks' | 'agents'>,
-  cardId: string,
-): CardFacts | undefined => {
+export const cardFacts = (office: OfficeStandings, cardId: string): CardFacts | undefined => {
+  const { board, tasks, agents } = office
   const onBoard = cardsById(board).get(cardId)
-  const card: LinkableCard | undefined = onBoard ?? linkable([], tasks).find(({ id }) => id === cardId)
+  const draft = findTask(tasks, cardId)
+  const card: LinkableCard | undefined =
+    onBoard ?? (draft?.status === 'proposed' ? draftCard(draft) : undefined)
   if (!card) return undefined
-  const task = findTask(tasksById(tasks), card.taskId)
-  const status = cardLinkStatus(card, task && asItStands(task, agents))
+  const task = findTask(tasks, card.taskId)
+  const need = onBoard && needOfCard(onBoard, office)
+  const status = need && need.kind !== 'failed' ? 'needs-you' : cardLinkStatus(card, task, office)
   // A failed card has the same word everywhere.
   const standing = status === 'blocked' && !card.blocked && task ? taskWord(task) : STATUS_TEXT[status]
   const title = visibleText(card.title)
@@ -44,7 +45,7 @@ export const cardFacts = (
 }
 
 /** Who answers for a card, or else does its work. */
-const holder = (card: LinkableCard, agents: OfficeState['agents']): string => {
+const holder = (card: LinkableCard, agents: OfficeStandings['agents']): string => {
   const owner = cardOwner(card)
   if (owner) return owner === 'me' ? 'You' : personName(owner)
   const agent = cardAgent(card)

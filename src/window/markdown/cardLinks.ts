@@ -3,7 +3,7 @@ import type { Node, Nodes, Parent, PhrasingContent, Root, RootContent } from 'md
 import type { BoardCard, BoardColumn } from '../../shared/board/board'
 import { BOARD_COLUMNS } from '../../shared/board/board'
 import { hasWords } from '../../shared/basics/words'
-import { waitsByItself } from '../../shared/standing/cardNeeds'
+import { type Limits, waitsByItself } from '../../shared/standing/cardNeeds'
 import type { Task } from '../../shared/tasks/tasks'
 import { wasStopped } from '../../shared/tasks/taskStates'
 
@@ -65,7 +65,7 @@ export const linkable = (board: readonly BoardCard[], tasks: readonly Task[]): r
   return drafts.length ? [...board, ...drafts.map(draftCard)] : board
 }
 
-const draftCard = ({ id, title, agentId }: Task): LinkableCard => ({
+export const draftCard = ({ id, title, agentId }: Task): LinkableCard => ({
   id,
   taskId: id,
   title,
@@ -85,9 +85,10 @@ export const cardIndex = (cards: readonly LinkableCard[]): CardIndex => {
 export const cardLinkStatus = (
   { column, needsInput, blocked }: Pick<LinkableCard, 'column' | 'needsInput' | 'blocked'>,
   task: Pick<Task, 'status' | 'result'> | undefined,
+  limits: Limits = {},
 ): CardLinkStatus => {
   // What goes on by itself needs nobody.
-  if (needsInput && waitsByItself(needsInput)) return column
+  if (needsInput && waitsByItself(needsInput, limits)) return column
   if (needsInput || task?.status === 'input' || task?.status === 'proposed') return 'needs-you'
   return blocked || (task?.status === 'failed' && !wasStopped(task)) ? 'blocked' : column
 }

@@ -1,17 +1,14 @@
 /** How an Autopilot run stands, as a mark beside its place. */
 import type { BoardCard } from '../../shared/board/board'
-import type { AutopilotRun } from '../../shared/planning/autopilot'
-import { waitsByItself } from '../../shared/standing/cardNeeds'
+import { needOfCard } from '../../shared/standing/cardNeeds'
+import type { OfficeStandings } from '../app/state/standings'
 
 /** It works by itself, or it waits for the person; nothing while there is no run to speak of. */
-export const autopilotMark = (
-  { status, plan }: AutopilotRun,
-  board: readonly BoardCard[],
-): 'live' | 'wait' | undefined => {
+export const autopilotMark = (office: OfficeStandings): 'live' | 'wait' | undefined => {
+  const { status, plan } = office.autopilot
   if (status === 'waiting' || status === 'checkpoint') return 'wait'
   if (status !== 'running' && status !== 'paused') return undefined
   const planned = new Set(plan.map(({ cardId }) => cardId))
-  const asks = ({ id, needsInput }: BoardCard): boolean =>
-    needsInput !== undefined && !waitsByItself(needsInput) && planned.has(id)
-  return board.some(asks) ? 'wait' : 'live'
+  const asks = (card: BoardCard): boolean => planned.has(card.id) && needOfCard(card, office) !== undefined
+  return office.board.some(asks) ? 'wait' : 'live'
 }

@@ -4,6 +4,7 @@ import type { KeyAction } from '../../shared/app/keyActions'
 import { isAgentDoc, isScratchpad } from '../../shared/documents/notes'
 import { countNeeds } from '../../shared/planning/runWords'
 import type { Place } from '../app/places/places'
+import { standingsOf } from '../app/state/standings'
 import { useSeenNotes } from '../documents/notes/seenNotes'
 import { useUnread } from '../server/chat/unread'
 import { Count } from '../ui/signs/Count'
@@ -46,7 +47,7 @@ export const useUrgentMarks = ({ project, office }: SidebarParts): Marks => {
   const { unread: changed } = useSeenNotes(project.id, office.notes)
   const unread = useUnread().team(project.share?.teamId ?? '')
   const needs = countNeeds(office.autopilot, office.board)
-  const run = autopilotMark(office.autopilot, office.board)
+  const run = autopilotMark(standingsOf(office))
   const scratchpads = `${changed.size} changed by someone else`
   return {
     autopilot:

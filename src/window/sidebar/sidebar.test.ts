@@ -83,7 +83,7 @@ test.each([
   ['checkpoint', [], 'wait'],
 ] as const)('a run that is %s with the cards %o planned has the mark "%s"', (status, cards, mark) => {
   const run: AutopilotRun = { status, plan: cards.map(cardId => ({ cardId, sprintId: '', tag: 'auto' })) }
-  expect(autopilotMark(run, CARDS)).toBe(mark)
+  expect(autopilotMark({ ...emptyOffice, autopilot: run, board: CARDS })).toBe(mark)
 })
 
 test('an agent asks for steps, for tasks that it proposed and for what is left of the lead', () => {

@@ -6,13 +6,14 @@ import type { Timestamp } from '../../basics/timestamp'
 import type { BoardCard } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
 import { checkerName } from '../../board/reviewMarks'
+import type { Limits } from '../../standing/cardNeeds'
 import { isActiveTask, type Task } from '../../tasks/tasks'
 import { findTask, isUnderWay } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
 import { isRowDone } from '../startRows'
 import { goesOnByItself, WAITS_FOR_OTHERS } from './simpleBoard'
 
-type Work = { readonly tasks: readonly Task[]; readonly board: readonly BoardCard[] }
+type Work = Limits & { readonly tasks: readonly Task[]; readonly board: readonly BoardCard[] }
 
 export const tasksUnderWay = oncePer((tasks: readonly Task[]): readonly Task[] => tasks.filter(isUnderWay))
 
@@ -37,7 +38,8 @@ type AgentNow = {
   readonly meta?: string
 }
 
-export const agentNow = (agentId: string, { tasks, board }: Work, now: Timestamp = Date.now()): AgentNow => {
+export const agentNow = (agentId: string, office: Work, now: Timestamp = Date.now()): AgentNow => {
+  const { tasks, board } = office
   const own = tasksUnderWay(tasks).filter(task => task.agentId === agentId)
   const cardOf = ({ id }: Task): BoardCard | undefined => cardsById(board).named(id)
   const titleOf = (task: Task): string => (cardOf(task) ?? task).title
@@ -59,11 +61,11 @@ export const agentNow = (agentId: string, { tasks, board }: Work, now: Timestamp
   const parks = held.flatMap(({ needsInput }) => needsInput ?? [])
   const asking = parks.find(({ manager }) => manager === 'asking')
   const waitsOnOwner =
-    parks.some(park => !goesOnByItself(park)) ||
+    parks.some(park => !goesOnByItself(park, office)) ||
     own.some(task => task.status === 'input' && !cardOf(task)?.needsInput && cardOf(task)?.column !== 'done')
   if (waitsOnOwner && !asking) return { tone: 'needs', line: 'Waiting on your answer' }
   const park = asking ?? parks[0]
-  const byItself = park && goesOnByItself(park)
+  const byItself = park && goesOnByItself(park, office)
   if (byItself) return { tone: 'waiting', line: byItself }
 
   if (queued[0]?.waitsFor) return { tone: 'waiting', line: queued[0].waitsFor }

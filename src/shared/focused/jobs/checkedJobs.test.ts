@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import { card } from '../../../../test/kit/card'
 import { task } from '../../../../test/kit/task'
+import { withoutOffice } from '../../standing/cardNeeds'
+import type { AgentInfo } from '../../agents/agents'
 import type { BoardCard, CardReview } from '../../board/board'
 import { checkedJobs, firstLine } from './checkedJobs'
 
-const agents = [{ id: 'maya', name: 'Maya' }]
+const agents = [{ id: 'maya', name: 'Maya' } as AgentInfo]
 const by = (verdict: CardReview['verdict'], at: number, notes = ''): CardReview => ({
   verdict,
   at,
@@ -21,7 +23,7 @@ const logged = (cardId: string, at: number, notes: string, reviewer = 'reviewer'
   review: { verdict: 'fail' as const, by: reviewer, notes },
 })
 const jobs = (board: readonly BoardCard[], work: Partial<Parameters<typeof checkedJobs>[0]> = {}) =>
-  checkedJobs({ agents, board, tasks: [], ...work }, 'reviewer')
+  checkedJobs({ ...withoutOffice(), agents, board, ...work }, 'reviewer')
 
 test.each([
   ['## Missing totals', 'Missing totals'],
@@ -60,7 +62,12 @@ const FAILED = { review: by('fail', 1), taskId: 't' }
 test.each<[string, Partial<BoardCard>, string]>([
   ['someone works on it', { column: 'doing', assignee: 'maya' }, 'Maya is fixing it'],
   ['nobody known does', { column: 'doing' }, 'The team is fixing it'],
-  ['it is back with the owner', { column: 'review' }, 'Waiting on you'],
+  [
+    'it asks the owner',
+    { column: 'doing', needsInput: { reason: 'asked', question: '?', since: 1 } },
+    'Waiting on you',
+  ],
+  ['a teammate’s computer did it over', { column: 'review' }, 'Waiting for approval'],
   ['it lies there', {}, 'Not picked up yet'],
 ])('what comes after a send-back: %s', (_, rest, next) =>
   expect(jobs([card('job', { ...FAILED, ...rest })])[0]?.sentBack?.next).toBe(next),

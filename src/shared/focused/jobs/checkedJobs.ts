@@ -4,10 +4,12 @@ import type { Timestamp } from '../../basics/timestamp'
 import type { BoardCard } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
 import type { Note } from '../../documents/notes'
+import { needOfCard, type Standings } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
-import { findTask, type Tasks } from '../../tasks/taskStates'
-import { type Named, nameIn } from '../plainWords'
+import { findTask } from '../../tasks/taskStates'
+import { nameIn } from '../plainWords'
 import { jobDocument } from './jobTexts'
+import { reviewedBy } from './simpleBoard'
 
 export type CheckedJob = {
   readonly cardId: string
@@ -27,10 +29,8 @@ export type CheckedJob = {
 
 type SendBack = { readonly at: Timestamp; readonly reason: string }
 
-type Work = {
-  readonly agents: Named
+type Work = Standings & {
   readonly board: readonly BoardCard[]
-  readonly tasks: Tasks
   readonly notes?: readonly Note[]
   readonly changelog?: readonly ChangelogEntry[] | undefined
 }
@@ -39,10 +39,8 @@ export const FIXED = 'Fixed, then passed'
 export const FINISHED = 'Finished'
 
 /** Those that were sent back first, each group with the newest first. */
-export const checkedJobs = (
-  { agents, board, tasks, notes = [], changelog = [] }: Work,
-  checkerId: string,
-): readonly CheckedJob[] => {
+export const checkedJobs = (office: Work, checkerId: string): readonly CheckedJob[] => {
+  const { agents, board, tasks, notes = [], changelog = [] } = office
   const logged = loggedSendBacks(changelog, checkerId)
   const notesOf = notesByCard(notes)
   const jobs = board.flatMap((card): readonly CheckedJob[] => {
@@ -65,7 +63,7 @@ export const checkedJobs = (
         ...(sentBack && {
           sentBack: {
             ...sentBack,
-            next: passed && review.at >= sentBack.at ? FIXED : nextOf(card, task, who),
+            next: passed && review.at >= sentBack.at ? FIXED : nextOf(card, task, who, office),
           },
         }),
       },
@@ -107,11 +105,14 @@ const notesByCard = (notes: readonly Note[]): ((card: BoardCard) => readonly Not
 }
 
 const nextOf = (
-  { column, needsInput }: BoardCard,
+  card: BoardCard,
   task: Task | undefined,
   who: string | undefined,
+  office: Standings,
 ): string => {
-  if (needsInput || column === 'review') return 'Waiting on you'
+  const { column, review } = card
+  if (needOfCard(card, office)) return 'Waiting on you'
+  if (column === 'review') return review?.verdict === 'running' ? 'Being checked again' : reviewedBy(card)
   const isBeingFixed = column === 'doing' || task?.status === 'running' || task?.status === 'queued'
   if (isBeingFixed) return `${who ?? 'The team'} is fixing it`
   return column === 'done' ? FINISHED : 'Not picked up yet'

@@ -7,46 +7,51 @@ import type { ChangelogEntry } from '../../board/changelog'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
-import { type Checkouts, isLanding } from '../../landing/outcome'
+import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
+import { type Limits, needOfCard, type Standings, withoutOffice } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
-import { asksPerson } from '../../tasks/taskStates'
+import { asksPerson, wasStopped } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
-import { BEING_ADDED, goesOnByItself, isQuestion, reviewedFromAfar } from './simpleBoard'
+import { BEING_ADDED, goesOnByItself, isQuestion, reviewedBy } from './simpleBoard'
 
 type JobState = { readonly dot: 'needs' | 'busy' | 'free' | 'error'; readonly word: string }
 
 const WAITING: JobState = { dot: 'needs', word: 'Waiting on you' }
+const STOPPED: JobState = { dot: 'needs', word: 'Stopped' }
 const WORKING: JobState = { dot: 'busy', word: 'Working' }
 const free = (word: string): JobState => ({ dot: 'free', word })
 
 export const jobState = (
   card?: BoardCard,
-  task?: Pick<Task, 'status' | 'agentId'>,
+  task?: Task,
   agents: readonly (Pick<AgentInfo, 'id' | 'name'> & Partial<Pick<AgentInfo, 'status'>>)[] = [],
-  worktrees: Checkouts = {},
+  office: Standings = withoutOffice(task),
 ): JobState => {
   const status = task?.status
   const park = card?.needsInput
   if (park) {
-    const byItself = goesOnByItself(park)
+    const byItself = goesOnByItself(park, office)
     if (byItself) return free(byItself)
-    return isQuestion(park) ? WAITING : { dot: 'needs', word: 'Stopped' }
+    return isQuestion(park) ? WAITING : STOPPED
   }
   if (card && wasCancelled(card) && status !== 'running') return free('Cancelled')
   if (card?.review?.verdict === 'running') {
     return { dot: 'busy', word: `Being checked by ${checkerName(card, agents)}` }
   }
   if (status === 'running') return asksPerson(task, agents) ? WAITING : WORKING
-  if (status === 'queued' || status === 'waiting') return free('Up next')
+  const needsOwner = card !== undefined && needOfCard(card, office) !== undefined
+  if (status === 'queued' || status === 'waiting') return needsOwner ? STOPPED : free('Up next')
   if (status === 'input') return WAITING
   if (card && card.column !== 'done' && wasSkipped(card)) return free('Skipped')
-  if (status === 'failed') return { dot: 'error', word: 'Stopped' }
+  if (task?.status === 'failed') {
+    if (!wasStopped(task)) return { dot: 'error', word: 'Stopped' }
+    return needsOwner ? STOPPED : free('Stopped')
+  }
   if (status === 'declined') return free('Dismissed')
-  const fromAfar = card && reviewedFromAfar(card, task)
-  if (fromAfar) return free(fromAfar)
-  if (card && isLanding(card, worktrees)) return { dot: 'busy', word: BEING_ADDED }
-  if (card?.column === 'review') return WAITING
+  if (card && isLanding(card, office.worktrees ?? {})) return { dot: 'busy', word: BEING_ADDED }
+  if (needsOwner) return WAITING
+  if (card?.column === 'review') return free(reviewedBy(card))
   // Work that has to be done over keeps its last task until somebody starts it.
   if ((status === 'done' && card?.column !== 'todo') || card?.column === 'done') return free('Done')
   return card?.column === 'doing' ? WORKING : free('Not started')
@@ -54,14 +59,18 @@ export const jobState = (
 
 export type ProgressLine = { readonly at: Timestamp; readonly text: string }
 
-type History = { readonly changelog?: readonly ChangelogEntry[] | undefined; readonly agents?: Named }
+type History = Limits & {
+  readonly changelog?: readonly ChangelogEntry[] | undefined
+  readonly agents?: Named
+}
 
 /** Oldest first. */
 export const jobTimeline = (
   card: BoardCard,
-  { changelog = [], agents = [] }: History,
+  office: History,
   worker = 'The hire',
 ): readonly ProgressLine[] => {
+  const { changelog = [], agents = [] } = office
   const { createdBy, createdAt, startedAt, updatedAt, review, needsInput: park, ownerAnswers = [] } = card
   const lines: ProgressLine[] = []
   const add = (at: Timestamp, text: string): void => void lines.push({ at, text })
@@ -88,7 +97,7 @@ export const jobTimeline = (
     const checker = checkerName(card, agents)
     add(review.at, `${nameIn(agents, review.by) ?? capitalized(checker)} is checking it`)
   }
-  if (park && !goesOnByItself(park)) {
+  if (park && !goesOnByItself(park, office)) {
     const what = isQuestion(park) ? 'asked you a question' : 'stopped and is waiting on you'
     add(park.since || updatedAt, `${worker} ${what}`)
   }

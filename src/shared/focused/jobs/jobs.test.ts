@@ -75,8 +75,8 @@ test("a teammate's job is decided before their computer hears of it", () => {
   const undecided = card('c', { column: 'review', taskId: 't', review: review('pass') })
   expect([simpleStatus(undecided), jobState(undecided).word]).toEqual(Array(2).fill('Waiting for approval'))
   expect(jobTimeline(job, {}).map(({ text }) => text)).toEqual(['Ben asked for it', 'Ana: good to go'])
-  // On that computer it has yet to land.
-  expect(jobState(job, task('t', 'done')).word).toBe('Waiting on you')
+  // On that computer it has yet to land, which it does by itself.
+  expect(jobState(job, task('t', 'done')).word).toBe('Approved')
 })
 
 test('a person at work says for how long, and how much follows', () => {

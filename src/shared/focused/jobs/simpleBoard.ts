@@ -3,9 +3,15 @@ import { type BoardCard, type BoardColumn, type CardInput, wasReplaced } from '.
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
 import { withoutMarks } from '../../documents/withoutMarks'
-import { type Checkouts, isLanding } from '../../landing/outcome'
+import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
-import { waitsByItself } from '../../standing/cardNeeds'
+import {
+  type Limits,
+  needOfCard,
+  type Standings,
+  waitsByItself,
+  withoutOffice,
+} from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
 import { spentWords } from '../../basics/dollars'
 import { dollars } from '../plainWords'
@@ -74,17 +80,20 @@ export const briefRows = ({
 
 export const simpleStatus = (
   card: BoardCard,
-  task?: Pick<Task, 'status' | 'waitsFor'>,
-  worktrees: Checkouts = {},
+  task?: Task,
+  office: Standings = withoutOffice(task),
 ): string => {
   const { column, needsInput, blocked, landError, review, waiting } = card
   if (column === 'done') return wasCancelled(card) ? 'Cancelled' : 'Finished'
-  if (needsInput) return goesOnByItself(needsInput) ?? 'Waiting on you'
+  if (needsInput) return goesOnByItself(needsInput, office) ?? 'Waiting on you'
   if (wasSkipped(card)) return 'Skipped'
-  if (blocked || landError) return 'Stuck, waiting on you'
+  const need = needOfCard(card, office)
+  if ((blocked || landError) && need) return 'Stuck, waiting on you'
+  if (blocked) return 'Stuck'
   if (column === 'review' && review?.verdict === 'running') return 'Being checked'
-  if (isLanding(card, worktrees)) return BEING_ADDED
-  if (column === 'review') return reviewedFromAfar(card, task) ?? 'Ready for you to approve'
+  if (isLanding(card, office.worktrees ?? {})) return BEING_ADDED
+  if (column === 'review') return need ? 'Ready for you to approve' : reviewedBy(card)
+  if (need) return task?.status === 'failed' ? 'Stopped, waiting on you' : 'Waiting on you'
   if (waiting) return WAITS_FOR_OTHERS
   if (column === 'doing') {
     if (task?.status === 'running') return 'Being worked on now'
@@ -98,14 +107,10 @@ export const simpleStatus = (
 }
 
 /**
- * How finished work of a teammate's computer stands. What somebody said of it counts until that computer has heard of
- * it, and whoever is asked to approve it has the buttons.
+ * How finished work in Review stands that doesn't wait for the owner. What somebody said of it counts until the computer
+ * that did it has heard of that.
  */
-export const reviewedFromAfar = (
-  { column, taskId, review }: BoardCard,
-  task: Pick<Task, 'status'> | undefined,
-): string | undefined => {
-  if (task || column !== 'review' || taskId === undefined) return undefined
+export const reviewedBy = ({ review }: Pick<BoardCard, 'review'>): string => {
   if (!review || !isPerson(review.by)) return 'Waiting for approval'
   return review.verdict === 'pass' ? 'Approved' : 'Sent back'
 }
@@ -116,8 +121,8 @@ export const BEING_ADDED = 'Being added to your project'
 export const WAITS_FOR_OTHERS = 'Waiting for other work to finish'
 
 /** What is said of a park that doesn't wait on the owner; nothing for one that does. */
-export const goesOnByItself = (park: CardInput): string | undefined => {
-  const wait = waitsByItself(park)
+export const goesOnByItself = (park: CardInput, office: Limits): string | undefined => {
+  const wait = waitsByItself(park, office)
   if (wait === 'manager') return 'Asking the manager'
   if (park.forPlan) return 'Waits for your AI plan'
   return wait && 'Paused for a while, picks up by itself'

@@ -10,7 +10,6 @@ import type { Note } from '../../documents/notes'
 import { BRING_CHANGES } from '../../git/workBranch'
 import { isRisky, ownToolAction, parkedTool, permissionWhat } from '../../permissions/askWords'
 import type { Task } from '../../tasks/tasks'
-import { YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { askedOf, type SoFar, soFarOf } from './jobTexts'
 
 export type Story = Stop & {
@@ -74,7 +73,6 @@ export const WENT_WRONG = "Something went wrong and the job couldn't be finished
 
 /** What is said of a run that ended with this report. */
 export const failureOf = (report = ''): Stop => {
-  if (/^Stopped\.(?:\n|$)/.test(report)) return { stopped: YOU_STOPPED_IT, tone: 'warn' }
   const read = plainTurnError(report)
   const plain = accountProblem(report) || read?.fix === 'connect' ? read : undefined
   return { stopped: plain?.sentence ?? WENT_WRONG, tone: 'danger', ...(plain?.fix && { signIn: true }) }

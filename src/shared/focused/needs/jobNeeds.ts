@@ -1,5 +1,4 @@
 /** What the jobs on the board ask of the owner. Each job is listed once, with the first reason that it has. */
-import { accountProblem } from '../../accounts/apiErrors'
 import { own } from '../../basics/shapes'
 import type { BoardCard } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
@@ -7,7 +6,7 @@ import type { Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
 import { depsOf } from '../../planning/run/runRules'
 import { runBlockers } from '../../planning/runWords'
-import { type CardNeed, needOfCard, startsInRun } from '../../standing/cardNeeds'
+import { type CardNeed, hasFailed, isNews, needOfCard, startsInRun } from '../../standing/cardNeeds'
 import type { InboxItem } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
 import { isQuestion } from '../jobs/simpleBoard'
@@ -114,20 +113,21 @@ const cardNeed = ({ office, firstTaskId, jobOf, needOf }: Jobs, card: BoardCard)
   return job.task ? finishedJob(job, agents, job.task.id === firstTaskId) : teammatesJob(card, agents)
 }
 
-const failureNeed = ({ office, tasks, blockers, cardAt }: Jobs, ended: InboxItem): Need => {
+const failureNeed = ({ office, tasks, cardAt }: Jobs, ended: InboxItem): Need => {
   const { agents, autopilot, notes, olderTasks } = office
-  const { ok, summary, taskId, cardId, agentId } = ended
-  const isSignedOut = blockers.some(({ kind }) => kind === 'account')
-  if (ok || (isSignedOut && accountProblem(summary))) return undefined
+  const { ok, taskId, cardId, agentId } = ended
   const task = findTask(tasks, taskId)
   const card = cardAt(cardId)
-  const status = task?.status ?? own(olderTasks, taskId)?.[1]
-  const isAsItEnded = cardId === undefined || (card?.column === 'todo' && card.taskId === taskId)
-  // A run starts its cards again by itself, or names them as blockers. One whose hire has left needs another first.
-  const isOwnersToRetry =
-    !card || (!startsInRun(card, autopilot) && agents.some(({ id }) => id === card.assignee))
-  if (status !== 'failed' || !isAsItEnded || !isOwnersToRetry) return undefined
-  return failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes)
+  const hasFailedAlone = (): boolean =>
+    !ok && (task?.status ?? own(olderTasks, taskId)?.[1]) === 'failed' && isNews(ended, autopilot)
+  const isOwners =
+    cardId === undefined
+      ? hasFailedAlone()
+      : card?.taskId === taskId &&
+        hasFailed(card, { ...office, tasks }) &&
+        // One whose hire has left needs another first.
+        agents.some(({ id }) => id === card.assignee)
+  return isOwners ? failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes) : undefined
 }
 
 /** A card of the run that waits for the owner to do something outside it. */

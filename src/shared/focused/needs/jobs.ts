@@ -14,7 +14,6 @@ import type { PlanEntry } from '../../planning/autopilot'
 import { entryReason } from '../../planning/runWords'
 import { blockedCallText, blockedCommand } from '../../tasks/blockedCall'
 import type { InboxItem, Task } from '../../tasks/tasks'
-import { YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { askedOf } from '../jobs/jobTexts'
 import { isQuestion } from '../jobs/simpleBoard'
 import {
@@ -225,7 +224,7 @@ export const failedJob = (
   return {
     id: `inbox:${id}`,
     kind: 'failed',
-    title: stuckTitle(card?.title ?? title, stopped === YOU_STOPPED_IT ? undefined : name),
+    title: stuckTitle(card?.title ?? title, name),
     sentence: stopped === WENT_WRONG ? "It couldn't be finished" : withoutStop(stopped),
     cardId,
     from: agentId,

@@ -157,7 +157,7 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
   ['a failure', failed('It broke'), "Ada got stuck on “Menu” | It couldn't be finished | Try again, Dismiss"],
   ['one that runs again', failed('It broke', { taskId: 'new' })],
   ['one whose card is gone', { ...failed('It broke'), board: [] }],
-  ["the owner's own Stop", failed('Stopped.'), 'Menu | You stopped it | Try again, Dismiss'],
+  ["the owner's own Stop", failed('Stopped.')],
   [
     'a sign-out',
     failed('OAuth token has expired'),

@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { useMemo } from 'react'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { useTerm } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
@@ -23,7 +24,8 @@ type AgentsViewProps = {
 export const AgentsView = ({ office, onOpenAgent, onOpenBoard }: AgentsViewProps) => {
   const { sprints } = office
   const word = useTerm()('sprint')
-  const page = useMemo(() => agentsPage(office, agent => agentState(agent).detail), [office])
+  const standings = standingsOf(office)
+  const page = useMemo(() => agentsPage(standings, agent => agentState(agent).detail), [standings])
   const { running, stopped, asking, waiting, queued, idle } = page
   const count = running.length + stopped.length + waiting.length + queued.length
   return (

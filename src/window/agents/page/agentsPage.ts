@@ -2,10 +2,9 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { TrayRow } from '../../../shared/tasks/trayRows'
 import { trayRows } from '../../../shared/tasks/trayRows'
-import { needOfCard, type Standings, whyNeedsYou } from '../../../shared/standing/cardNeeds'
+import { needOfCard, whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import { findTask } from '../../../shared/tasks/taskStates'
-import type { OfficeState } from '../../app/state/officeState'
-import { tasksById } from '../../app/state/taskList'
+import type { OfficeStandings } from '../../app/state/standings'
 
 type Rows = readonly TrayRow[]
 
@@ -23,11 +22,10 @@ export type AgentsPage = {
 
 /** The rows of the sidebar's trays by state, each group in their order, and what else needs the person. */
 export const agentsPage = (
-  office: Omit<Standings, 'tasks'> & Pick<OfficeState, 'board' | 'tasks'>,
+  standings: OfficeStandings,
   lineOf: (agent: AgentInfo) => string | undefined,
 ): AgentsPage => {
-  const { board, agents } = office
-  const standings = { ...office, tasks: tasksById(office.tasks) }
+  const { board, agents } = standings
   const rows = trayRows(standings, lineOf)
   const needing = new Set(board.filter(card => needOfCard(card, standings)).map(({ id }) => id))
   const listed = new Set(rows.map(({ card }) => card.id))
@@ -41,7 +39,10 @@ export const agentsPage = (
         return { card, task, agent, state: 'stopped', line: whyNeedsYou(card, standings, 'developer') ?? '' }
       }),
   ]
-  const others = rows.filter(({ card }) => !needing.has(card.id))
+  // What the person stopped themselves, or has put away, keeps nobody busy.
+  const others = rows.filter(
+    ({ card, state, goesOn }) => !needing.has(card.id) && (state !== 'stopped' || goesOn),
+  )
   const inState = (wanted: TrayRow['state']): Rows => others.filter(({ state }) => state === wanted)
   const busy = new Set([...others, ...stopped].map(({ agent }) => agent?.id))
   const free = agents.filter(({ id }) => !busy.has(id))
@@ -49,8 +50,7 @@ export const agentsPage = (
     running: inState('running'),
     stopped,
     asking: free.filter(({ status }) => status === 'needs_you'),
-    // A limit ends by itself.
-    waiting: [...inState('waiting'), ...others.filter(({ reason }) => reason === 'usage-limit')],
+    waiting: [...inState('waiting'), ...inState('stopped')],
     queued: inState('queued'),
     idle: free.filter(({ status }) => status !== 'needs_you'),
   }

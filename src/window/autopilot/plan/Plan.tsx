@@ -30,7 +30,9 @@ export const Plan = ({ office: given, act, onOpenCard, projectId, onPreview }: P
   const [adjusting, setAdjusting] = useState(false)
   if (adjusting && status !== 'checkpoint') setAdjusting(false)
 
-  const states = new Map(plan.map(entry => [entry.cardId, cardState(run, entry, board, tasksById(tasks))]))
+  const states = new Map(
+    plan.map(entry => [entry.cardId, cardState(run, entry, board, tasksById(tasks), office)]),
+  )
   const current = isDraft
     ? undefined
     : phases.find(({ cardIds }) => cardIds.some(id => isAhead(states.get(id))))

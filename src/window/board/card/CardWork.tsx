@@ -15,6 +15,7 @@ import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
+import { standingsOf } from '../../app/state/standings'
 import { isBelow } from '../../code/files/fileRef'
 import { changesOf } from '../../code/review/cardChanges'
 import { useRepoState } from '../../code/useRepoState'
@@ -278,7 +279,7 @@ export const AgentWork = (scene: CardScene) => {
       {task ? (
         <div className="card-inline">
           {agent ? <AgentLink agent={agent} size={18} onOpen={onOpenAgent} /> : <span>{task.agentId}</span>}
-          <span>{`· ${task.status === 'done' ? `Finished ${timeAgo(task.updatedAt)}` : taskWord(asItStands(task, office.agents))}`}</span>
+          <span>{`· ${task.status === 'done' ? `Finished ${timeAgo(task.updatedAt)}` : taskWord(asItStands(task, card, standingsOf(office)))}`}</span>
           <Spent task={task} />
         </div>
       ) : isElsewhere ? (

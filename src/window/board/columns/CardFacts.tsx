@@ -11,6 +11,7 @@ import { canStart } from '../../../shared/tasks/startable'
 import type { Task } from '../../../shared/tasks/tasks'
 import { asksPerson } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { DevOnly, useTerm } from '../../app/view'
 import { Chip } from '../../ui/signs/Chip'
@@ -55,7 +56,7 @@ export const CardFacts = ({ card, task, wait, waiters, tellsStep, office }: Card
         card={card}
         merging={isLanding(card, worktrees) && !waitsOnGitHub(card, worktrees)}
         asked={changesAskedOnGitHub(card, worktrees)}
-        waits={awaitsMe(card, { ...office, tasks: known })}
+        waits={awaitsMe(card, standingsOf(office))}
       />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}
       {isHeldBack && sprint?.status === 'active' && (

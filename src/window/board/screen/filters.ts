@@ -2,11 +2,12 @@
 import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard } from '../../../shared/board/board'
 import { needsMyReview } from '../../../shared/board/people'
-import { whyNeedsYou } from '../../../shared/standing/cardNeeds'
+import { needOfCard } from '../../../shared/standing/cardNeeds'
 import { isBlocked, waitOf, waitStatus } from '../../../shared/board/waitStatus'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import type { KnownSettings } from '../../settings/useProjectSettings'
 import type { Option } from '../../ui/fields/option'
@@ -111,12 +112,12 @@ const hasStatus = (card: BoardCard, status: StatusFilter, office: OfficeState): 
   if (status === 'review') return card.column === 'review'
   if (status === 'mine') return needsMyReview(card, office.myReviews)
   const tasks = tasksById(office.tasks)
-  if (status === 'input') return whyNeedsYou(card, { ...office, tasks }, 'developer') !== undefined
+  if (status === 'input') return needOfCard(card, standingsOf(office)) !== undefined
   if (status === 'running') {
     const task = findTask(tasks, card.taskId)
     return (task !== undefined && isActiveTask(task.status)) || card.review?.verdict === 'running'
   }
   const wait = waitOf(card, office.board, tasks)
-  if (wait && waitStatus(wait, office.board, tasks)?.kind === status) return true
+  if (wait && waitStatus(wait, office.board, tasks, office)?.kind === status) return true
   return status === 'blocked' && isBlocked(card, wait, office.board)
 }

@@ -23,7 +23,7 @@ type CardWaitLineProps = {
 }
 
 export const CardWaitLine = ({ cardId, wait, office, act, onShow }: CardWaitLineProps) => {
-  const status = waitStatus(wait, office.board, tasksById(office.tasks))
+  const status = waitStatus(wait, office.board, tasksById(office.tasks), office)
   if (!status) return null
   const title = visibleText(status.title)
   if (status.kind === 'blocked') {

@@ -9,12 +9,12 @@ import {
   askerOf,
   mergeError,
   needOfCard,
-  parkGoesOn,
   waitsByItself,
   whyNeedsYou,
 } from '../../../shared/standing/cardNeeds'
 import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { useView } from '../../app/view'
 import { visibleStep, visibleText } from '../../markdown/visibleText'
@@ -38,10 +38,10 @@ type NeedProps = {
 
 export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
   const view = useView()
-  const standings = { ...office, tasks: tasksById(office.tasks) }
+  const standings = standingsOf(office)
   const need = needOfCard(card, standings)
   const park = card.needsInput
-  if (!need && park && waitsByItself(park)) {
+  if (!need && park && waitsByItself(park, office)) {
     return (
       <CardLine wraps>
         <Icon name="clock" size={12} /> {visibleText(parkText(park))}
@@ -68,7 +68,7 @@ export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
 
 /** An agent that works on the card and has asked something in its chat, where the answer is given. */
 export const AskerPanel = ({ card, office, onOpenAgent }: AskerPanelProps) => {
-  const asker = askerOf(card, { ...office, tasks: tasksById(office.tasks) })
+  const asker = askerOf(card, standingsOf(office))
   if (!asker) return null
   return (
     <NeedPanel reason={`${asker.name} waits for your answer`}>
@@ -96,7 +96,7 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
   return (
     <NeedPanel
       reason={plain ?? (who ? `${who} has a question` : parkLabel(park.reason))}
-      isCall={!parkGoesOn(park, office)}
+      isCall={!waitsByItself(park, office)}
     >
       {(view === 'developer' || !plain) && (
         <p className="read card-question">{visibleText(parkText(park))}</p>

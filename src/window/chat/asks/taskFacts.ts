@@ -4,6 +4,7 @@ import { reviewMark } from '../../../shared/board/reviewMarks'
 import { asItStands } from '../../../shared/standing/taskWords'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { draftAsCard, draftOutcome, taskTone } from '../../board/draftCard'
 import { visibleText } from '../../markdown/visibleText'
 import type { Tone } from '../../ui/signs/Chip'
@@ -27,10 +28,11 @@ export type TaskFacts = {
   readonly plan?: string
 }
 
-export const factsOf = (task: Task, { board, agents }: OfficeState, focused: boolean): TaskFacts => {
+export const factsOf = (task: Task, office: OfficeState, focused: boolean): TaskFacts => {
+  const { board, agents } = office
   const isDraft = task.status === 'proposed'
-  const standing = asItStands(task, agents)
   const linked = board.find(({ taskId }) => taskId === task.id)
+  const standing = asItStands(task, linked, standingsOf(office))
   const own = isDraft && linked?.id === task.cardId ? undefined : linked
   const title = visibleText(task.title)
   const finished = focused && task.status === 'done'

@@ -8,6 +8,7 @@ import type { Task } from '../../../shared/tasks/tasks'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { agentName } from '../../agents/agentName'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { draftAsCard } from '../../board/draftCard'
 
@@ -26,10 +27,8 @@ export type ShownFacts = {
 }
 
 /** Nothing once the card is gone. */
-export const shownFacts = (
-  msg: CardMessage,
-  { board, tasks, agents }: OfficeState,
-): ShownFacts | undefined => {
+export const shownFacts = (msg: CardMessage, office: OfficeState): ShownFacts | undefined => {
+  const { board, tasks, agents } = office
   const real = cardsById(board).named(msg.cardId)
   const task = findTask(tasksById(tasks), real ? real.taskId : msg.cardId)
   const card = real ?? (task?.status === 'proposed' ? draftAsCard(task) : undefined)
@@ -37,7 +36,7 @@ export const shownFacts = (
     card && {
       real,
       card,
-      task: task && asItStands(task, agents),
+      task: task && asItStands(task, real, standingsOf(office)),
       agent: agents.find(({ id }) => id === card.assignee),
       edit: msg.resolved ? undefined : msg.changes,
       offersRevision: Boolean(msg.revision && !msg.resolved && card.revision),

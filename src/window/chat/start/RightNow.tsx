@@ -1,10 +1,10 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
-import { whyNeedsYou } from '../../../shared/standing/cardNeeds'
+import { needOfCard } from '../../../shared/standing/cardNeeds'
 import { countNeeds, money, runWaitsFor } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
-import { tasksById } from '../../app/state/taskList'
+import { standingsOf } from '../../app/state/standings'
 import { Dot } from '../../ui/signs/Dot'
 import { Icon, type IconName } from '../../ui/signs/Icon'
 
@@ -22,10 +22,7 @@ const openAutopilot = (): void => raise('app:open-autopilot')
 export const RightNow = ({ office, onOpenAgent, onOpenCard }: RightNowProps) => {
   const { agents, board, autopilot } = office
   const working = agents.filter(({ status }) => status === 'working')
-  const known = { ...office, tasks: tasksById(office.tasks) }
-  const waiting = board
-    .filter(card => card.column !== 'done' && whyNeedsYou(card, known, 'developer') !== undefined)
-    .slice(0, MOST_CARDS)
+  const waiting = board.filter(card => needOfCard(card, standingsOf(office))).slice(0, MOST_CARDS)
   const blockers = countNeeds(autopilot, board)
   const waitsFor = runWaitsFor(autopilot)
   const last = autopilot.history?.[0]

@@ -1,8 +1,10 @@
 import { useState } from 'react'
+import { asItStands } from '../../../shared/standing/taskWords'
 import type { SectionKey } from '../../../shared/tasks/taskSections'
 import { foldKey, isFolded, readFolds, taskSections, visibleRows } from '../../../shared/tasks/taskSections'
 import { useAppEvent } from '../../app/appEvents'
 import { recall, remember } from '../../app/state/local'
+import { standingsOf } from '../../app/state/standings'
 import { useStable } from '../../app/state/stable'
 import { CARD_SHOWN_EVENT, openCard } from '../../board/cardOpen'
 import { Button } from '../../ui/buttons/Button'
@@ -62,6 +64,7 @@ export const TaskBoard = ({ project, office, act }: PaneProps) => {
                 <TaskRow
                   key={task.id}
                   {...{ task, card, act, now }}
+                  standing={asItStands(task, card, standingsOf(office)).status}
                   agent={agentsById.get(task.agentId)}
                   selected={card !== undefined && card.id === shownCard}
                   onOpen={open}

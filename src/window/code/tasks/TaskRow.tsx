@@ -5,7 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { outcomeLine } from '../../../shared/tasks/reports'
 import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
-import { asItStands, taskWord } from '../../../shared/standing/taskWords'
+import { taskWord } from '../../../shared/standing/taskWords'
 import { Avatar } from '../../agents/Avatar'
 import { DraftActions } from '../../board/DraftActions'
 import { money } from '../../board/sprintFormats'
@@ -17,6 +17,8 @@ import { timeAgo } from '../../ui/format'
 
 type TaskRowProps = {
   readonly task: Task
+  /** How it stands for the person. */
+  readonly standing: TaskStatus
   /** Absent when it has left the project. */
   readonly agent: AgentInfo | undefined
   /** The task's card. Without one there is nothing to open. */
@@ -29,9 +31,8 @@ type TaskRowProps = {
 }
 
 /** A task in one line. A draft also has its choices, and what is over a second line with how it went. */
-export const TaskRow = memo(({ task, agent, card, selected, now, onOpen, act }: TaskRowProps) => {
+export const TaskRow = memo(({ task, standing, agent, card, selected, now, onOpen, act }: TaskRowProps) => {
   const { id: taskId, status, suggest, updatedAt } = task
-  const standing = agent ? asItStands(task, [agent]) : task
   const title = visibleText(task.title)
   const isOver = status === 'done' || status === 'failed'
   const outcome = isOver && visibleText(outcomeLine(task.result))
@@ -45,7 +46,7 @@ export const TaskRow = memo(({ task, agent, card, selected, now, onOpen, act }: 
           aria-current={selected || undefined}
           onClick={() => card && onOpen(card.id)}
         >
-          <Dot tone={TONES[standing.status]} label={taskWord(standing)} />
+          <Dot tone={TONES[standing]} label={taskWord({ ...task, status: standing })} />
           <span className="clip" data-tip={title}>
             {title}
           </span>

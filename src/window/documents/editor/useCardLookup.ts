@@ -1,6 +1,6 @@
 import { useContext, useMemo } from 'react'
 import { OfficeContext } from '../../app/officeContext'
-import type { OfficeState } from '../../app/state/officeState'
+import { type OfficeStandings, standingsOf } from '../../app/state/standings'
 import { openCard } from '../../board/cardOpen'
 import { cardFacts } from '../../markdown/cardFacts'
 import type { CardLinks } from '../../markdown/useCardLinks'
@@ -11,16 +11,15 @@ import type { CardLookup } from './cardRefs'
 export const useCardLookup = (): CardLookup | undefined => {
   const { office, projectId } = useContext(OfficeContext)
   const links = useLinkable()
-  const { board, tasks, agents } = office ?? {}
+  const standings = office && standingsOf(office)
   return useMemo(
-    () =>
-      links && board && tasks && agents ? lookupFor({ board, tasks, agents }, links, projectId) : undefined,
-    [links, board, tasks, agents, projectId],
+    () => (links && standings ? lookupFor(standings, links, projectId) : undefined),
+    [links, standings, projectId],
   )
 }
 
 const lookupFor = (
-  cards: Pick<OfficeState, 'board' | 'tasks' | 'agents'>,
+  cards: OfficeStandings,
   { index, titleOf }: CardLinks,
   projectId: string | undefined,
 ): CardLookup => ({

@@ -11,6 +11,7 @@ import { Avatar } from '../../agents/Avatar'
 import { everyone } from '../../agents/everyone'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { pictureAt } from '../../app/useFileLinks'
 import { openCard } from '../../board/cardOpen'
@@ -41,7 +42,7 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
     [isDone, card, task, outputs, changelog],
   )
   const result = isDone ? resultOf(card, tasksById(tasks), shots, live) : undefined
-  const need = needOfCard(card, { ...office, tasks: tasksById(tasks) })
+  const need = needOfCard(card, standingsOf(office))
   const rows = briefRows(card)
   const title = visibleText(card.title)
   const open = (): void => openCard(card.id)
@@ -65,9 +66,7 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
         </span>
         <span className="num">{simpleCost(card, task)}</span>
       </div>
-      <p className="simple-card-status small">
-        {need?.kind === 'chat' ? 'Waiting on you' : simpleStatus(card, task, office.worktrees)}
-      </p>
+      <p className="simple-card-status small">{simpleStatus(card, task, standingsOf(office))}</p>
       {rows.length > 0 && (
         <Button kind="link" className="small" aria-expanded={isUnfolded} onClick={onFold}>
           {isUnfolded ? 'Hide details' : 'Details'}

@@ -6,7 +6,7 @@ import type { CheckedJob } from '../../../shared/focused/jobs/checkedJobs'
 import { checkedJobs, FINISHED, FIXED } from '../../../shared/focused/jobs/checkedJobs'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
-import { tasksById } from '../../app/state/taskList'
+import { standingsOf } from '../../app/state/standings'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
@@ -29,14 +29,14 @@ type CheckerViewProps = {
 
 /** The checker's own page: what it looks for, and every job that it checked. */
 export const CheckerView = ({ office, act, onOpenCard, onOpenDoc }: CheckerViewProps) => {
-  const { agents, board, tasks, notes, changelog } = office
+  const { agents, notes, changelog } = office
+  const standings = standingsOf(office)
   const checker = agents.find(isOwnReviewer)
   const checkerId = checker?.id
   const [shown, setShown] = useState(PAGE)
   const jobs = useMemo(
-    () =>
-      checkerId ? checkedJobs({ agents, board, tasks: tasksById(tasks), notes, changelog }, checkerId) : [],
-    [agents, board, tasks, notes, changelog, checkerId],
+    () => (checkerId ? checkedJobs({ ...standings, notes, changelog }, checkerId) : []),
+    [standings, notes, changelog, checkerId],
   )
   if (!checker) return <main className="focused-page" />
   const { name } = checker

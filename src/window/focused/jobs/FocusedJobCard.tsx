@@ -11,6 +11,7 @@ import { findTask } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import { OfficeContext } from '../../app/officeContext'
 import { emptyOffice } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { openCard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
@@ -39,7 +40,7 @@ export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
     card,
     findTask(tasksById(office.tasks), card?.taskId) ?? task,
     office.agents,
-    office.worktrees,
+    standingsOf(office),
   )
   const mark = word === 'Done' && reviewMark(card, office.agents)
   const need = card && needOfCard(office, card.id)

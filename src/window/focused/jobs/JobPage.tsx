@@ -18,6 +18,7 @@ import { findTask, isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import { everyone } from '../../agents/everyone'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { Sheet } from '../../board/card/Sheet'
 import { cardAgent } from '../../board/cardPeople'
@@ -56,7 +57,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const workerId = task?.agentId ?? cardAgent(card)
   // Who was only to do it, and has left, isn't on it any more.
   const worker = (task ? everyone(office) : agents).find(({ id }) => id === workerId)
-  const { dot, word } = jobState(card, task, agents, office.worktrees)
+  const { dot, word } = jobState(card, task, agents, standingsOf(office))
   const elsewhere = changesElsewhere(card, task)
   const need = needOfCard(office, card.id) ?? askOfCard(office, card)
   const cause = `${need?.id} ${causeOf(card)}`

@@ -1,12 +1,12 @@
 /** What needs the owner in an office. Every screen and count reads this one result, so they can't disagree. */
 import { sum } from '../../../shared/basics/lists'
-import { oncePer } from '../../../shared/basics/oncePer'
 import type { BoardCard } from '../../../shared/board/board'
 import { needCounts } from '../../../shared/focused/needs/counts'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { NEEDS_FIELDS, needsYouItems } from '../../../shared/focused/needs/list'
 import { askerOf } from '../../../shared/standing/cardNeeds'
 import type { OfficeState } from '../../app/state/officeState'
+import { standingsOf, whileSame } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 
 type NeedsOfOffice = {
@@ -17,25 +17,14 @@ type NeedsOfOffice = {
   readonly cardIds: ReadonlySet<string>
 }
 
-/** The latest result for each board, and the fields that it was made from. Most events touch none of them. */
-const latest = new WeakMap<
-  readonly BoardCard[],
-  { readonly fields: readonly unknown[]; readonly needs: NeedsOfOffice }
->()
-
-export const officeNeeds = oncePer((office: OfficeState): NeedsOfOffice => {
+export const officeNeeds = whileSame(NEEDS_FIELDS, (office): NeedsOfOffice => {
   const { board, tasks, agents } = office
-  const fields = NEEDS_FIELDS.map(field => office[field])
-  const known = latest.get(board)
-  if (known?.fields.every((field, at) => field === fields[at])) return known.needs
   const items = needsYouItems(office, tasksById(tasks))
-  const needs = {
+  return {
     items,
     by: needCounts(items, board, agents),
     cardIds: new Set(items.flatMap(({ cardId }) => cardId ?? [])),
   }
-  latest.set(board, { fields, needs })
-  return needs
 })
 
 export const needsCount = (office: OfficeState): number => officeNeeds(office).items.length
@@ -45,7 +34,7 @@ export const teamNeeds = (office: OfficeState, agentIds: readonly string[]): num
 
 /** What a card's agent asks in a turn that waits for the answer. */
 export const askOfCard = (office: OfficeState, card: BoardCard): NeedsYouItem | undefined => {
-  const asker = askerOf(card, { tasks: tasksById(office.tasks), agents: office.agents })
+  const asker = askerOf(card, standingsOf(office))
   if (!asker) return undefined
   const asked = officeNeeds(office).items.find(
     ({ cardId, ask, step }) => cardId === undefined && (ask ?? step)?.agentId === asker.id,

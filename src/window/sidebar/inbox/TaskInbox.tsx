@@ -9,7 +9,7 @@ import { agentName } from '../../agents/agentName'
 import { everyone } from '../../agents/everyone'
 import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
-import { tasksById } from '../../app/state/taskList'
+import { standingsOf } from '../../app/state/standings'
 import { openCard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
@@ -30,7 +30,7 @@ type TaskInboxProps = {
 export const TaskInbox = ({ office, act }: TaskInboxProps) => {
   const [folderOpen, setFolderOpen] = useState(false)
   const { taskInbox: items = [], board } = office
-  const standings = { ...office, tasks: tasksById(office.tasks) }
+  const standings = standingsOf(office)
   const { rows, whileOver } = useSteadyRows(inboxOrder(items), ({ id }) => id)
   const day = today()
   const nameOf = (agentId: string): string => agentName(everyone(office), agentId)

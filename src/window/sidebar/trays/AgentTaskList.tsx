@@ -4,7 +4,6 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { TrayRow } from '../../../shared/tasks/trayRows'
 import { RETRYABLE } from '../../../shared/tasks/trayRows'
 import { openCard } from '../../board/cardOpen'
-import { taskTone } from '../../board/draftCard'
 import { BlockerActions, RowAction } from '../../board/status/BlockerActions'
 import { visibleText } from '../../markdown/visibleText'
 import { classes } from '../../ui/classes'
@@ -84,7 +83,7 @@ type TaskBoxProps = {
 }
 
 const TaskBox = ({ row, act, moves, isCurrent, isFresh }: TaskBoxProps) => {
-  const { card, task, state, paused, blocked, asks, reason } = row
+  const { card, state, paused, blocked, asks, tone } = row
   const title = visibleText(card.title)
   const line = state === 'queued' ? (paused ? 'Paused' : 'Queued') : visibleText(row.line)
   const tip = [title, line, moves.movable && REORDER_TIP, state === 'stopped' && 'Click for its options']
@@ -95,7 +94,7 @@ const TaskBox = ({ row, act, moves, isCurrent, isFresh }: TaskBoxProps) => {
         'tray-row',
         `tray-${blocked ? 'blocked' : state}`,
         asks && 'tray-asks',
-        reason === 'failed' && task && `tray-${taskTone(task) ?? 'ended'}`,
+        tone && `tray-${tone}`,
         paused && 'tray-paused',
         isCurrent && 'tray-current',
         isFresh && 'tray-fresh',

@@ -4,7 +4,7 @@ import type { TrayRow, TrayState } from '../../../shared/tasks/trayRows'
 import { agentTaskRows, DONE_LINGER_MS } from '../../../shared/tasks/trayRows'
 import { agentState } from '../../agents/agentState'
 import type { OfficeState } from '../../app/state/officeState'
-import { tasksById } from '../../app/state/taskList'
+import { type OfficeStandings, standingsOf } from '../../app/state/standings'
 
 export type AgentTasks = {
   readonly rowsFor: (agentId: string) => readonly TrayRow[]
@@ -16,12 +16,10 @@ export type AgentTasks = {
 const HIGHLIGHT_MS = 1600
 
 /** Every agent's tray. It looks at the whole board, so the sidebar asks once for all its agents. */
-export const useAgentTasks = ({ board, tasks, agents }: OfficeState): AgentTasks => {
+export const useAgentTasks = (office: OfficeState): AgentTasks => {
+  const standings = standingsOf(office)
   const [wokenAt, setWokenAt] = useState(0)
-  const { byAgent, rows, now } = useMemo(
-    () => trays({ board, tasks, agents }, wokenAt),
-    [board, tasks, agents, wokenAt],
-  )
+  const { byAgent, rows, now } = useMemo(() => trays(standings, wokenAt), [standings, wokenAt])
   const [seen, setSeen] = useState(() => firstSight(rows))
   const latest = afterSight(seen, rows, now)
   if (latest !== seen) setSeen(latest)
@@ -40,16 +38,9 @@ export const useAgentTasks = ({ board, tasks, agents }: OfficeState): AgentTasks
   return { rowsFor: agentId => byAgent.get(agentId) ?? [], fresh: new Set(latest.freshUntil.keys()) }
 }
 
-const trays = (
-  { board, tasks, agents }: Pick<OfficeState, 'board' | 'tasks' | 'agents'>,
-  wokenAt: Timestamp,
-) => {
+const trays = (office: OfficeStandings, wokenAt: Timestamp) => {
   const now = Math.max(Date.now(), wokenAt)
-  const byAgent = agentTaskRows(
-    { board, agents, tasks: tasksById(tasks) },
-    agent => agentState(agent).detail,
-    now,
-  )
+  const byAgent = agentTaskRows(office, agent => agentState(agent).detail, now)
   return { byAgent, rows: [...byAgent.values()].flat(), now }
 }
 
