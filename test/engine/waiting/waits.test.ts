@@ -91,6 +91,12 @@ test('a card whose blocker stops says so once, and waits on when that runs again
   await labelIs('Waiting on Ben: first')
   expect(team.cardOf('c').waiting?.blocked).toBeUndefined()
 
+  // A limit ends by itself.
+  const limited = { reason: 'usage-limit', question: 'Paused until later' } as const
+  team.office.saveCard({ id: 'first', needsInput: { ...limited, since: 1 } })
+  team.office.checkWaiters()
+  expect(team.cardOf('c').waiting?.blocked).toBeUndefined()
+
   // To the agent's own question, "Stop, unfinished" would be an answer like any other.
   team.office.parkInput(team.taskOf('first').id, { reason: 'asked', question: 'Soup?' })
   await labelIs('Blocked: “first” stopped (needs input)')

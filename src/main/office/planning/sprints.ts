@@ -5,7 +5,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import { withFields } from '../../../shared/basics/withFields'
 import { type BoardCard, type CardInput, wasReplaced } from '../../../shared/board/board'
 import { wasCancelled } from '../../../shared/board/doneNotes'
-import { whyNeedsYou } from '../../../shared/standing/cardNeeds'
+import { type Limits, whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import type { StandupProject } from '../../../shared/channels/board'
 import { NOTICES } from '../../../shared/planning/notices'
 import { retroPrompt, sprintStartedLine } from '../../../shared/planning/sprintPrompts'
@@ -200,20 +200,28 @@ export const sprintsMethods = {
     return true
   },
 
+  /** What can hold back all of the project's work at once. */
+  limits(this: Office): Limits {
+    return {
+      autopilot: this.state.autopilot,
+      dailyBudget: this.settings.budget.dailyUsd,
+      spendToday: this.spendToday(),
+      unlimitedUsage: this.leftToday() === Infinity,
+    }
+  },
+
   /** Why cards wait for the person, by their ids. */
   needsOfPerson(this: Office): ReadonlyMap<string, string> {
     const { autopilot, tasks, worktrees, taskInbox } = this.state
     const agents = [...this.agents.values()].map(({ info }) => info)
     const office = {
+      ...this.limits(),
       autopilot,
       tasks,
       worktrees,
       taskInbox,
       agents,
       myReviews: this.myReviews(),
-      dailyBudget: this.settings.budget.dailyUsd,
-      spendToday: this.spendToday(),
-      unlimitedUsage: this.leftToday() === Infinity,
     }
     return new Map(
       this.board.list.flatMap(card => {
@@ -236,13 +244,17 @@ export const sprintsMethods = {
         .inColumn('done')
         .filter(card => card.updatedAt > since && !wasReplaced(card) && !wasCancelled(card))
         .map(({ title }) => title),
-      doing: board.inColumn('doing').flatMap(({ id, title, assignee }) =>
+      doing: board.inColumn('doing').flatMap(({ id, title, assignee, taskId }) =>
         needs.has(id)
           ? []
           : {
               title,
               who: whoIs(this, assignee),
-              now: this.agents.get(assignee ?? '')?.info.activity?.label,
+              // One that is yet to begin, or paused, may have its agent at work on another.
+              now:
+                this.taskById(taskId)?.status === 'running'
+                  ? this.agents.get(assignee ?? '')?.info.activity?.label
+                  : undefined,
             },
       ),
       blocked: board.list.flatMap(({ id, title, column, blocked, blockedBy = [] }) => {

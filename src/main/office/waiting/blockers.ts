@@ -2,6 +2,7 @@
 import { DAY } from '../../../shared/basics/durations'
 import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BlockerReason, BoardCard, CardWait } from '../../../shared/board/board'
+import { waitsByItself } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
@@ -42,6 +43,8 @@ export const blockersMethods = {
     if (!card) return this.taskById(id)?.status === 'declined' ? 'declined' : undefined
     if (card.column === 'done' || this.settling.has(id)) return undefined
     const { status, result = '' } = this.taskById(card.taskId) ?? {}
+    // What a limit stopped gets done without the person, only later.
+    if (card.needsInput && waitsByItself(card.needsInput, this.limits())) return undefined
     if (card.needsInput || status === 'input') return 'needs input'
     if (status === 'declined') return 'declined'
     if (status === 'failed') return ENDINGS.find(word => result.toLowerCase().startsWith(word)) ?? 'failed'
