@@ -112,6 +112,8 @@ export class Shop {
   }
 
   async rest(): Promise<void> {
+    // The app sees to that every now and then, in all projects.
+    if (this.isOpen) this.office.resumeAfterBudget()
     await this.computer.pass(1000)
     const wasSound = this.#isSound
     // Of a limit that is lifted early, the app hears only when it would have ended.
