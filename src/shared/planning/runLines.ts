@@ -4,27 +4,31 @@ import { dotted, plural } from '../basics/words'
 import type { BoardCard } from '../board/board'
 import type { Snapshot } from '../channels/officeEvents'
 import { cardsById } from '../board/cardIndex'
+import { needOfCard, type Standings } from '../standing/cardNeeds'
 import { isActiveTask } from '../tasks/tasks'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
 import type { AutopilotRun, CheckpointResult, PlanningProgress, RunPhase, RunRecord } from './autopilot'
 import { entryCost, runLive } from './run/runRules'
-import { countNeeds, endsByItself, money, needsYou, runBlockers } from './runWords'
+import { countNeeds, endsByItself, money, runBlockers } from './runWords'
 
 type Board = readonly BoardCard[]
+
+/** What else of the office tells whether a card waits for the person. */
+type Known = Partial<Standings>
 
 type RunCounts = { readonly done: number; readonly running: number; readonly waiting: number }
 
 /** Each planned card that is still on the board counts once at most. */
-const runCounts = (run: AutopilotRun, board: Board, tasks: Tasks): RunCounts => {
+const runCounts = (run: AutopilotRun, board: Board, tasks: Tasks, office: Known = {}): RunCounts => {
   const counts = { done: 0, running: 0, waiting: 0 }
   const asking = new Set(run.blockers?.flatMap(({ askerId, cardId }) => (askerId ? cardId : [])))
+  const known = { agents: [], ...office, autopilot: run, tasks }
   for (const entry of run.plan) {
     const card = cardsById(board).get(entry.cardId)
     if (!card) continue
     if (card.column === 'done') counts.done++
-    // With its own entry alone, a long plan isn't searched once for each card.
-    else if (asking.has(card.id) || needsYou(card, { status: run.status, plan: [entry] })) counts.waiting++
+    else if (asking.has(card.id) || needOfCard(card, known)) counts.waiting++
     else if (isWorkedOn(card, tasks)) counts.running++
   }
   return counts
@@ -50,14 +54,19 @@ export const statusLine = (run: AutopilotRun, board: Board, tasks: Tasks): strin
 }
 
 /** What the board says of a run that is going. */
-export const boardLinkLine = (run: AutopilotRun, board: Board, tasks: Tasks): string | undefined => {
+export const boardLinkLine = (
+  run: AutopilotRun,
+  board: Board,
+  tasks: Tasks,
+  office?: Known,
+): string | undefined => {
   const { status } = run
   if (!runLive(run)) return undefined
   const plan = run.plan.filter(({ excluded }) => !excluded)
-  const progress = `${runCounts({ ...run, plan }, board, tasks).done} of ${plan.length}`
+  const { done, running, waiting } = runCounts({ ...run, plan }, board, tasks, office)
+  const progress = `${done} of ${plan.length}`
   if (status === 'checkpoint') return `Autopilot · Checkpoint · ${progress}`
   if (status === 'paused') return `Autopilot paused · ${progress}`
-  const { running, waiting } = runCounts(run, board, tasks)
   return status === 'waiting' || (waiting > 0 && !running)
     ? 'Autopilot · Waiting on you'
     : `Autopilot running · ${progress}`

@@ -1,7 +1,7 @@
 import { boardLinkLine } from '../../shared/planning/runLines'
 import { raise } from '../app/appEvents'
 import type { OfficeState } from '../app/state/officeState'
-import { tasksById } from '../app/state/taskList'
+import { standingsOf } from '../app/state/standings'
 import { classes } from '../ui/classes'
 import { Icon } from '../ui/signs/Icon'
 import './AutopilotLink.css'
@@ -9,8 +9,10 @@ import './AutopilotLink.css'
 export const openAutopilot = (): void => raise('app:open-autopilot')
 
 /** On the board: how far a run has come, and the way to its tab. */
-export const AutopilotLink = ({ office: { autopilot, board, tasks } }: { readonly office: OfficeState }) => {
-  const line = boardLinkLine(autopilot, board, tasksById(tasks))
+export const AutopilotLink = ({ office }: { readonly office: OfficeState }) => {
+  const { autopilot } = office
+  const standings = standingsOf(office)
+  const line = boardLinkLine(autopilot, office.board, standings.tasks, standings)
   if (!line) return null
   const isHeld = autopilot.status === 'paused' || autopilot.status === 'waiting'
   return (

@@ -75,6 +75,7 @@ const CARDS = [
 test.each([
   ['idle', ['c'], undefined],
   ['planning', ['c'], undefined],
+  ['awaiting', [], 'wait'],
   ['running', [], 'live'],
   ['running', ['c'], 'wait'],
   ['running', ['limited'], 'live'],

@@ -8,7 +8,9 @@ import { simpleStatus } from '../../../src/shared/focused/jobs/simpleBoard'
 import type { WindowEvent } from '../../../src/shared/channels/officeEvents'
 import { cardState } from '../../../src/shared/planning/phaseView'
 import { entriesOf, runLive } from '../../../src/shared/planning/run/runRules'
+import { boardLinkLine } from '../../../src/shared/planning/runLines'
 import { countNeeds, runBlockers } from '../../../src/shared/planning/runWords'
+import { isUpToYou } from '../../../src/shared/standing/projectNeeds'
 import { asItStands, endedWord } from '../../../src/shared/standing/taskWords'
 import { findTask } from '../../../src/shared/tasks/taskStates'
 import { trayRows } from '../../../src/shared/tasks/trayRows'
@@ -153,16 +155,23 @@ export const OF_COUNTS: readonly Contradiction<[OfficeState]>[] = [
       const isGathered =
         office.tasks.some(({ status }) => status === 'proposed') ||
         runBlockers(office.autopilot).some(({ cardId }) => !cardId)
-      const ofTeam = officeNeeds(office).items.filter(({ cardId, id }) => cardId ?? id.startsWith('perm:'))
-      return !isGathered && summarize(office).needsYou !== ofTeam.length
+      const ofRun = isUpToYou(office.autopilot) ? ['plan', 'checkin'] : []
+      const same = officeNeeds(office).items.filter(
+        ({ cardId, id }) => cardId ?? (id.startsWith('perm:') || ofRun.includes(id)),
+      )
+      return !isGathered && summarize(office).needsYou !== same.length
     },
   },
   {
-    what: 'The sidebar says that the run waits for the person, and Home that nothing does',
+    what: 'The sidebar or the board says that the run waits for the person, and Home that nothing does',
     isSaid: office => {
-      const { autopilot, board } = office
-      const calls = countNeeds(autopilot, board) > 0 || autopilotMark(standingsOf(office)) === 'wait'
-      return calls && !summarize(office).needsYou
+      const { autopilot, board, tasks } = office
+      const known = standingsOf(office)
+      const isCalled =
+        countNeeds(autopilot, board) > 0 ||
+        autopilotMark(known) === 'wait' ||
+        boardLinkLine(autopilot, board, tasks, known)?.includes('on you')
+      return isCalled === true && !summarize(office).needsYou
     },
   },
 ]
