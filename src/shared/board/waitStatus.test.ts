@@ -41,6 +41,8 @@ test.each([
   [wait(['limited']), { kind: 'waiting', title: 'limited' }],
   [wait(['skipped']), { kind: 'blocked', reason: 'was skipped' }],
   [wait(['open'], 'loop'), { kind: 'blocked', reason: "can't be done before it" }],
+  [wait(['open'], 'stopped'), { kind: 'blocked', reason: 'was stopped' }],
+  [wait(['runs'], 'stopped'), { kind: 'waiting' }],
   [wait(['dismissed'], 'declined'), { kind: 'blocked', title: 'dismissed', reason: 'was declined' }],
   // It runs again, and the engine has yet to take its mark off.
   [wait(['runs'], 'failed'), { kind: 'waiting' }],

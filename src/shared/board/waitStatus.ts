@@ -2,7 +2,7 @@
 import { plural } from '../basics/words'
 import { type Limits, waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
-import { findTask } from '../tasks/taskStates'
+import { findTask, isUnderWay } from '../tasks/taskStates'
 import { agentsQuestion } from './agentsQuestion'
 import type { BlockerReason, BoardCard, CardWait } from './board'
 import { cardsById, cardsOf } from './cardIndex'
@@ -42,8 +42,10 @@ export const waitStatus = (
   for (const { id, on } of open) {
     const cardId = on?.id ?? id
     const isMarked = wait.blocked?.cardId === id || wait.blocked?.cardId === cardId
-    const reason =
-      (on && blockerStop(on, tasks, limits)) ?? (isMarked ? ENGINE_SEES[wait.blocked.reason] : undefined)
+    const mark = isMarked ? wait.blocked.reason : undefined
+    // It may have begun anew since.
+    const isOver = mark === 'stopped' && on !== undefined && isUnderWay(findTask(tasks, on.taskId))
+    const reason = (on && blockerStop(on, tasks, limits)) ?? (mark && !isOver ? ENGINE_SEES[mark] : undefined)
     if (reason) {
       const title = (on ?? findTask(tasks, id))?.title ?? label
       const asks = on?.needsInput && agentsQuestion(on.needsInput) !== undefined
@@ -58,6 +60,8 @@ const ENGINE_SEES: Readonly<Partial<Record<BlockerReason, string>>> = {
   loop: "can't be done before it",
   'not running': "isn't running",
   declined: 'was declined',
+  // The person ended the run that was to start it.
+  stopped: 'was stopped',
 }
 
 /** Why a card won't finish by itself, as it is at this moment; nothing while it still can. */

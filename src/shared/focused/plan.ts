@@ -13,6 +13,7 @@ import { planEstimate } from '../planning/estimates'
 import { goesOnByItself, runLive } from '../planning/run/runRules'
 import { stillToRun } from '../planning/run/selection'
 import { type Sprint, sprintAutoRuns } from '../planning/sprints'
+import { planForYou } from '../standing/projectNeeds'
 import type { Task } from '../tasks/tasks'
 import { plainWords } from './plainWords'
 
@@ -61,14 +62,11 @@ export const planSteps = (office: PlanSource): Plan => {
 
 const planOrigin = (office: PlanSource): PlanOrigin => {
   const { board, tasks, sprints, autopilot } = office
-  if (autopilot.status === 'awaiting' && !isAboutToRun(autopilot)) {
-    const steps = autopilot.plan.flatMap(({ cardId, agentId, excluded, unchecked, mergedInto }) => {
-      const card = cardsById(board).get(cardId)
-      const isOpen = card !== undefined && card.column !== 'done'
-      return isOpen && !excluded && !unchecked && !mergedInto ? stepOf(card, agentId ?? card.assignee) : []
-    })
-    // A run whose cards are all gone must not hide what else waits for Go.
-    if (steps.length) return { source: 'autopilot', steps }
+  const planned = planForYou(autopilot, board)
+  // A run whose cards are all gone must not hide what else waits for Go.
+  if (planned.length) {
+    const steps = planned.map(({ card, entry }) => stepOf(card, entry.agentId ?? card.assignee))
+    return { source: 'autopilot', steps }
   }
   const drafts = tasks
     .filter(({ status }) => status === 'proposed')

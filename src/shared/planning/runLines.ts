@@ -23,7 +23,7 @@ type RunCounts = { readonly done: number; readonly running: number; readonly wai
 const runCounts = (run: AutopilotRun, board: Board, tasks: Tasks, office: Known = {}): RunCounts => {
   const counts = { done: 0, running: 0, waiting: 0 }
   const asking = new Set(run.blockers?.flatMap(({ askerId, cardId }) => (askerId ? cardId : [])))
-  const known = { agents: [], ...office, autopilot: run, tasks }
+  const known = { agents: [], ...office, board, autopilot: run, tasks }
   for (const entry of run.plan) {
     const card = cardsById(board).get(entry.cardId)
     if (!card) continue

@@ -6,7 +6,8 @@ import { accountProblem } from '../accounts/apiErrors'
 import type { AgentInfo } from '../agents/agents'
 import type { View } from '../app/view'
 import { oncePer } from '../basics/oncePer'
-import type { BoardCard, CardInput, LandError } from '../board/board'
+import type { BoardCard, CardInput, CardWait, LandError } from '../board/board'
+import { cardsById } from '../board/cardIndex'
 import { awaitingPerson, isPerson, type MyReviews, needsMyReview } from '../board/people'
 import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
 import type { AutopilotRun, Blocker } from '../planning/autopilot'
@@ -21,6 +22,7 @@ import { asksPerson, findTask, type Tasks, wasStopped } from '../tasks/taskState
 /** What a card's standing is read from: an office, or the engine's own records of one. */
 export type Standings = Budget & {
   readonly agents: readonly AgentInfo[]
+  readonly board: readonly BoardCard[]
   readonly autopilot: AutopilotRun
   readonly tasks: Tasks
   readonly worktrees?: Checkouts
@@ -40,6 +42,7 @@ export type Limits = Budget & { readonly autopilot?: Pick<AutopilotRun, 'status'
 /** All there is to read of a card whose office isn't at hand. */
 export const withoutOffice = (task?: Task): Standings => ({
   agents: [],
+  board: [],
   autopilot: { status: 'idle', plan: [] },
   tasks: task ? [task] : [],
 })
@@ -57,10 +60,18 @@ export type CardNeed =
   | { readonly kind: 'review' }
   /** It ended in a failure that nothing starts again. */
   | { readonly kind: 'failed' }
+  /** It waits for a card that won't get done, and that nobody is asked about. */
+  | { readonly kind: 'stranded'; readonly wait: CardWait }
 
 /** Nothing while a card needs nobody, goes on by itself, or waits for somebody else. */
 export const needOfCard = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (card.column === 'done' || card.mergedInto) return undefined
+  const own = ownNeed(card, office)
+  if (own || !card.waiting) return own
+  return isStranded(card, card.waiting, office) ? { kind: 'stranded', wait: card.waiting } : undefined
+}
+
+const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   const { autopilot } = office
   const park = card.needsInput
   if (park && waitsByItself(park, office)) return undefined
@@ -99,6 +110,8 @@ export const whyNeedsYou = (card: BoardCard, office: Standings, view: View): str
       return 'Waits for your review'
     case 'failed':
       return "Couldn't finish"
+    case 'stranded':
+      return need.wait.label.replace(/^Blocked: /, '')
   }
 }
 
@@ -161,15 +174,30 @@ export const hasFailed = (card: BoardCard, { tasks, autopilot, taskInbox = [] }:
   return report !== undefined && isNews(report, autopilot) && !startsInRun(card, autopilot)
 }
 
-/** Whether the person has to hear of a run that didn't finish. Before they sign in, it would fail again. */
-export const isNews = ({ summary }: Pick<InboxItem, 'summary'>, run: AutopilotRun): boolean =>
-  !wasStopped({ result: summary }) &&
-  !(accountProblem(summary) && runBlockers(run).some(({ kind }) => kind === 'account'))
+/** Whether the person has to hear of a run that didn't finish. */
+export const isNews = (report: Pick<InboxItem, 'summary'>, run: AutopilotRun): boolean =>
+  !wasStopped({ result: report.summary }) && !waitsForAccount(report, run)
+
+/** The run asks for the sign-in already, and before that it would fail again. */
+const waitsForAccount = ({ summary }: Pick<InboxItem, 'summary'>, run: AutopilotRun): boolean =>
+  accountProblem(summary) && runBlockers(run).some(({ kind }) => kind === 'account')
 
 const failures = oncePer(
   (inbox: readonly InboxItem[]): ReadonlyMap<string, InboxItem> =>
     new Map(inbox.flatMap(item => (item.ok ? [] : [[item.taskId, item]]))),
 )
+
+/** A need of the card in the way stands for all that wait for it. */
+const isStranded = ({ taskId }: BoardCard, { blocked }: CardWait, office: Standings): boolean => {
+  const { board, tasks, autopilot } = office
+  if (!blocked || findTask(tasks, taskId)?.status !== 'waiting') return false
+  const other = cardsById(board).named(blocked.cardId)
+  if (!other) return true
+  const { status, result = '' } = findTask(tasks, other.taskId) ?? {}
+  const goesOn =
+    status === 'failed' && (startsInRun(other, autopilot) || waitsForAccount({ summary: result }, autopilot))
+  return !other.needsInput && !goesOn && !ownNeed(other, office)
+}
 
 /** Whether a live run starts a card by itself. */
 export const startsInRun = ({ id }: Pick<BoardCard, 'id'>, run: AutopilotRun): boolean => {

@@ -1,6 +1,8 @@
 /** How many things in a project wait for the person, each counted once, and what it waits for that ends by itself. */
 import type { Snapshot } from '../channels/officeEvents'
-import type { AutopilotRun } from '../planning/autopilot'
+import type { BoardCard } from '../board/board'
+import { cardsById } from '../board/cardIndex'
+import type { AutopilotRun, PlanEntry } from '../planning/autopilot'
 import { endsByItself, parkText, runBlockers } from '../planning/runWords'
 import type { Tasks } from '../tasks/taskStates'
 import { type Limits, needOfCard, type Standings, waitsByItself } from './cardNeeds'
@@ -18,12 +20,27 @@ export const countOfficeNeeds = (office: Office, tasks: Tasks = office.tasks): n
   })
   const others = runBlockers(autopilot).filter(blocker => !blocker.cardId && !endsByItself(blocker))
   const drafts = office.tasks.filter(({ status }) => status === 'proposed')
-  return permissions.length + drafts.length + cards.length + others.length + Number(isUpToYou(autopilot))
+  return (
+    permissions.length + drafts.length + cards.length + others.length + Number(isUpToYou(autopilot, board))
+  )
 }
 
 /** Whether an Autopilot run waits for the person's word: on its plan, or on the phase that it has done. */
-export const isUpToYou = ({ status, runWhenPlanned }: AutopilotRun): boolean =>
-  status === 'checkpoint' || (status === 'awaiting' && !runWhenPlanned)
+export const isUpToYou = (run: AutopilotRun, board: readonly BoardCard[]): boolean =>
+  run.status === 'checkpoint' || planForYou(run, board).length > 0
+
+/** The cards of a planned run that start once the person says so. */
+export const planForYou = (
+  { status, runWhenPlanned, plan }: AutopilotRun,
+  board: readonly BoardCard[],
+): readonly { readonly card: BoardCard; readonly entry: PlanEntry }[] => {
+  if (status !== 'awaiting' || runWhenPlanned) return []
+  return plan.flatMap(entry => {
+    const card = cardsById(board).get(entry.cardId)
+    const isOpen = card !== undefined && card.column !== 'done'
+    return isOpen && !entry.excluded && !entry.unchecked && !entry.mergedInto ? { card, entry } : []
+  })
+}
 
 /** Such as a plan's limit. Nobody has to do anything about it. */
 export const officeWaitsFor = (office: Limits & Pick<Office, 'board' | 'tasks'>): string | undefined => {

@@ -31,7 +31,7 @@ test.each<[TaskStatus, Partial<Task>, Partial<BoardCard>, string | undefined]>([
   ['failed', { result: 'It broke.' }, { column: 'done' }, undefined],
 ])('a task that is %s with %j on a card with %j reads %j', (status, ofTask, ofCard, line) => {
   const board = [card('menu', { taskId: 't', ...ofCard }), ...others]
-  const rows = trayRows({ board, ...withoutOffice(task('t', status, ofTask)) }, () => undefined)
+  const rows = trayRows({ ...withoutOffice(task('t', status, ofTask)), board }, () => undefined)
   expect(rows[0]?.line).toBe(line)
 })
 
@@ -46,7 +46,7 @@ test("a tray has its agent's tasks in the order of the work, and a finished one 
   ]
   const board = tasks.map(({ id }) => card(id, { taskId: id, assignee: 'ben' }))
   const adas = (now: number) =>
-    agentTaskRows({ board, ...withoutOffice(), tasks }, () => undefined, now)
+    agentTaskRows({ ...withoutOffice(), board, tasks }, () => undefined, now)
       .get('ada')
       ?.map(row => row.card.id)
   expect(adas(2399)).toEqual(['finished', 'running', 'next', 'later', 'failed'])

@@ -62,13 +62,11 @@ export const RETRYABLE: ReadonlySet<StopReason> = new Set([
 /** How long a finished task stays in its tray. */
 export const DONE_LINGER_MS = 1400
 
-type Work = Standings & { readonly board: readonly BoardCard[] }
-
 /** What an agent is doing, in a line. */
 type LineOf = (agent: AgentInfo) => string | undefined
 
 /** Running tasks first, then queued, waiting and stopped ones. */
-export const trayRows = (office: Work, lineOf: LineOf): readonly TrayRow[] =>
+export const trayRows = (office: Standings, lineOf: LineOf): readonly TrayRow[] =>
   office.board
     .filter(card => card.column !== 'done' || isUnderWay(findTask(office.tasks, card.taskId)))
     .flatMap(card => {
@@ -82,7 +80,7 @@ export const trayRows = (office: Work, lineOf: LineOf): readonly TrayRow[] =>
 
 /** The rows by the id of their task's agent. A task that has just finished leads its list. */
 export const agentTaskRows = (
-  office: Work,
+  office: Standings,
   lineOf: LineOf,
   now: Timestamp,
 ): ReadonlyMap<string | undefined, readonly TrayRow[]> => {
@@ -98,7 +96,7 @@ export const agentTaskRows = (
 
 type Standing = Omit<TrayRow, 'card' | 'task' | 'agent'>
 
-const standingOf = (card: BoardCard, task: Task | undefined, office: Work): Standing | undefined => {
+const standingOf = (card: BoardCard, task: Task | undefined, office: Standings): Standing | undefined => {
   if (asksPerson(task, office.agents)) return { state: 'running', line: 'Needs your answer', asks: true }
   if (task?.status === 'running') return { state: 'running', line: task.step ?? '' }
   if (task?.status === 'queued') return queued(task)
@@ -113,7 +111,7 @@ const queued = ({ paused, queuePos }: Task): Standing => {
   return { state: 'queued', line: (paused ? 'Paused' : 'Queued') + place, ...(paused && { paused }) }
 }
 
-const waiting = (wait: CardWait, office: Work): Standing => {
+const waiting = (wait: CardWait, office: Standings): Standing => {
   const status = waitStatus(wait, office.board, office.tasks, office)
   if (!status) return { state: 'waiting', line: wait.label.replace(/:\s*/, ' · ') }
   if (status.kind === 'waiting') {
@@ -129,7 +127,7 @@ const waiting = (wait: CardWait, office: Work): Standing => {
 
 const BY_THE_PERSON = /^(?:Stopped: moved|Sent back|Closed by the user|You sent it back|You closed it)/
 
-const stopped = (card: BoardCard, { status, result = '' }: Task, office: Work): Standing | undefined => {
+const stopped = (card: BoardCard, { status, result = '' }: Task, office: Standings): Standing | undefined => {
   const { needsInput, column } = card
   const wasCutOff = result.trim() === 'Stopped.'
   const isPutAside = BY_THE_PERSON.test(result) || (wasCutOff && column === 'backlog')

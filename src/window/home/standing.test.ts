@@ -3,7 +3,7 @@ import { card } from '../../../test/kit/card'
 import { task } from '../../../test/kit/task'
 import { lead } from '../../../test/kit/window'
 import { emptyOffice, type OfficeState } from '../app/state/officeState'
-import type { BoardCard } from '../../shared/board/board'
+import type { BoardCard, ParkReason } from '../../shared/board/board'
 import { needsYouItems } from '../../shared/focused/needs/list'
 import type { Task } from '../../shared/tasks/tasks'
 import { whyNeedsYou } from '../../shared/standing/cardNeeds'
@@ -14,7 +14,9 @@ import { PAUSED } from '../../shared/tasks/budgetStops'
 import { agentsPage } from '../agents/page/agentsPage'
 
 const review = (verdict: 'pass' | 'fail' | 'running', by = 'checker') => ({ verdict, by, notes: '', at: 1 })
-const park = (reason: string, more = {}) => ({ needsInput: { reason, question: 'Why?', since: 1, ...more } })
+const park = (reason: ParkReason, more = {}) => ({
+  needsInput: { reason, question: 'Why?', since: 1, ...more },
+})
 const alone = { people: [], alone: true }
 
 /** A card whose one run has ended, the office around it, why it needs the person, and what its end says by now. */
@@ -81,6 +83,35 @@ test.each(CASES)('a card that is %s', (_, fields, { run, ...more }, why, word) =
   for (const run of office.tasks) if (why) expect(asItStands(run, it, office).status).not.toBe('done')
 })
 
+test('a card that waits in vain needs the person, unless the one in its way does', () => {
+  const needs = (other: Partial<BoardCard>, status: Task['status']) => {
+    const blocked = { cardId: 'b', reason: 'stopped', at: 1 } as const
+    const waiting = {
+      on: ['b'],
+      reason: '',
+      label: 'Blocked: “b”',
+      kind: 'after',
+      since: 1,
+      blocked,
+    } as const
+    const office = {
+      ...emptyOffice,
+      agents: [lead],
+      board: [
+        card('a', { taskId: 't', assignee: lead.id, waiting }),
+        card('b', { taskId: 'u', assignee: lead.id, ...other }),
+      ],
+      tasks: [task('t', 'waiting', { agentId: lead.id }), task('u', status, { agentId: lead.id })],
+    } satisfies OfficeState
+    const ids = office.board.flatMap(each => (whyNeedsYou(each, office, 'developer') ? each.id : []))
+    expect([countOfficeNeeds(office), needsYouItems(office).length]).toEqual([ids.length, ids.length])
+    return ids.join()
+  }
+  expect(needs({}, 'declined')).toBe('a')
+  expect(needs(park('asked'), 'input')).toBe('b')
+  expect(needs(park('usage-limit'), 'input')).toBe('')
+})
+
 test('a report of a failure follows its card', () => {
   const word = (status: Task['status'], column: BoardCard['column'], summary = 'It broke.') => {
     const again = { ...emptyOffice, board: [card('a', { column, taskId: 't' })], tasks: [task('t', status)] }
@@ -105,7 +136,7 @@ test('work that the day’s budget stopped goes on by itself, wherever it shows'
 })
 
 test('what ends by itself is told, and calls nobody', () => {
-  const limited = card('a', park('usage-limit') as never)
+  const limited = card('a', park('usage-limit'))
   expect(officeWaitsFor({ board: [limited], tasks: [] })).toBe('Paused until the usage limit resets')
   const queued = task('t', 'queued', { waitsFor: "Claude's limit: waits until 9am" })
   expect(officeWaitsFor({ board: [], tasks: [queued] })).toBe("Claude's limit: waits until 9am")

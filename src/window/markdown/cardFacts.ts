@@ -1,10 +1,9 @@
 /** What a text that names a card shows of it. */
 import { cardsById } from '../../shared/board/cardIndex'
 import { personName } from '../../shared/board/people'
-import { needOfCard } from '../../shared/standing/cardNeeds'
+import { needOfCard, type Standings } from '../../shared/standing/cardNeeds'
 import { taskWord } from '../../shared/standing/taskWords'
 import { findTask } from '../../shared/tasks/taskStates'
-import type { OfficeStandings } from '../app/state/standings'
 import { cardAgent, cardOwner } from '../board/cardPeople'
 import type { CardLinkStatus, LinkableCard } from './cardLinks'
 import { cardLinkStatus, draftCard, STATUS_TEXT } from './cardLinks'
@@ -21,7 +20,7 @@ type CardFacts = {
   readonly isOnBoard: boolean
 }
 
-export const cardFacts = (office: OfficeStandings, cardId: string): CardFacts | undefined => {
+export const cardFacts = (office: Standings, cardId: string): CardFacts | undefined => {
   const { board, tasks, agents } = office
   const onBoard = cardsById(board).get(cardId)
   const draft = findTask(tasks, cardId)
@@ -45,7 +44,7 @@ export const cardFacts = (office: OfficeStandings, cardId: string): CardFacts | 
 }
 
 /** Who answers for a card, or else does its work. */
-const holder = (card: LinkableCard, agents: OfficeStandings['agents']): string => {
+const holder = (card: LinkableCard, agents: Standings['agents']): string => {
   const owner = cardOwner(card)
   if (owner) return owner === 'me' ? 'You' : personName(owner)
   const agent = cardAgent(card)

@@ -75,7 +75,8 @@ const CARDS = [
 test.each([
   ['idle', ['c'], undefined],
   ['planning', ['c'], undefined],
-  ['awaiting', [], 'wait'],
+  ['awaiting', [], undefined],
+  ['awaiting', ['c'], 'wait'],
   ['running', [], 'live'],
   ['running', ['c'], 'wait'],
   ['running', ['limited'], 'live'],

@@ -216,6 +216,7 @@ export const sprintsMethods = {
     const agents = [...this.agents.values()].map(({ info }) => info)
     const office = {
       ...this.limits(),
+      board: this.board.list,
       autopilot,
       tasks,
       worktrees,

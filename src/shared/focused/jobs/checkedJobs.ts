@@ -30,7 +30,6 @@ export type CheckedJob = {
 type SendBack = { readonly at: Timestamp; readonly reason: string }
 
 type Work = Standings & {
-  readonly board: readonly BoardCard[]
   readonly notes?: readonly Note[]
   readonly changelog?: readonly ChangelogEntry[] | undefined
 }

@@ -6,7 +6,7 @@ import type { Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
 import { depsOf } from '../../planning/run/runRules'
 import { runBlockers } from '../../planning/runWords'
-import { type CardNeed, hasFailed, isNews, needOfCard, startsInRun } from '../../standing/cardNeeds'
+import { type CardNeed, hasFailed, isNews, needOfCard } from '../../standing/cardNeeds'
 import type { InboxItem } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
 import { isQuestion } from '../jobs/simpleBoard'
@@ -60,10 +60,7 @@ export const jobNeeds = (office: NeedsSource, tasks: Tasks): readonly NeedsYouIt
   for (const ended of taskInbox) list(failureNeed(jobs, ended))
   // The run has nothing else left to do, and has told the owner so.
   if (autopilot.status === 'waiting') for (const entry of autopilot.plan) list(entryNeed(jobs, entry))
-  for (const card of open) {
-    const inTheWay = card.waiting?.blocked?.cardId
-    if (inTheWay !== undefined && !listed.has(inTheWay)) list(waitNeed(jobs, card, inTheWay))
-  }
+  for (const card of open) if (jobs.needOf(card)?.kind === 'stranded') list(strandedJob(jobs.jobOf(card)))
   return items
 }
 
@@ -137,16 +134,6 @@ const entryNeed = ({ office, cardAt }: Jobs, entry: PlanEntry): Need => {
   const doer = office.agents.find(({ id }) => id === (card.assignee || entry.agentId))
   const isNext = depsOf(entry, card).every(id => (cardAt(id)?.column ?? 'done') === 'done')
   return doer && isNext ? heldJob(card, entry, doer.id) : undefined
-}
-
-const waitNeed = ({ office, cardAt, jobOf }: Jobs, card: BoardCard, inTheWay: string): Need => {
-  // A parked card, and a failed one of the run, is listed or goes on by itself.
-  const other = cardAt(inTheWay)
-  if (other?.needsInput) return undefined
-  if (other && startsInRun(other, office.autopilot) && jobOf(other).task?.status === 'failed')
-    return undefined
-  const job = jobOf(card)
-  return job.task?.status === 'waiting' ? strandedJob(job) : undefined
 }
 
 /** The task of the business's first finished job, while it is the only one and the owner hasn't opened it. */

@@ -2,9 +2,8 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { TrayRow } from '../../../shared/tasks/trayRows'
 import { trayRows } from '../../../shared/tasks/trayRows'
-import { needOfCard, whyNeedsYou } from '../../../shared/standing/cardNeeds'
+import { needOfCard, type Standings, whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import { findTask } from '../../../shared/tasks/taskStates'
-import type { OfficeStandings } from '../../app/state/standings'
 
 type Rows = readonly TrayRow[]
 
@@ -22,7 +21,7 @@ export type AgentsPage = {
 
 /** The rows of the sidebar's trays by state, each group in their order, and what else needs the person. */
 export const agentsPage = (
-  standings: OfficeStandings,
+  standings: Standings,
   lineOf: (agent: AgentInfo) => string | undefined,
 ): AgentsPage => {
   const { board, agents } = standings

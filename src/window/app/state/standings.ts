@@ -22,10 +22,8 @@ export const whileSame = <Result>(
   }
 }
 
-export type OfficeStandings = Standings & { readonly board: readonly BoardCard[] }
-
 /** The same object until a card may stand differently. */
-export const standingsOf: (office: OfficeState) => OfficeStandings = whileSame(
+export const standingsOf: (office: OfficeState) => Standings = whileSame(
   [
     'agents',
     'board',

@@ -56,8 +56,8 @@ export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
       </CardLine>
     )
   }
-  // A failure has its own chip.
-  if (!need || need.kind === 'failed') return null
+  // A failure has its own chip, and what waits in vain its own line.
+  if (!need || need.kind === 'failed' || need.kind === 'stranded') return null
   const why = whyNeedsYou(card, standings, view) ?? ''
   return (
     <p className="card-needs" data-tip={visibleText(why)}>

@@ -1,6 +1,7 @@
 import { useContext, useMemo } from 'react'
+import type { Standings } from '../../../shared/standing/cardNeeds'
 import { OfficeContext } from '../../app/officeContext'
-import { type OfficeStandings, standingsOf } from '../../app/state/standings'
+import { standingsOf } from '../../app/state/standings'
 import { openCard } from '../../board/cardOpen'
 import { cardFacts } from '../../markdown/cardFacts'
 import type { CardLinks } from '../../markdown/useCardLinks'
@@ -19,7 +20,7 @@ export const useCardLookup = (): CardLookup | undefined => {
 }
 
 const lookupFor = (
-  cards: OfficeStandings,
+  cards: Standings,
   { index, titleOf }: CardLinks,
   projectId: string | undefined,
 ): CardLookup => ({

@@ -1,10 +1,11 @@
 import { useEffect, useMemo, useState } from 'react'
+import type { Standings } from '../../../shared/standing/cardNeeds'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { TrayRow, TrayState } from '../../../shared/tasks/trayRows'
 import { agentTaskRows, DONE_LINGER_MS } from '../../../shared/tasks/trayRows'
 import { agentState } from '../../agents/agentState'
 import type { OfficeState } from '../../app/state/officeState'
-import { type OfficeStandings, standingsOf } from '../../app/state/standings'
+import { standingsOf } from '../../app/state/standings'
 
 export type AgentTasks = {
   readonly rowsFor: (agentId: string) => readonly TrayRow[]
@@ -38,7 +39,7 @@ export const useAgentTasks = (office: OfficeState): AgentTasks => {
   return { rowsFor: agentId => byAgent.get(agentId) ?? [], fresh: new Set(latest.freshUntil.keys()) }
 }
 
-const trays = (office: OfficeStandings, wokenAt: Timestamp) => {
+const trays = (office: Standings, wokenAt: Timestamp) => {
   const now = Math.max(Date.now(), wokenAt)
   const byAgent = agentTaskRows(office, agent => agentState(agent).detail, now)
   return { byAgent, rows: [...byAgent.values()].flat(), now }
