@@ -4,5 +4,10 @@ import { AGREEMENT } from './money/agreement'
 import { PROMISES } from './money/promises'
 import { Shop } from './money/shop'
 import { STEPS } from './money/steps'
+import { STANDING_STEPS } from './money/steps/standing'
 
-play('money', { start: () => Shop.open(), steps: STEPS, promises: [...PROMISES, ...AGREEMENT] })
+play('money', {
+  start: () => Shop.open(),
+  steps: [...STEPS, ...STANDING_STEPS],
+  promises: [...PROMISES, ...AGREEMENT],
+})

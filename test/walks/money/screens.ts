@@ -77,6 +77,8 @@ type Words = Readonly<Record<string, (card: BoardCard, office: OfficeState) => S
 export const WORDS: Words = {
   "the sidebar's list of tasks": ({ id }, office) => {
     const row = trayRows(standingsOf(office), doing).find(({ card }) => card.id === id)
+    // It leads to the card in its way, which may need the person in its place.
+    if (row?.blocked && needOfCard(office, row.blocked.cardId)) return undefined
     return row && ((row.asks ?? row.blocked) ? 'needs you' : said(row.tone))
   },
   "the sidebar's inbox": (card, office) => {
@@ -155,7 +157,7 @@ export const OF_COUNTS: readonly Contradiction<[OfficeState]>[] = [
       const isGathered =
         office.tasks.some(({ status }) => status === 'proposed') ||
         runBlockers(office.autopilot).some(({ cardId }) => !cardId)
-      const ofRun = isUpToYou(office.autopilot) ? ['plan', 'checkin'] : []
+      const ofRun = isUpToYou(office.autopilot, office.board) ? ['plan', 'checkin'] : []
       const same = officeNeeds(office).items.filter(
         ({ cardId, id }) => cardId ?? (id.startsWith('perm:') || ofRun.includes(id)),
       )
