@@ -82,25 +82,28 @@ test.each([
 test.each([
   ['on a drive that goes', "isn't there"],
   ['replaced by another folder', 'is another one now, so nothing is written there'],
-])('work whose project is %s waits for it, and then goes on by itself unless it was stopped', async (how, what) => {
-  const team = await openHeldTeam({ maxParallel: 3 })
-  const { folder } = team.office
-  await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'ben' }, d: { agent: 'cy' } }])
-  await rename(folder, `${folder}-away`)
-  if (how.startsWith('replaced')) await mkdir(folder)
-  await team.act({ type: 'card_move', id: 'd', column: 'todo' })
-  await team.end('a', 'Error: EIO', false)
-  await team.end('b')
-  expect([team.working(), team.status()]).toEqual([[], 'running'])
-  expect(team.notesOf('lead').filter(text => text.includes(folder))).toEqual([
-    `The folder ${folder} ${what}. The work goes on by itself once the project's folder is back. If you moved it, add it again from its new place.`,
-  ])
-  // It is empty still.
-  if (how.startsWith('replaced')) await rmdir(folder)
-  await rename(`${folder}-away`, folder)
-  await vi.waitFor(() => expect(team.working()).toEqual(['a', 'c']), { timeout: 10_000 })
-  expect(team.begun.map(({ cardId }) => cardId).toSorted()).toEqual(['a', 'a', 'b', 'c', 'd'])
-})
+])(
+  'work whose project is %s waits for it, and then goes on by itself unless it was stopped',
+  async (how, what) => {
+    const team = await openHeldTeam({ maxParallel: 3 })
+    const { folder } = team.office
+    await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'ben' }, d: { agent: 'cy' } }])
+    await rename(folder, `${folder}-away`)
+    if (how.startsWith('replaced')) await mkdir(folder)
+    await team.act({ type: 'card_move', id: 'd', column: 'todo' })
+    await team.end('a', 'Error: EIO', false)
+    await team.end('b')
+    expect([team.working(), team.status()]).toEqual([[], 'running'])
+    expect(team.notesOf('lead').filter(text => text.includes(folder))).toEqual([
+      `The folder ${folder} ${what}. The work goes on by itself once the project's folder is back. If you moved it, add it again from its new place.`,
+    ])
+    // It is empty still.
+    if (how.startsWith('replaced')) await rmdir(folder)
+    await rename(`${folder}-away`, folder)
+    await vi.waitFor(() => expect(team.working()).toEqual(['a', 'c']), { timeout: 10_000 })
+    expect(team.begun.map(({ cardId }) => cardId).toSorted()).toEqual(['a', 'a', 'b', 'c', 'd'])
+  },
+)
 
 test('a message that waits for a limit isn’t lost to a drive that goes, nor to a night in which the computer sleeps', async () => {
   const start = new Date(2025, 2, 3, 22).getTime()
