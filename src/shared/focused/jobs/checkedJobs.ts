@@ -4,7 +4,7 @@ import type { Timestamp } from '../../basics/timestamp'
 import type { BoardCard } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
 import type { Note } from '../../documents/notes'
-import { needOfCard, type Standings } from '../../standing/cardNeeds'
+import { ownersNeed, type Standings } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
 import { findTask } from '../../tasks/taskStates'
 import { nameIn } from '../plainWords'
@@ -110,7 +110,7 @@ const nextOf = (
   office: Standings,
 ): string => {
   const { column, review } = card
-  if (needOfCard(card, office)) return 'Waiting on you'
+  if (ownersNeed(card, office)) return 'Waiting on you'
   if (column === 'review') return review?.verdict === 'running' ? 'Being checked again' : reviewedBy(card)
   const isBeingFixed = column === 'doing' || task?.status === 'running' || task?.status === 'queued'
   if (isBeingFixed) return `${who ?? 'The team'} is fixing it`

@@ -9,7 +9,7 @@ import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
 import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
-import { type Limits, needOfCard, type Standings, withoutOffice } from '../../standing/cardNeeds'
+import { type Limits, ownersNeed, type Standings, withoutOffice } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
 import { asksPerson, wasStopped } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
@@ -40,7 +40,7 @@ export const jobState = (
     return { dot: 'busy', word: `Being checked by ${checkerName(card, agents)}` }
   }
   if (status === 'running') return asksPerson(task, agents) ? WAITING : WORKING
-  const needsOwner = card !== undefined && needOfCard(card, office) !== undefined
+  const needsOwner = card !== undefined && ownersNeed(card, office) !== undefined
   if (status === 'queued' || status === 'waiting') return needsOwner ? STOPPED : free('Up next')
   if (status === 'input') return WAITING
   if (card && card.column !== 'done' && wasSkipped(card)) return free('Skipped')

@@ -7,7 +7,7 @@ import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import {
   type Limits,
-  needOfCard,
+  ownersNeed,
   type Standings,
   waitsByItself,
   withoutOffice,
@@ -87,7 +87,7 @@ export const simpleStatus = (
   if (column === 'done') return wasCancelled(card) ? 'Cancelled' : 'Finished'
   if (needsInput) return goesOnByItself(needsInput, office) ?? 'Waiting on you'
   if (wasSkipped(card)) return 'Skipped'
-  const need = needOfCard(card, office)
+  const need = ownersNeed(card, office)
   if ((blocked || landError) && need) return 'Stuck, waiting on you'
   if (blocked) return 'Stuck'
   if (column === 'review' && review?.verdict === 'running') return 'Being checked'
