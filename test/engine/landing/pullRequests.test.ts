@@ -67,6 +67,38 @@ withGitHub(
   },
 )
 
+const TOLD =
+  "Couldn't merge “menu”: GitHub wants you to sign in again. Run “gh auth login” in a terminal. It then goes on by itself."
+
+withGitHub(
+  'an expired sign-in at GitHub calls the person once for all cards, which then go on by themselves',
+  async () => {
+    const { shop, github } = await open()
+    const { office } = shop
+    const ids = ['menu', 'sign', 'hour']
+    for (const id of ids) await shop.finish(id, { [`${id}.md`]: 'Done\n' })
+    const asking = () => ids.filter(id => office.board.get(id)?.landError?.reason.includes('sign in again'))
+    const told = () => shop.notesOf('lead').filter(text => text.includes('sign in again'))
+    github.refuses = 401
+    for (const id of ids) await shop.review(id, 'VERDICT: PASS')
+    await shop.quiet()
+    expect([asking(), told()]).toEqual([['menu'], [TOLD]])
+    office.retryLandings(true)
+    await shop.quiet()
+    expect([asking(), told()]).toEqual([['menu'], [TOLD]])
+
+    // Without the card that asks, another one does.
+    office.deleteCard('menu')
+    // A look that is under way doesn't know that yet.
+    await office.lookAtPullRequests()
+    await office.lookAtPullRequests()
+    expect([asking(), told()]).toEqual([['sign'], [TOLD, TOLD.replace('menu', 'sign')]])
+    github.refuses = undefined
+    await office.lookAtPullRequests()
+    for (const id of ['sign', 'hour']) await shop.columnIs(id, 'done')
+  },
+)
+
 withGitHub(
   'pull requests that were merged by hand are Done at the next opening, and later edits are kept',
   async () => {

@@ -19,10 +19,14 @@ export const conflictsMethods = {
     const isOffered = !isConflict && before && (await this.landingRouteNow(before)) === 'pr'
     const card = this.board.get(cardId)
     if (!card || !this.isToLand(cardId)) return
+    const why = isOffered ? askedBy(error) : error
     // It goes on by itself.
-    if (isOffered && isAway(error)) return void this.keepStanding(cardId, { waitsFor: 'answer' })
+    if (isOffered && (isAway(error) || this.isAskedElsewhere(cardId, why))) {
+      this.keepStanding(cardId, { waitsFor: 'answer' })
+      return this.endFailure(cardId)
+    }
     this.endLanding(cardId)
-    if (!isConflict) return this.landFailed(cardId, isOffered ? askedBy(error) : error, status)
+    if (!isConflict) return this.landFailed(cardId, why, status)
 
     if (card.landError) this.saveCard({ id: cardId, landError: undefined })
     if (card.merging) {

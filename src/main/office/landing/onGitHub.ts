@@ -10,7 +10,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { PrStanding, PrWait } from '../../../shared/landing/onGitHub'
 import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
-import { roundNote } from '../../../shared/landing/texts'
+import { landErrorReason, roundNote } from '../../../shared/landing/texts'
 import { lockCheckout } from '../../git/checkouts/lock'
 import type { CardPr } from '../../git/github/cardPrs'
 import { isAway } from '../../git/github/gh'
@@ -189,6 +189,15 @@ export const onGitHubMethods = {
     return unheard.length ? new PersonNeeded('changes', unheard) : undefined
   },
 
+  /** Whether another card already asks the person for what holds up all of them, such as a new sign-in. */
+  isAskedElsewhere(this: Office, cardId: string, why: unknown): boolean {
+    if (!(why instanceof PersonNeeded) || !why.isForAll) return false
+    const reason = landErrorReason([], { because: why.reason })
+    return this.board
+      .inColumn('review')
+      .some(({ id, landError }) => id !== cardId && landError?.onGitHub && landError.reason === reason)
+  },
+
   noteMerge(this: Office, cardId: string, { mergeCommit }: Partial<CardPr> = {}): true {
     if (mergeCommit) this.changeCheckout(cardId, { landedAs: mergeCommit })
     return true
@@ -273,8 +282,15 @@ export const onGitHubMethods = {
       await this.cleanupMergedPrs(prs)
       for (const [id, { branch }] of offered) await this.followPr(id, prs.get(branch))
     } catch (error) {
-      if (!isAway(error) && askedBy(error) === error)
+      const why = askedBy(error)
+      // The card that asked for it may be gone, or it happened only while all wait there.
+      const next = offered.find(([id]) => this.isToLand(id))?.[0]
+      if (why instanceof PersonNeeded) {
+        if (next !== undefined && !this.isAskedElsewhere(next, why))
+          await this.landingFailed(next, error, false)
+      } else if (!isAway(error)) {
         console.error(`Couldn't look at the pull requests of ${this.projectName}`, error)
+      }
     } finally {
       this.watchPullRequests()
     }

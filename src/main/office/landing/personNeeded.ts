@@ -28,6 +28,8 @@ const WHY = {
 export class PersonNeeded extends Error {
   /** As the end of a sentence. */
   readonly reason: string
+  /** It holds up the pull requests of all cards, and the person is asked once. */
+  readonly isForAll: boolean
 
   constructor(why: keyof typeof WHY | 'changes', by: readonly string[] = []) {
     const { reason, advice } =
@@ -36,6 +38,7 @@ export class PersonNeeded extends Error {
         : WHY[why]
     super(advice)
     this.reason = reason
+    this.isForAll = why === 'signIn' || why === 'home' || why === 'program'
   }
 }
 
