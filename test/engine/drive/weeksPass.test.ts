@@ -83,6 +83,17 @@ test('a standing job starts once a day, also when a missed one is made up for in
   expect(started('03-23T04:05')).toBe(2)
   for (const task of office.state.tasks.list) office.updateTask(task, { status: 'done' })
   expect(started('03-23T09:00')).toBe(2)
+
+  // One that had waited for a sign-in goes on in the morning.
+  expect(started('03-24T09:00')).toBe(3)
+  const { id: taskId = '' } = office.state.tasks.list.at(-1) ?? {}
+  office.updateTask({ id: taskId }, { status: 'failed' })
+  vi.setSystemTime(at('03-25T08:00'))
+  office.startCard(office.cardForTask(taskId) ?? expect.unreachable(), { now: true })
+  expect(office.state.tasks.size).toBe(4)
+  for (const task of office.state.tasks.list) office.updateTask(task, { status: 'done' })
+  expect(started('03-25T09:00')).toBe(4)
+  expect(started('03-26T09:00')).toBe(5)
 })
 
 /** The jobs that were started are done, and the owner took them. */

@@ -87,12 +87,14 @@ export const routinesMethods = {
     for (const { areaId, routine } of due) {
       const { id: routineId, title, brief, lastAt } = routine
       this.changeRoutine(areaId, routineId, { nextAt: nextStart(routine, now) })
-      // After a flight west, its day comes once more.
-      if (lastAt && localDay(lastAt) === localDay(now)) continue
       const agentId = this.doerOf(routine.hireId, areaId)?.info.id
       const runs = this.state.tasks.list.filter(task => task.routineId === routineId)
-      const last = this.cardForTask(runs.at(-1)?.id)
+      const latest = runs.at(-1)
+      const last = this.cardForTask(latest?.id)
       const waiting = last && this.waitsForAccount(last) ? last : undefined
+      // After a flight west, its day comes once more. And what had waited for a sign-in may have begun this morning.
+      const starts = [lastAt, waiting ? undefined : latest?.createdAt]
+      if (starts.some(at => at && localDay(at) === localDay(now))) continue
       // An Autopilot run tries its cards again itself.
       const isUnderWay = runs.some(({ status }) => OPEN.has(status)) || this.isInRun(waiting?.id ?? '')
       if (!agentId || isUnderWay) continue
