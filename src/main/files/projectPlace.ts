@@ -3,7 +3,7 @@
  * written there then would tear the project in two.
  */
 import { existsSync, readdirSync, statSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Timestamp } from '../../shared/basics/timestamp'
 
@@ -62,7 +62,7 @@ export const isInPlace = (folder: string): boolean => {
  */
 export const soughtPlace = (folder: string): string | undefined => {
   const place = places.get(folder)
-  const changed = statSync(dirname(folder), { throwIfNoEntry: false })?.mtimeMs
+  const changed = statSync(dirname(firstGone(folder)), { throwIfNoEntry: false })?.mtimeMs
   if (!place || changed === undefined) return undefined
   const { sought } = place
   // Some disks count only whole seconds.
@@ -73,13 +73,27 @@ export const soughtPlace = (folder: string): string | undefined => {
 
 const COARSE_MS = 2000
 
-/** The folder that had this path and mark, where it still lies beside that. */
+/** The folder that had this path and mark, where it was renamed, or one above it. */
 export const renamedFrom = (folder: string, mark: string | undefined): string | undefined =>
-  mark === undefined ? undefined : foldersBeside(folder).get(mark)
+  mark === undefined ? undefined : (foldersIn(dirname(folder)).get(mark) ?? renamedAbove(folder, mark))
 
-/** All folders that lie where this one does or did, by their marks. */
-export const foldersBeside = (folder: string): ReadonlyMap<string, string> => {
-  const place = dirname(folder)
+/** The same where a folder above it is gone. */
+export const renamedAbove = (folder: string, mark: string): string | undefined => {
+  const gone = firstGone(folder)
+  if (gone === folder) return undefined
+  const way = relative(gone, folder)
+  const beside = [...foldersIn(dirname(gone)).values()]
+  return beside.map(other => join(other, way)).find(path => folderMark(path) === mark)
+}
+
+/** The folder itself, or the highest one above it that is gone: what it lay in is there still. */
+const firstGone = (folder: string): string => {
+  const above = dirname(folder)
+  return above === folder || existsSync(above) ? folder : firstGone(above)
+}
+
+/** All folders that lie in a place, by their marks. */
+export const foldersIn = (place: string): ReadonlyMap<string, string> => {
   try {
     const entries = readdirSync(place, { withFileTypes: true })
     // A link has the mark of the folder that it leads to, which counts where both are here.

@@ -1,5 +1,5 @@
 /** The channels of a project's agent files. After each change the team works by what the files then say. */
-import { existsSync, mkdirSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { ADVANCED_ONLY_NOTICE } from '../../shared/app/view'
@@ -12,6 +12,7 @@ import { hire, reloadTeam } from '../app/projects/roster'
 import { offices } from '../app/state'
 import { appView } from '../basics/appView'
 import { rememberMode } from '../files/project/folderTrust'
+import { isInPlace } from '../files/projectPlace'
 import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
 import { deleteText } from '../files/project/ownTexts'
 import { type Ask, askAgentDraft } from '../office/turns/oneShotCalls'
@@ -54,7 +55,7 @@ export const registerAgentFiles = (): void => {
 
   handle('team:open', projectId => {
     const folder = folderOf(projectId)
-    if (existsSync(folder)) mkdirSync(teamDir(folder), { recursive: true })
+    if (isInPlace(folder)) mkdirSync(teamDir(folder), { recursive: true })
     openPath(teamDir(folder))
   })
 

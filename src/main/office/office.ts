@@ -292,8 +292,8 @@ export class Office {
     this.keepLog()
     this.close()
     this.flushBoard()
-    flushSave(this.stateFile)
-    flushSave(liveFile(this.stateFile))
+    const { stateFile } = this
+    for (const file of [stateFile, liveFile(stateFile), this.teamCopy(), this.sprintsCopy()]) flushSave(file)
     this.leavePlace()
   }
 

@@ -80,11 +80,15 @@ test.each([
 )
 
 test.each([
-  ['on a drive that goes', "isn't there"],
-  ['replaced by another folder', 'is another one now, so nothing is written there'],
+  ['on a drive that goes', "isn't there", 'you moved it, add it again from its new place'],
+  [
+    'replaced by another folder',
+    'is another one now, so nothing is written there',
+    'it has moved, or this one is right, add that folder again',
+  ],
 ])(
   'work whose project is %s waits for it, and then goes on by itself unless it was stopped',
-  async (how, what) => {
+  async (how, what, then) => {
     const team = await openHeldTeam({ maxParallel: 3 })
     const { folder } = team.office
     await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'ben' }, d: { agent: 'cy' } }])
@@ -95,7 +99,7 @@ test.each([
     await team.end('b')
     expect([team.working(), team.status()]).toEqual([[], 'running'])
     expect(team.notesOf('lead').filter(text => text.includes(folder))).toEqual([
-      `The folder ${folder} ${what}. The work goes on by itself once the project's folder is back. If you moved it, add it again from its new place.`,
+      `The folder ${folder} ${what}. The work goes on by itself once the project's folder is back. If ${then}.`,
     ])
     // It is empty still.
     if (how.startsWith('replaced')) await rmdir(folder)

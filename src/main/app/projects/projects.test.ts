@@ -180,7 +180,18 @@ test('a project whose folder is renamed while it is open goes on there, and leav
   renameSync(join(root, 'cafe'), join(root, 'far/bakery'))
   last.saveCard({ title: 'Away' })
   expect(await add('far/bakery')).toBe(id)
-  expect(offices.get(id)?.board.list.map(({ title }) => title)).toEqual([...titles, 'Away'])
+  renameSync(join(root, 'far'), join(root, 'near'))
+  offices.get(id)?.saveCard({ title: 'Below' })
+  await vi.waitFor(() => expect(offices.get(id)?.folder).toBe(join(root, 'near/bakery')))
+  titles.push('Away', 'Below')
+
+  // So does another folder in its place, such as a new clone.
+  rmSync(join(root, 'near/bakery'), { recursive: true })
+  mkdirSync(join(root, 'near/bakery'))
+  offices.get(id)?.saveCard({ title: 'Cloned' })
+  expect(await add('near/bakery')).toBe(id)
+  expect(offices.get(id)?.hasFolder()).toBe(true)
+  expect(offices.get(id)?.board.list.map(({ title }) => title)).toEqual([...titles, 'Cloned'])
 })
 
 describe('adding', () => {

@@ -8,7 +8,7 @@ import { sameValue } from '../../../shared/basics/sameValue'
 import { isText } from '../../../shared/basics/shapes'
 import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin, realPath } from '../../files/isWithin'
-import { folderMark, foldersBeside, isInPlace } from '../../files/projectPlace'
+import { folderMark, foldersIn, isInPlace, renamedAbove } from '../../files/projectPlace'
 import { takeTrustAlong } from '../../files/project/folderTrust'
 import { readSettings } from '../../files/project/projectSettings'
 import { readJson, saveSoon, writeJson } from '../../files/store'
@@ -48,17 +48,18 @@ const missingText = ({ name, folder }: Project): string =>
   `“${name}” isn't in the list, because its folder isn't there: ${folder}. Once the folder is back, start the app again.`
 
 /**
- * The folders that are projects' own by their marks and lie beside their former places, where there is nothing by now or
- * another folder. Each place is looked through once, however many have left it.
+ * The folders that are projects' own by their marks, after they or one above them were renamed. In their former places there
+ * may be other folders by now. Each place is looked through once, however many have left it.
  */
 const renamedFolders = (projects: readonly Project[]): ReadonlyMap<Project, string> => {
   const gone = projects.filter(({ folder, mark }) => mark && folderMark(folder) !== mark)
   const taken = new Set(projects.map(({ folder }) => folder))
   const found = new Map<Project, string>()
-  for (const from of grouped(gone, ({ folder }) => dirname(folder)).values()) {
-    const beside = from[0] && foldersBeside(from[0].folder)
+  for (const [place, from] of grouped(gone, ({ folder }) => dirname(folder))) {
+    const beside = foldersIn(place)
     for (const project of from) {
-      const folder = beside?.get(project.mark ?? '')
+      const { mark = '' } = project
+      const folder = beside.get(mark) ?? renamedAbove(project.folder, mark)
       if (folder !== undefined && !taken.has(folder)) found.set(project, folder)
     }
   }

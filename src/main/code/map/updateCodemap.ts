@@ -1,10 +1,10 @@
 /** One pass over a project's files, which parses only those whose text has changed. */
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { wordCount } from '../../../shared/basics/words'
 import { inBatches } from '../../basics/inBatches'
 import { pathWithin } from '../../files/isWithin'
+import { isInPlace } from '../../files/projectPlace'
 import { keepOutOfCommits } from '../../git/excludeList'
 import { SCRIPT_FILE } from '../scripts'
 import { exportsOf } from './exportsOf'
@@ -37,9 +37,9 @@ export const updateCodemap = async (root: string, dataDir: string): Promise<MapS
     const own = [MAP_FILE, CACHE_FILE].map(name => `${dataPath}/${name}`)
     await keepOutOfCommits(root, own).catch(() => undefined) // The map is as good without it.
   }
-  // A project that was deleted meanwhile isn't made anew for its map.
-  if (existsSync(root) && map !== readMapFile(dataDir, MAP_FILE)) await writeMapFile(dataDir, MAP_FILE, map)
-  if (existsSync(root) && (parsed.length || entries.size !== cache.size)) {
+  // A project that was deleted or moved meanwhile isn't made anew for its map.
+  if (isInPlace(root) && map !== readMapFile(dataDir, MAP_FILE)) await writeMapFile(dataDir, MAP_FILE, map)
+  if (isInPlace(root) && (parsed.length || entries.size !== cache.size)) {
     const saved = { version: CACHE_VERSION, files: Object.fromEntries(entries) }
     await writeMapFile(dataDir, CACHE_FILE, `${JSON.stringify(saved)}\n`)
   }

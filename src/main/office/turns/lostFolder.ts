@@ -31,10 +31,10 @@ export const lostFolderMethods = {
   /** What the person reads while the folder is lost. */
   whereFolderIs(this: Office): string {
     const { folder } = this
-    const what = existsSync(folder)
-      ? `The folder ${folder} is another one now, so nothing is written there.`
-      : `The folder ${folder} isn't there.`
-    return `${what} The work goes on by itself once the project's folder is back. If you moved it, add it again from its new place.`
+    const back = "The work goes on by itself once the project's folder is back."
+    return existsSync(folder)
+      ? `The folder ${folder} is another one now, so nothing is written there. ${back} If it has moved, or this one is right, add that folder again.`
+      : `The folder ${folder} isn't there. ${back} If you moved it, add it again from its new place.`
   },
 
   /** Whether a step has to wait for the project's folder, after which it is taken. Of one name the last counts. */
