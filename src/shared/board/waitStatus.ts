@@ -1,6 +1,6 @@
 /** What a card waits on, as the board and the sidebar tell it. */
 import { plural } from '../basics/words'
-import { type Limits, waitsByItself } from '../standing/cardNeeds'
+import { type Limits, triesAgain, waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask, isUnderWay } from '../tasks/taskStates'
 import { agentsQuestion } from './agentsQuestion'
@@ -69,7 +69,9 @@ const blockerStop = (card: BoardCard, tasks: Tasks, limits: Limits): string | un
   if (card.column === 'done' || (card.needsInput && waitsByItself(card.needsInput, limits))) return undefined
   if (card.needsInput) return 'needs you'
   if (card.blocked) return /^skipped/i.test(card.blocked) ? 'was skipped' : 'is blocked'
-  const { status, result = '' } = findTask(tasks, card.taskId) ?? {}
+  const task = findTask(tasks, card.taskId)
+  if (limits.autopilot && triesAgain(card, task, limits.autopilot)) return undefined
+  const { status, result = '' } = task ?? {}
   if (status === 'input') return 'needs you'
   if (status === 'declined') return 'was declined'
   if (status !== 'failed') return undefined

@@ -5,13 +5,13 @@ import type { BoardCard } from '../board/board'
 import type { ChangelogEntry } from '../board/changelog'
 import { cardsById } from '../board/cardIndex'
 import type { OutputEntry } from '../chat/work'
-import { type Limits, waitsByItself } from '../standing/cardNeeds'
+import { needOfCard, type Standings, waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask, isUnderWay } from '../tasks/taskStates'
 import type { AutopilotRun, PlanEntry, RunPhase } from './autopilot'
 import { entriesOf } from './run/runRules'
 import { isWorkedOn, runSpend } from './runLines'
-import { endsByItself, money } from './runWords'
+import { money } from './runWords'
 
 export type PlanCardState = 'excluded' | 'skipped' | 'done' | 'waiting on you' | 'running' | 'queued'
 
@@ -29,16 +29,16 @@ export const cardState = (
   { cardId, tag, excluded, skipped, failed, heldBy }: PlanEntry,
   board: readonly BoardCard[],
   tasks: Tasks,
-  limits: Limits = {},
+  office: Partial<Standings> = {},
 ): PlanCardState => {
   const { status, blockers = [] } = run
+  const known = { agents: [], ...office, board, tasks, autopilot: run }
   if (excluded) return 'excluded'
   const card = cardsById(board).get(cardId)
   if (!card) return 'skipped'
   if (card.column === 'done') return 'done'
   // What goes on by itself, as after a limit, waits for nobody.
-  if (card.needsInput)
-    return waitsByItself(card.needsInput, { ...limits, autopilot: run }) ? 'queued' : 'waiting on you'
+  if (card.needsInput) return waitsByItself(card.needsInput, known) ? 'queued' : 'waiting on you'
   if (blockers.some(({ askerId, cardId: held }) => askerId && held === cardId)) return 'waiting on you'
   if (skipped) return 'skipped'
   if (tag === 'needs-you' && status !== 'awaiting') return 'waiting on you'
@@ -51,8 +51,7 @@ export const cardState = (
   )
     return 'waiting on you'
   // The run has given such a card up, and doesn't start it again by itself, or can't start it.
-  const isHeld = blockers.some(blocker => blocker.cardId === cardId && !endsByItself(blocker))
-  return failed || isHeld ? 'waiting on you' : 'queued'
+  return failed || needOfCard(card, known) ? 'waiting on you' : 'queued'
 }
 
 export type PhaseHeader = {

@@ -37,7 +37,7 @@ type Budget = {
 }
 
 /** What can hold back all of an office's work at once. */
-export type Limits = Budget & { readonly autopilot?: Pick<AutopilotRun, 'status'> | undefined }
+export type Limits = Budget & { readonly autopilot?: AutopilotRun | undefined }
 
 /** All there is to read of a card whose office isn't at hand. */
 export const withoutOffice = (task?: Task): Standings => ({
@@ -199,11 +199,18 @@ const isStranded = ({ taskId }: BoardCard, { blocked }: CardWait, office: Standi
   if (!blocked || findTask(tasks, taskId)?.status !== 'waiting') return false
   const other = cardsById(board).named(blocked.cardId)
   if (!other) return true
-  const { status, result = '' } = findTask(tasks, other.taskId) ?? {}
-  const goesOn =
-    status === 'failed' && (startsInRun(other, autopilot) || waitsForAccount({ summary: result }, autopilot))
-  return !other.needsInput && !goesOn && !ownNeed(other, office)
+  const isAgain = triesAgain(other, findTask(tasks, other.taskId), autopilot)
+  return !other.needsInput && !isAgain && !ownNeed(other, office)
 }
+
+/** Whether a run that failed is tried again without a word on it: by Autopilot, or after the sign-in that it asks for. */
+export const triesAgain = (
+  card: Pick<BoardCard, 'id'>,
+  task: Pick<Task, 'status' | 'result'> | undefined,
+  run: AutopilotRun,
+): boolean =>
+  task?.status === 'failed' &&
+  (startsInRun(card, run) || waitsForAccount({ summary: task.result ?? '' }, run))
 
 /** Whether a live run starts a card by itself. */
 export const startsInRun = ({ id }: Pick<BoardCard, 'id'>, run: AutopilotRun): boolean => {

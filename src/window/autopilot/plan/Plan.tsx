@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import type { PlanCardState } from '../../../shared/planning/phaseView'
 import { cardState, phaseView } from '../../../shared/planning/phaseView'
 import { stillToRun } from '../../../shared/planning/run/selection'
+import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import type { TabProps } from '../tabRules'
 import { CheckpointCard } from './CheckpointCard'
@@ -31,7 +32,7 @@ export const Plan = ({ office: given, act, onOpenCard, projectId, onPreview }: P
   if (adjusting && status !== 'checkpoint') setAdjusting(false)
 
   const states = new Map(
-    plan.map(entry => [entry.cardId, cardState(run, entry, board, tasksById(tasks), office)]),
+    plan.map(entry => [entry.cardId, cardState(run, entry, board, tasksById(tasks), standingsOf(given))]),
   )
   const current = isDraft
     ? undefined

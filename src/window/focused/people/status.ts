@@ -26,7 +26,8 @@ const AVAILABLE = 'Available'
 export const statusOf = (agent: AgentInfo, office: OfficeState): PersonState => {
   const { id, start, status, trust } = agent
   if (start?.preparing && !start.items.length) return state('busy', 'Getting ready')
-  const needs = officeNeeds(office).by.get(id) ?? 0
+  // What the checker asks is the manager's to show.
+  const needs = (officeNeeds(office).by.get(id) ?? 0) || Number(status === 'needs_you')
   const { open, done, total } = startProgress(start)
   if (open) {
     const tone = needs ? 'needs' : 'free'

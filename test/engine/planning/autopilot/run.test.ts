@@ -113,6 +113,16 @@ test('what the person stopped stays stopped until they try it again', async () =
   expect([team.working(), team.blockers()]).toEqual([['a'], []])
 })
 
+test('a paused run asks no more about a card that the person has started themselves', async () => {
+  await team.run([{ a: {} }])
+  await team.act({ type: 'stop', agentId: 'ada' })
+  await team.act({ type: 'autopilot_pause' })
+  expect(team.blockers()).toEqual(['a failed'])
+  await team.office.startCardFromBoard('a')
+  await team.settle()
+  expect([team.status(), team.working(), team.blockers()]).toEqual(['paused', ['a'], []])
+})
+
 test('a card doesn’t hold back the one it waits for, and what a parked card holds back waits on the person', async () => {
   const { office } = team
   await team.run([{ a: {}, b: { agent: 'ben', files: ['a.md'] }, c: { agent: 'cy', files: ['a.md'] } }])

@@ -35,8 +35,11 @@ export const pumpMethods = {
     try {
       const { autopilot: run } = this.state
       if (run.status === 'running' || run.status === 'waiting') this.pumpRun()
-      else if (runLive(run) && run.pausedAtCap && !run.updating) {
-        if (!this.openRunCards().some(({ entry }) => inRun(entry))) this.finishAutopilot('cap')
+      else if (runLive(run) && !run.updating) {
+        // Meanwhile the person may start a card themselves, which the run would go on asking about.
+        this.changeEntries(entry => followCard(this, entry))
+        const isOver = run.pausedAtCap && !this.openRunCards().some(({ entry }) => inRun(entry))
+        if (isOver) this.finishAutopilot('cap')
       }
     } finally {
       this.pumping = false
