@@ -87,6 +87,8 @@ export class HeldTurn {
   #isKilled = false
   /** What the person added, which the model reads with its next request. */
   #added: readonly string[] = []
+  /** It waits for the person's word on a step. */
+  isAsking = false
   /** By the names of the tool servers that it has used. */
   readonly #clients = new Map<string, Client>()
 
@@ -125,7 +127,9 @@ export class HeldTurn {
     if (!this.#mayAsk()) return 'The turn is over.'
     const id = randomUUID()
     this.#request([{ type: 'tool_use', id, name, input }])
-    const refusal = await this.#refusalOf(name, input, id)
+    this.isAsking = true
+    const refusal = await this.#refusalOf(name, input, id).finally(() => (this.isAsking = false))
+    if (this.#isOver) return 'The turn is over.'
     if (refusal === undefined) await run()
     const result = { type: 'tool_result', tool_use_id: id, content: refusal ?? 'Done.' }
     const content = [{ ...result, is_error: refusal !== undefined }]

@@ -20,7 +20,7 @@ import { officeFrom, type OfficeState, reduce } from '../../../src/window/app/st
 import { standingsOf } from '../../../src/window/app/state/standings'
 import { taskTone } from '../../../src/window/board/draftCard'
 import { NO_FILTERS, shownCards } from '../../../src/window/board/screen/filters'
-import { needOfCard, officeNeeds } from '../../../src/window/focused/needs/officeNeeds'
+import { askOfCard, needOfCard, officeNeeds } from '../../../src/window/focused/needs/officeNeeds'
 import { statusLook } from '../../../src/window/focused/people/status'
 import { summarize } from '../../../src/window/home/summary'
 import { cardFacts } from '../../../src/window/markdown/cardFacts'
@@ -54,7 +54,7 @@ export const LISTS = {
   'the board': office => shownCards(office, { ...NO_FILTERS, status: 'input' }).map(({ id }) => id),
   'the Agents page': office => pageOf(office).stopped.map(({ card }) => card.id),
   "the Focused view's home": office =>
-    office.board.flatMap(({ id }) => (needOfCard(office, id) === undefined ? [] : id)),
+    office.board.flatMap(card => ((needOfCard(office, card.id) ?? askOfCard(office, card)) ? card.id : [])),
   'the stand-up': (_, shop) => [...shop.office.needsOfPerson().keys()],
 } satisfies Readonly<Record<string, List>>
 
@@ -128,8 +128,10 @@ export const OF_AGENTS: readonly Contradiction<[AgentInfo, OfficeState]>[] = [
   {
     what: 'needs the person on the Agents page or in the Focused view alone',
     isSaid: (agent, office) =>
-      // The manager has what is nobody's, such as a plan.
-      !agent.orchestrator && isUnderNeeds(agent, office) !== (officeNeeds(office).by.get(agent.id) ?? 0) > 0,
+      // The manager has what is no hire's, such as a plan.
+      !agent.orchestrator &&
+      !agent.builtIn &&
+      isUnderNeeds(agent, office) !== (officeNeeds(office).by.get(agent.id) ?? 0) > 0,
   },
   {
     what: 'works, and is free in the Focused view',

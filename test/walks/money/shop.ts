@@ -89,8 +89,9 @@ export class Shop {
     return this.isOpen ? [...this.office.agents.values()] : []
   }
 
+  /** Those that can go on. */
   get turns(): readonly HeldTurn[] {
-    return this.computer.turns
+    return this.computer.turns.filter(({ isAsking }) => !isAsking)
   }
 
   /** The turns that work on a card. */
@@ -119,7 +120,8 @@ export class Shop {
     // Of a limit that is lifted early, the app hears only when it would have ended.
     const mayAsk = !model.troubleNow() && Date.now() >= model.limitEnds
     const maySave = !disk.isFull && !disk.isAway
-    this.#isSound = this.isOpen && mayAsk && maySave && !this.office.budgetStop()
+    const isAnswered = this.turns.length === this.computer.turns.length
+    this.#isSound = this.isOpen && mayAsk && maySave && isAnswered && !this.office.budgetStop()
     if (!wasSound) this.#soundSince = clock.awake
   }
 

@@ -8,6 +8,22 @@ const maySet = ({ isOpen }: Shop): boolean => isOpen && !disk.isFull && !disk.is
 
 export const STANDING_STEPS: readonly Step<Shop>[] = [
   step(
+    ({ turns }) => turns,
+    async ({ computer }, turn) => {
+      void turn.use('Bash', { command: 'brew install jq' }, () => undefined)
+      await computer.settle()
+      return `${turn.call.asker?.name} wants to install a tool.`
+    },
+  ),
+  step(
+    ({ isOpen, computer }) => (isOpen ? [...computer.office.permissions.values()] : []),
+    async ({ act, office }, { request: { id, agentId } }) => {
+      await act({ type: 'permission_decision', id, allow: true })
+      return `The person lets ${office.nameOf(agentId)} go on.`
+    },
+    2,
+  ),
+  step(
     ({ isOpen, computer }) => (isOpen ? computer.office.state.taskInbox : []),
     async ({ act }, { id, title }) => {
       await act({ type: 'inbox_dismiss', id })

@@ -66,13 +66,13 @@ export const TROUBLE_STEPS: readonly Step<Shop>[] = [
   ),
   step(
     ({ isOpen }) => [isOpen].filter(Boolean),
-    async ({ computer, ledger, turns, office }) => {
+    async ({ computer, ledger, office }) => {
       disk.setFull(!disk.isFull)
       // So long until the app has written what waited for that.
       if (!disk.isFull) await computer.pass(MINUTE)
       if (disk.isFull)
         ledger.noteFull(
-          turns.map(({ call }) => call),
+          computer.turns.map(({ call }) => call),
           office.checking.keys(),
         )
       return disk.isFull ? 'The disk is full.' : 'The disk has room again.'
