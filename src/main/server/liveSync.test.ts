@@ -23,7 +23,11 @@ const MENU: BoardCard = {
 /** A sync with a server and an office of the test's own, which both have one card. */
 const startHere = async () => {
   setUserDataFolder(await temporaryFolder())
-  const here: { board: readonly BoardCard[]; sprints: readonly Sprint[] } = { board: [MENU], sprints: [] }
+  const here: { board: readonly BoardCard[]; sprints: readonly Sprint[]; deleted: readonly string[] } = {
+    board: [MENU],
+    sprints: [],
+    deleted: [],
+  }
   let server: Listener | undefined
   const copy: Partial<ServerCopy> = {
     remoteId: 'project',
@@ -37,7 +41,7 @@ const startHere = async () => {
   const target: Partial<SyncTarget> = {
     board: () => here.board,
     cards: ids => here.board.filter(({ id }) => [...ids].includes(id)),
-    deletedCards: () => [],
+    deletedCards: () => here.deleted,
     notes: () => [],
     sprints: () => here.sprints,
     runs: () => [],
@@ -95,6 +99,27 @@ it('keeps what was written since a change that the server tells of very late', a
   const tea = { ...MENU, id: 'tea', title: 'Tea' }
   server.onRow.cards({ ...toCardRow('project', tea, 'ana'), client_id: 'hers' })
   await vi.waitFor(() => expect(here.board).toMatchObject([{ title: 'Lunch' }, { title: 'Tea' }]))
+})
+
+it('has a deletion hold over a new order, but not over what somebody wrote meanwhile', async () => {
+  const { sync, here, copy } = await startHere()
+  const theirs = { ...MENU, order: 5, updatedAt: 3000 }
+  const gone: number[] = []
+  copy.times = async table => new Map(table === 'cards' ? [['menu', theirs.updatedAt]] : [])
+  copy.rowsSince = async () => []
+  copy.rowsOf = async () => [toCardRow('project', theirs, 'ana')] as never
+  copy.remove = async (_table, _id, at = 0) => {
+    if (at === theirs.updatedAt) gone.push(at)
+    return at === theirs.updatedAt
+  }
+  here.board = []
+  here.deleted = ['menu']
+  await sync.catchUp({ mayHaveMissed: true })
+  expect(gone).toEqual([3000])
+  // Its version came, and brought the card back, while the deletion still waited for its turn.
+  here.board = [theirs]
+  await sync.push({ deleteCard: 'menu' })
+  expect(gone).toEqual([3000])
 })
 
 it('sends what failed as soon as the server takes something again, however much failed', async () => {

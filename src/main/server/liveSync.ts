@@ -191,7 +191,8 @@ export class LiveSync implements TeamSync {
     const cards = this.unsentStill(changed)
     for (const card of changed) if (!cards.includes(card)) this.leaveUnwritten(card.id)
     await this.write({ cards, sprints: sprint ? [sprint] : [] })
-    if (deleteCard) await this.removeCard(deleteCard)
+    // If it is back by now, somebody had changed it.
+    if (deleteCard && !this.target.cards([deleteCard]).length) await this.removeCard(deleteCard)
     if (note) await (note.individual ? this.notes.remove(note.id) : this.notes.send(note.id))
     if (deleteNote) await this.notes.remove(deleteNote)
   }
@@ -399,8 +400,7 @@ export class LiveSync implements TeamSync {
     const board = target.board()
     const here = new Set(board.map(({ id }) => id))
     for (const id of target.deletedCards()) {
-      const card = agreed.get(id)
-      if (here.has(id) || !card || times.get(id) !== timeOf(card)) continue
+      if (here.has(id) || !agreed.get(id) || !times.has(id)) continue
       touched.add(id)
       await this.removeCard(id)
     }

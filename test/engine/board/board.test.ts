@@ -88,6 +88,12 @@ test('the window hears of what changed and nothing more, and a burst is one writ
   expect(events.at(-1)).toMatchObject({ ids: ['a', 'b', 'c', 'new'] })
   expect(office.board.get('c')?.updatedAt).toBeGreaterThan(1)
   expect(office.board.get('a')?.updatedAt).toBe(1)
+  // Somebody whose clock is ahead has changed it: a save that changes nothing makes it no older.
+  const ahead = Date.now() + 300_000
+  office.board.put({ ...card('c'), title: 'C', updatedAt: ahead })
+  office.saveBoard()
+  office.saveCard({ id: 'c', title: 'C' })
+  expect(office.board.get('c')?.updatedAt).toBe(ahead)
   expect(await onDisk()).toEqual(['a: a', 'b: b', 'c: c'])
   await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: a', 'b: B', 'c: C', 'new: Untitled']))
 })

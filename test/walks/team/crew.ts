@@ -18,8 +18,8 @@ type Word = {
   readonly writer: Seat
   /** The card or note that it was written in. */
   readonly place: string
-  /** Whether they were in the team then. */
-  readonly isTeams: boolean
+  /** Whether they were in the team then, and it got there before they left. */
+  isTeams: boolean
   /** Those who weren't, and haven't come back since. */
   readonly hiddenFrom: Set<Seat>
 }
@@ -72,6 +72,7 @@ export class Crew {
   /** Whoever owns the server removes somebody from the team. */
   async remove(seat: Seat): Promise<void> {
     const { teamId } = this.#share
+    if (seat.line.state !== 'up') await this.#leaveUnsent(seat)
     await this.#server.sql(
       'delete from team_members where team_id = $1 and user_id = $2',
       teamId,
@@ -79,6 +80,18 @@ export class Crew {
     )
     this.out.add(seat)
     await this.settle()
+  }
+
+  /** What somebody typed without a network stays theirs alone, unless they are taken back. */
+  async #leaveUnsent(seat: Seat): Promise<void> {
+    const rows = await this.#server.sql(
+      `select to_jsonb(card) as row from cards card where project_id = $1
+       union all select to_jsonb(note) from notes note where project_id = $1`,
+      this.#share.remoteId,
+    )
+    const sent = JSON.stringify(rows)
+    for (const [text, word] of this.words)
+      if (word.writer === seat && !sent.includes(text)) word.isTeams = false
   }
 
   /** Ana has them join it again. */

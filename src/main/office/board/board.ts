@@ -15,7 +15,7 @@ import { fileMark } from '../../files/replaceFile'
 import { sprintList } from '../../files/project/sprintsFile'
 import { flushSave, hurrySave, saveTextSoon, saving, writeText, writeTextSoon } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
-import { broughtBy, difference, stamped } from '../../files/versions'
+import { broughtBy, difference, isOlder, stamped } from '../../files/versions'
 import { deletedRecords } from '../../git/deletedRecords'
 import type { Office } from '../office'
 
@@ -57,8 +57,13 @@ export const boardMethods = {
     const changed = cards.flatMap(({ card, before }) => {
       const kind = difference(before, card)
       if (kind === 'none') return []
-      if (received?.has(card.id)) this.pushCards.delete(card.id)
-      if (kind === 'stamps' || received?.has(card.id)) return [card]
+      if (received?.has(card.id)) {
+        this.pushCards.delete(card.id)
+        return [card]
+      }
+      // With a clock that is slow, it would pass for an older version.
+      if (kind === 'stamps')
+        return [before && isOlder(card, before) ? { ...card, updatedAt: before.updatedAt } : card]
       this.pushCards.add(card.id)
       return [stamped(before, card)]
     })
