@@ -222,6 +222,37 @@ it.runIf(hasKeyring)('ends the run of whoever leaves the team, and says so on th
   await runsOnlyAt(hers, his, 'menu')
 })
 
+it.runIf(hasKeyring)(
+  'gives back what waits for review on the computer of somebody who left the team',
+  async () => {
+    const { hers, his, ben } = await twoComputers()
+    await share(hers, his, 'menu', 'ada')
+    his.office.reviewCard = async () => undefined // A person is to look at it.
+    await his.act(startOf('menu'))
+    await runsOnlyAt(his, hers, 'menu')
+    await his.end('menu')
+    await expect
+      .poll(() => hers.cardOf('menu'))
+      .toMatchObject({ column: 'review', report: { at: 'person:Ben' } })
+    hers.office.saveCard({ id: 'menu', title: 'Menu' })
+    await expect.poll(() => his.cardOf('menu').title).toBe('Menu')
+
+    await server.sql('delete from team_members where user_id = $1', ben.id)
+    const blocked = expect.stringContaining("computer of Ben, who isn't in the team any more")
+    await expect.poll(() => hers.cardOf('menu')).toMatchObject({ column: 'todo', blocked, report: {} })
+
+    // Back in the team, he has it still.
+    await server.sql(
+      'insert into team_members (team_id, user_id) select team_id, $1 from projects where id = $2',
+      ben.id,
+      hers.remoteId,
+    )
+    await (his.office.sync as LiveSync).catchUp({ mayHaveMissed: true })
+    await expect.poll(() => hers.cardOf('menu').column).toBe('review')
+    expect(hers.cardOf('menu').blocked).toBeUndefined()
+  },
+)
+
 it.runIf(hasKeyring)('lets whoever was away give way, and keeps their work', async () => {
   const { hers, his } = await twoComputers()
   await share(hers, his, 'menu', 'ada')

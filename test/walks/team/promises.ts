@@ -116,6 +116,17 @@ export const PROMISES: readonly Vow<Crew>[] = [
       })
     },
   },
+  {
+    says: 'When all is quiet, somebody has the work that is in Review.',
+    broken: ({ isQuiet, members }) => {
+      const [first] = members
+      if (!isQuiet || !first) return []
+      return first.office.board.inColumn('review').flatMap(({ id, title, taskId }) => {
+        const isThere = members.some(({ office }) => office.taskById(office.board.get(id)?.taskId))
+        return !taskId || isThere ? [] : [`“${title}” is in Review, and nobody in the team has its work.`]
+      })
+    },
+  },
 ]
 
 const textsOf = ({ office: { board, teamNotes } }: Seat): string => JSON.stringify([board.list, teamNotes])
