@@ -5,7 +5,8 @@ import { PROMISES } from './team/promises'
 import { STEPS } from './team/steps'
 
 play('team', {
-  start: () => Crew.gather(),
+  // Every third walk is that of two.
+  start: seed => Crew.gather(seed % 3 ? 3 : 2),
   steps: STEPS,
   promises: PROMISES,
   inTests: { seeds: [1], times: 1 },

@@ -36,6 +36,8 @@ type Setup = {
   readonly settings?: Partial<ProjectSettings>
   readonly view?: View
   readonly options?: Partial<OfficeOptions>
+  /** Where an app before this one kept all that it had: it starts again there. */
+  readonly root?: string
   /** Has the project's folder ready before the app opens it. */
   readonly prepare?: (folder: string) => void
   /** What a test of this walk puts in the place of an office's own methods, each time that one opens. */
@@ -44,7 +46,7 @@ type Setup = {
 
 export class Computer {
   readonly folder: string
-  readonly #root: string
+  readonly root: string
   readonly #setup: Setup
   #office: Office | undefined
   /** Everything that the app announced, over all its starts. */
@@ -54,7 +56,7 @@ export class Computer {
 
   /** Starts the app on a new project, and the walk's time with it. */
   static async start(setup: Setup): Promise<Computer> {
-    const root = await mkdtemp(join(tmpdir(), 'walk-'))
+    const root = setup.root ?? (await mkdtemp(join(tmpdir(), 'walk-')))
     clock.start(BEGINNING)
     model.start()
     disk.setFull(false)
@@ -62,8 +64,8 @@ export class Computer {
     setAppView(setup.view ?? 'developer')
     setDevFlags({ unlimitedUsage: false })
     const folder = join(root, 'project')
-    await writeFiles(folder, setup.files)
-    if (setup.git) writeRepository(folder, setup.files)
+    if (!setup.root) await writeFiles(folder, setup.files)
+    if (setup.git && !setup.root) writeRepository(folder, setup.files)
     setup.prepare?.(folder)
     const computer = new Computer(root, folder, setup)
     await computer.open()
@@ -74,7 +76,7 @@ export class Computer {
   }
 
   private constructor(root: string, folder: string, setup: Setup) {
-    this.#root = root
+    this.root = root
     this.folder = folder
     this.#setup = setup
   }
@@ -100,7 +102,7 @@ export class Computer {
       projectId: 'project',
       projectName: 'Project',
       folder,
-      stateFile: join(this.#root, 'app', 'state.json'),
+      stateFile: join(this.root, 'app', 'state.json'),
       loadRoster: how => loadTeam(folder, 'Project', how).agents,
       emit: event => void events.push(event),
       browser: new AgentBrowser(() => undefined),
@@ -163,7 +165,7 @@ export class Computer {
     clock.stop()
     disk.setFull(false)
     disk.setAway()
-    await rm(this.#root, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
+    await rm(this.root, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
   }
 
   // What the person does

@@ -36,7 +36,8 @@ export type Vow<Place extends World> = {
 }
 
 export type Walk<Place extends World> = {
-  readonly start: () => Promise<Place>
+  /** By the seed, a walk may begin in one way or another. */
+  readonly start: (seed: number) => Promise<Place>
   readonly steps: readonly Step<Place>[]
   readonly promises: readonly Vow<Place>[]
   /** What `npm test` plays of it, where its steps take longer than others. */
@@ -146,7 +147,7 @@ const goOnce = async <Place extends World>(
     // Ended by the package, a walk would go on while its project is removed.
     if (performance.now() > until) return
     story = []
-    const world = await start()
+    const world = await start(seed)
     try {
       await fc.asyncModelRun(() => ({ model: world, real: world }), played)
     } catch (error) {

@@ -40,13 +40,13 @@ export class Crew {
   #count = 0
   #quietSince = 0
 
-  static async gather(): Promise<Crew> {
+  static async gather(size: number = NAMES.length): Promise<Crew> {
     const server = await teamServer()
     setEnvironment(server.env)
     // Sign-ins last for a week, by the server's clock.
     walkClock.start(Date.now())
     const seats: Seat[] = []
-    for (const name of NAMES) seats.push(await Seat.take(name))
+    for (const name of NAMES.slice(0, size)) seats.push(await Seat.take(name))
     const [ana, ...others] = seats.map(({ person }) => person)
     if (!ana) throw new Error('Nobody is there.')
     const teamId = await newTeam(ana, ...others)
@@ -86,7 +86,8 @@ export class Crew {
   async #leaveUnsent(seat: Seat): Promise<void> {
     const rows = await this.#server.sql(
       `select to_jsonb(card) as row from cards card where project_id = $1
-       union all select to_jsonb(note) from notes note where project_id = $1`,
+       union all select to_jsonb(note) from notes note where project_id = $1
+       union all select to_jsonb(sprint) from sprints sprint where project_id = $1`,
       this.#share.remoteId,
     )
     const sent = JSON.stringify(rows)
@@ -106,6 +107,13 @@ export class Crew {
     const [ana] = this.seats
     if (!ana) throw new Error('Nobody is there.')
     return ana.person
+  }
+
+  /** Somebody who manages the team forbids a command. */
+  async forbid(seat: Seat, command: string): Promise<void> {
+    const { teamId: team_id } = this.#share
+    await seat.person.db.from('team_rules').upsert({ team_id, deny_rules: [command] })
+    await this.settle()
   }
 
   /** A number that nothing else has. */

@@ -3,6 +3,7 @@
  * it is another computer's.
  */
 import { Computer, connect } from '../core/computer'
+import { endApp, type ENDS } from '../core/ends'
 import { type Call, model } from '../core/model'
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -26,9 +27,14 @@ const FILES = {
 /** The computer with the team's project, while one is open there. */
 let computer: Computer | undefined
 
+/** What stays while the app is closed. */
+export type Kept = { readonly userData: string; readonly share: ProjectShare; readonly root: string }
+let kept: Partial<Kept> = {}
+
 export const laptop = {
   signIn: async ({ email, password }: Person): Promise<void> => {
-    setUserDataFolder(await mkdtemp(join(tmpdir(), 'laptop-')))
+    kept = { userData: await mkdtemp(join(tmpdir(), 'laptop-')) }
+    setUserDataFolder(kept.userData ?? '')
     followTeam()
     await signIn(email, password)
   },
@@ -46,27 +52,49 @@ export const laptop = {
   /** Waits until everything here stands still but for the held turns. */
   settle: async (): Promise<void> => computer?.settle(),
 
-  open: async (share: ProjectShare): Promise<void> => {
+  /** The app's end, for whatever reason. Another one starts with what this one kept. */
+  end: async (how: (typeof ENDS)[number]): Promise<Kept> => {
+    await endApp(laptop.computer, how)
+    await hangUp()
+    return kept as Kept
+  },
+
+  startAgain: async (before: Kept): Promise<void> => {
+    kept = before
+    setUserDataFolder(before.userData)
+    followTeam()
+    await laptop.open(before.share, before.root)
+  },
+
+  open: async (share: ProjectShare, root?: string): Promise<void> => {
     await connect()
     const id = share.remoteId
     computer = await Computer.start({
       files: FILES,
+      ...(root && { root }),
       settings: { isolation: 'shared' },
       options: { projectId: id, plans: plansOf(), isShared: () => true },
     })
+    kept = { ...kept, share, root: computer.root }
     const project = { id, name: 'Bakery', folder: computer.folder, share }
     app.projects = [project]
     offices.set(id, computer.office)
-    await startProjectSync(project)
+    // Without a network, it would wait for the walk's time.
+    const joined = startProjectSync(project)
+    if (!root) await joined
   },
 
   close: async (): Promise<void> => {
     await computer?.close()
     computer = undefined
-    const { auth, realtime } = await db()
-    await auth.stopAutoRefresh()
-    void realtime.disconnect() // It would wait for the server to agree.
+    await hangUp()
   },
+}
+
+const hangUp = async (): Promise<void> => {
+  const { auth, realtime } = await db()
+  await auth.stopAutoRefresh()
+  void realtime.disconnect() // It would wait for the server to agree.
 }
 
 export type Laptop = typeof laptop

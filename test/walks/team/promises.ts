@@ -1,6 +1,7 @@
 /** What holds for a team, whatever its members do at the same time. */
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { Note } from '../../../src/shared/documents/notes'
+import type { Sprint } from '../../../src/shared/planning/sprints'
 import { isUnderWay } from '../../../src/shared/tasks/taskStates'
 import type { Vow } from '../core/walk'
 import type { Crew } from './crew'
@@ -19,6 +20,8 @@ const shownOf = ({ id, title, description, column, assignee, doneWhen, sprintId 
 
 const noteOf = ({ id, title, body, cardIds }: Note) => ({ id, title, body: body.trim(), cardIds })
 
+const sprintOf = ({ id, goal, status, days, budgetUsd }: Sprint) => ({ id, goal, status, days, budgetUsd })
+
 /** In words that can be compared. */
 const lines = (things: readonly object[]): readonly string[] =>
   things.map(thing => JSON.stringify(thing)).toSorted()
@@ -30,9 +33,11 @@ export const PROMISES: readonly Vow<Crew>[] = [
       const [first, ...others] = members
       if (!isQuiet || !first) return []
       return others.flatMap(other => {
-        const [hers, theirs] = [first, other].map(({ office: { board, teamNotes } }) => [
+        const [hers, theirs] = [first, other].map(({ office: { board, teamNotes, sprints, workspace } }) => [
           ...lines(board.list.map(shownOf)),
           ...lines(teamNotes.map(noteOf)),
+          ...lines(sprints.map(sprintOf)),
+          JSON.stringify(workspace?.denyRules),
         ])
         if (!hers || !theirs) return []
         const differs = [
@@ -110,7 +115,7 @@ export const PROMISES: readonly Vow<Crew>[] = [
           isUnderWay(office.taskById(office.board.get(id)?.taskId ?? taskId)),
         )
         if (isOpen) return []
-        const leaver = [...out].find(({ laptop }) => laptop.calls.some(({ asker }) => asker?.card?.id === id))
+        const leaver = [...out].find(({ calls }) => calls.some(({ asker }) => asker?.card?.id === id))
         const whose = leaver ? `only ${leaver.name}'s, who isn't in the team,` : 'nobody'
         return `“${title}” is in Doing, and ${whose} has it.`
       })
@@ -129,4 +134,5 @@ export const PROMISES: readonly Vow<Crew>[] = [
   },
 ]
 
-const textsOf = ({ office: { board, teamNotes } }: Seat): string => JSON.stringify([board.list, teamNotes])
+const textsOf = ({ office: { board, teamNotes, sprints } }: Seat): string =>
+  JSON.stringify([board.list, teamNotes, sprints])

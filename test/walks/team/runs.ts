@@ -24,8 +24,8 @@ export class Runs {
   /** The cards that were worked on more often than anybody asked for. */
   surplus(): readonly string[] {
     const runs = new Map<string, Map<string, string>>()
-    for (const { name, laptop } of this.#seats) {
-      for (const { asker } of laptop.calls) {
+    for (const { name, calls } of this.#seats) {
+      for (const { asker } of calls) {
         const { card, item } = asker ?? {}
         if (!card || !item?.taskId) continue
         const known = runs.get(card.id) ?? new Map<string, string>()

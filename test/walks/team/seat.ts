@@ -4,19 +4,28 @@ import type { Office } from '../../../src/main/office/office'
 import { type Person, newPerson } from '../../kit/teamServer'
 import { type Home, homes } from '../core/home'
 import { Line } from '../core/line'
+import type { ENDS } from '../core/ends'
+import type { Call } from '../core/model'
 import type { Laptop } from './laptop'
+
+/** All of the app, loaded anew. */
+const newLaptop = async (): Promise<Laptop> => {
+  vi.resetModules()
+  return (await import('./laptop')).laptop
+}
 
 export class Seat {
   readonly name: string
   readonly person: Person
-  readonly laptop: Laptop
+  #laptop: Laptop
+  /** What was asked of a model before the app last ended. */
+  #earlier: readonly Call[] = []
   readonly #home: Home
 
   /** A new person signs in on a new computer. */
   static async take(name: string): Promise<Seat> {
     const person = await newPerson(name)
-    vi.resetModules()
-    const { laptop } = await import('./laptop')
+    const laptop = await newLaptop()
     const home = { line: new Line(), ahead: 0 }
     await homes.run(home, () => laptop.signIn(person))
     return new Seat(name, person, laptop, home)
@@ -25,8 +34,26 @@ export class Seat {
   private constructor(name: string, person: Person, laptop: Laptop, home: Home) {
     this.name = name
     this.person = person
-    this.laptop = laptop
+    this.#laptop = laptop
     this.#home = home
+  }
+
+  /** Its app, as long as that runs. */
+  get laptop(): Laptop {
+    return this.#laptop
+  }
+
+  /** Everything that was ever asked of a model here. */
+  get calls(): readonly Call[] {
+    return [...this.#earlier, ...this.#laptop.calls]
+  }
+
+  /** The app ends, and starts anew from what is on the disk. */
+  async restart(how: (typeof ENDS)[number]): Promise<void> {
+    this.#earlier = this.calls
+    const kept = await this.at(() => this.#laptop.end(how))
+    this.#laptop = await newLaptop()
+    await this.at(() => this.#laptop.startAgain(kept))
   }
 
   get office(): Office {

@@ -1,6 +1,8 @@
 /** What people of a team do with one board, and what becomes of their networks meanwhile. */
 import { MINUTE } from '../../../src/shared/basics/durations'
 import type { BoardCard } from '../../../src/shared/board/board'
+import type { Sprint } from '../../../src/shared/planning/sprints'
+import { ENDS } from '../core/ends'
 import { step, type Step } from '../core/walk'
 import type { Crew } from './crew'
 import type { Seat } from './seat'
@@ -79,14 +81,18 @@ const BOARD_STEPS: readonly Step<Crew>[] = [
 
 const RUN_STEPS: readonly Step<Crew>[] = [
   step(
-    crew => crew.seats.flatMap(seat => ['ada', 'joe'].map(assignee => ({ seat, assignee }))),
-    async (crew, { seat, assignee }) => {
+    crew =>
+      crew.seats.flatMap(seat =>
+        ['ada', 'joe'].flatMap(assignee => [undefined, 'me'].map(reviewer => ({ seat, assignee, reviewer }))),
+      ),
+    async (crew, { seat, assignee, reviewer }) => {
       const id = `j${crew.next()}`
       const title = `Job ${id}`
       const brief = { problem: `${title} is missing.`, solution: `Make ${title}.`, doneWhen: 'It is there.' }
-      const card = { id, title, assignee, ...brief, files: [`${id}.md`], column: 'todo' } as const
+      const card = { id, title, assignee, reviewer, ...brief, files: [`${id}.md`], column: 'todo' } as const
       await crew.act(seat, { type: 'card_save', card })
-      return `${seat.name} writes down “${title}” for ${seat.office.nameOf(assignee)}.`
+      const review = reviewer ? ', and is to review it' : ''
+      return `${seat.name} writes down “${title}” for ${seat.office.nameOf(assignee)}${review}.`
     },
     2,
   ),
@@ -144,6 +150,43 @@ const RUN_STEPS: readonly Step<Crew>[] = [
   ),
 ]
 
+const sprints = (crew: Crew, isMeant: (sprint: Sprint) => boolean = () => true) =>
+  crew.seats.flatMap(seat => seat.office.sprints.filter(isMeant).map(sprint => ({ seat, sprint })))
+
+const SPRINT_STEPS: readonly Step<Crew>[] = [
+  step(
+    crew => crew.seats,
+    async (crew, seat) => {
+      const goal = crew.word(seat, 'sprint')
+      seat.at(() => seat.office.createSprintPlan(seat.office.leadId, { goal, cards: [] }))
+      await crew.settle()
+      return `${seat.name} plans the sprint “${goal}”`
+    },
+  ),
+  step(
+    crew => sprints(crew),
+    async (crew, { seat, sprint: { id, goal } }) => {
+      const budgetUsd = crew.next()
+      await crew.act(seat, { type: 'sprint_save', sprint: { id, budgetUsd } })
+      return `${seat.name} gives the sprint “${goal}” $${budgetUsd}.`
+    },
+  ),
+  step(
+    crew => sprints(crew, ({ status }) => status === 'planning'),
+    async (crew, { seat, sprint: { id, goal } }) => {
+      await crew.act(seat, { type: 'sprint_start', id })
+      return `${seat.name} starts the sprint “${goal}”`
+    },
+  ),
+  step(
+    crew => sprints(crew, ({ status }) => status === 'active'),
+    async (crew, { seat, sprint: { id, goal } }) => {
+      await crew.act(seat, { type: 'sprint_close', id })
+      return `${seat.name} closes the sprint “${goal}”`
+    },
+  ),
+]
+
 const MEMBER_STEPS: readonly Step<Crew>[] = [
   step(
     // The first owns the team.
@@ -160,6 +203,22 @@ const MEMBER_STEPS: readonly Step<Crew>[] = [
       return `${seat.name} is taken back into the team.`
     },
     4,
+  ),
+  step(
+    crew => crew.seats.slice(0, 1),
+    async (crew, seat) => {
+      const command = `Bash(command${crew.next()})`
+      await crew.forbid(seat, command)
+      return `${seat.name} forbids all agents ${command}.`
+    },
+  ),
+  step(
+    crew => crew.seats.flatMap(seat => ENDS.map(how => ({ seat, how }))),
+    async (crew, { seat, how }) => {
+      await seat.restart(how)
+      await crew.settle()
+      return `${seat.name} ${how} the app, and starts it again.`
+    },
   ),
 ]
 
@@ -247,6 +306,7 @@ const NETWORK_STEPS: readonly Step<Crew>[] = [
 export const STEPS: readonly Step<Crew>[] = [
   ...BOARD_STEPS,
   ...RUN_STEPS,
+  ...SPRINT_STEPS,
   ...NOTE_STEPS,
   ...MEMBER_STEPS,
   ...NETWORK_STEPS,
