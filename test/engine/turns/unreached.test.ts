@@ -1,5 +1,6 @@
 /** Work whose model's service doesn't answer. */
-import { mkdir, rename, rmdir } from 'node:fs/promises'
+import { mkdirSync, renameSync } from 'node:fs'
+import { rename, rmdir } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { setEnvironment } from '../../kit/cleanup'
@@ -92,8 +93,9 @@ test.each([
     const team = await openHeldTeam({ maxParallel: 3 })
     const { folder } = team.office
     await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'ben' }, d: { agent: 'cy' } }])
-    await rename(folder, `${folder}-away`)
-    if (how.startsWith('replaced')) await mkdir(folder)
+    // In one step, or the office would look between the two.
+    renameSync(folder, `${folder}-away`)
+    if (how.startsWith('replaced')) mkdirSync(folder)
     await team.act({ type: 'card_move', id: 'd', column: 'todo' })
     await team.end('a', 'Error: EIO', false)
     await team.end('b')
