@@ -25,6 +25,7 @@ import { writeRepository } from '../../kit/repository'
 import { clock } from './clock'
 import { disk } from './disk'
 import { type HeldTurn, model } from './model'
+import { programs } from './programs'
 
 /** A Monday morning, later than any file that a walk writes. */
 const BEGINNING = '2031-01-06T08:00:00'
@@ -39,7 +40,7 @@ type Setup = {
   /** Where an app before this one kept all that it had: it starts again there. */
   readonly root?: string
   /** Has the project's folder ready before the app opens it. */
-  readonly prepare?: (folder: string) => void
+  readonly prepare?: (folder: string) => unknown
   /** What a test of this walk puts in the place of an office's own methods, each time that one opens. */
   readonly furnish?: (office: Office) => void
 }
@@ -66,7 +67,7 @@ export class Computer {
     const folder = join(root, 'project')
     if (!setup.root) await writeFiles(folder, setup.files)
     if (setup.git && !setup.root) writeRepository(folder, setup.files)
-    setup.prepare?.(folder)
+    await setup.prepare?.(folder)
     const computer = new Computer(root, folder, setup)
     await computer.open()
     if (setup.settings) computer.set(setup.settings)
@@ -198,6 +199,7 @@ export class Computer {
   #mover(): string | undefined {
     const program = process.getActiveResourcesInfo().find(name => BUSY.test(name))
     if (program) return program
+    if (programs.running) return 'a program'
     if (model.answering) return 'a question to a model'
     const office = this.#office
     if (!office || office.disposed) return undefined
@@ -225,6 +227,8 @@ const GIT_CONFIG = `[user]
 	email = robin@example.com
 [gc]
 	auto = 0
+[maintenance]
+	auto = false
 [transfer]
 	unpackLimit = 10000
 `
