@@ -2,14 +2,13 @@
  * A repository on which agents, a person and a teammate work. Every edit is a word that occurs only once, so the journal
  * knows whose each is, and what became of it.
  */
-import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import type { Office } from '../../../src/main/office/office'
-import type { BoardCard } from '../../../src/shared/board/board'
 import { setEnvironment } from '../../kit/cleanup'
+import { CardShop } from '../core/cardShop'
 import { Computer } from '../core/computer'
 import type { HeldTurn } from '../core/model'
+import { programs } from '../core/programs'
 import { minus, NONE, Repository, type Words, wordsIn } from './history'
 
 const LINES = 200
@@ -20,6 +19,7 @@ const PAGES = ['one.txt', 'two.txt']
 
 const FILES = {
   ...Object.fromEntries(PAGES.map(page => [page, PAGE])),
+  '.gitignore': 'node_modules/\n',
   '.halvo/agents/lead.md': '---\nname: Sam\norchestrator: true\n---\n',
   '.halvo/agents/ada.md': '---\nname: Ada\nrole: Writer\n---\n',
   '.halvo/agents/ben.md': '---\nname: Ben\nrole: Builder\n---\n',
@@ -31,7 +31,12 @@ git init -q --bare -b main ../origin.git
 git remote add origin ../origin.git
 git switch -qc dev
 git push -qu origin main dev
-git clone -q ../origin.git ../teammate`
+git clone -q ../origin.git ../teammate
+mkdir node_modules
+ln -s .. node_modules/site`
+
+/** The repository's own package, by which its checks get at the pages, and one that others wrote. */
+const [SITE, TOOL] = ['node_modules/site', 'node_modules/tool']
 
 export const WORK = 'dev'
 
@@ -54,8 +59,7 @@ export const SHARED =
   'What the team has pushed is there when a card begins, and what lands gets to the team, unless somebody rewrote it.'
 export const SEEN = 'What runs in a checkout sees the checkout’s words.'
 
-export class Workshop {
-  readonly computer: Computer
+export class Workshop extends CardShop {
   readonly #repository: Repository
   readonly #origin: Repository
   readonly #teammates: Repository
@@ -77,7 +81,11 @@ export class Workshop {
   #begun: ReadonlySet<string> = new Set()
   /** The commits of cards that have been looked at. */
   readonly #judged = new Set<string>()
-  cards = 0
+  /** The version of the tool that somebody has installed in a folder last. */
+  readonly #installed = new Map<string, string>()
+  #versions = 0
+  /** Where the work branch stood when somebody last did something by hand. */
+  #workTip: string | undefined
 
   static async open(): Promise<Workshop> {
     const shops: Workshop[] = []
@@ -87,7 +95,7 @@ export class Workshop {
       git: true,
       prepare: folder => {
         setGitClock()
-        shell(folder, SET_UP)
+        return type(folder, SET_UP)
       },
       settings: {
         isolation: 'worktree',
@@ -109,48 +117,19 @@ export class Workshop {
     })
     const shop = new Workshop(computer)
     shops.push(shop)
+    await shop.install(shop.folder)
     return shop
   }
 
   private constructor(computer: Computer) {
-    this.computer = computer
+    super(computer)
     this.#repository = new Repository(join(computer.folder, '.git'))
     this.#origin = new Repository(join(dirname(computer.folder), 'origin.git'))
     this.#teammates = new Repository(join(this.teammate, '.git'))
   }
 
-  get office(): Office {
-    return this.computer.office
-  }
-
-  get folder(): string {
-    return this.computer.folder
-  }
-
   get teammate(): string {
     return join(dirname(this.folder), 'teammate')
-  }
-
-  get isOpen(): boolean {
-    return this.computer.isOpen
-  }
-
-  get cardTurns(): readonly HeldTurn[] {
-    return this.computer.turns.filter(({ call }) => call.asker?.item.taskId)
-  }
-
-  cardsIn(...columns: readonly BoardCard['column'][]): readonly BoardCard[] {
-    return this.isOpen ? this.office.board.list.filter(({ column }) => columns.includes(column)) : []
-  }
-
-  async settle(): Promise<void> {
-    if (this.isOpen) await this.computer.settle()
-  }
-
-  async start(cardId: string): Promise<void> {
-    // Why it can't start would stand below the button.
-    await this.office.startCardFromBoard(cardId).catch(() => undefined)
-    await this.settle()
   }
 
   /** The engine's own name for a turn. */
@@ -188,11 +167,20 @@ export class Workshop {
     return word
   }
 
+  /** Somebody installs the tool's next version, as package managers do: what was there before goes. */
+  async install(folder: string): Promise<string> {
+    this.#versions += 1
+    const version = `version ${this.#versions}`
+    await type(folder, `rm -rf ${TOOL}; mkdir -p ${TOOL}; echo ${version} >${TOOL}/about`)
+    this.#installed.set(folder, version)
+    return version
+  }
+
   /** Somebody runs a line in a shell. Gives whether it went through. */
   async run(folder: string, line: string, by = 'person'): Promise<boolean> {
     let isDone = false
-    await this.byHand(by, line, () => {
-      isDone = shell(folder, line)
+    await this.byHand(by, line, async () => {
+      isDone = await type(folder, line)
     })
     return isDone
   }
@@ -228,7 +216,12 @@ export class Workshop {
       for (const word of minus(before[branch] ?? NONE, now, merged[branch] ?? NONE)) out.add(word)
       for (const word of now) out.delete(word)
     }
+    this.#noteWork()
+  }
+
+  #noteWork(): void {
     this.#work = this.#on(WORK)
+    this.#workTip = this.#repository.at(`refs/heads/${WORK}`)
     this.#shared = this.#on(WORK, this.#origin)
   }
 
@@ -237,8 +230,7 @@ export class Workshop {
     for (const [word, each] of this.#journal) if (each.turn === turn) this.#note(word, 'been taken out')
   }
 
-  /** The card's work isn't wanted, or is kept apart from it. */
-  putAway(cardId: string, has: 'been taken out' | 'been set aside'): void {
+  override putAway(cardId: string, has: 'been taken out' | 'been set aside'): void {
     for (const word of this.#ownOf(cardId)) this.#note(word, has)
   }
 
@@ -261,6 +253,22 @@ export class Workshop {
     return head.startsWith('ref: refs/heads/') ? head.slice('ref: refs/heads/'.length) : undefined
   }
 
+  /** What the person has begun in the project's folder and left half finished. */
+  get begun(): 'bisect' | 'rebase' | undefined {
+    const has = (name: string): boolean => existsSync(join(this.folder, '.git', name))
+    return has('rebase-merge') ? 'rebase' : has('BISECT_START') ? 'bisect' : undefined
+  }
+
+  /** Whether git keeps the work branch for that, so that nobody else can move it. */
+  get #isHeld(): boolean {
+    const { begun } = this
+    if (!begun) return false
+    const file = begun === 'rebase' ? 'rebase-merge/head-name' : 'BISECT_START'
+    return readFileSync(join(this.folder, '.git', file), 'utf8')
+      .trim()
+      .endsWith(WORK)
+  }
+
   /** How many commits lie below the newest one in a folder, by first parents. */
   depth(ref = 'HEAD'): number {
     let depth = -1
@@ -281,9 +289,9 @@ export class Workshop {
     return minus(filesWords(this.folder), this.#repository.wordsAt(this.#repository.at('HEAD')))
   }
 
-  /** Whether only the person can join the work branch with origin's: it was rewritten, or their edits are in the way. */
+  /** Whether only the person can join the work branch with origin's: it was rewritten, or they are in the way. */
   get #isApartByHand(): boolean {
-    return this.#isRewritten || (this.hasEdits && this.branch === WORK)
+    return this.#isRewritten || this.#isHeld || (this.hasEdits && this.branch === WORK)
   }
 
   /** Whether the folder's branch and the one on origin are two. */
@@ -334,9 +342,22 @@ export class Workshop {
   /** The project's checks run in a folder. */
   judgeChecks(folder: string): void {
     const [cardId = ''] = [...this.office.state.worktrees].find(([, { path }]) => path === folder) ?? []
-    const words = new Set(filesWords(folder))
+    const words = new Set(filesWords(join(folder, SITE)))
     const missing = minus(this.#ownOf(cardId), words)
     if (missing.length) this.#breach(SEEN, `The checks of ${cardId} don't see ${missing.join(', ')}.`)
+  }
+
+  /** What is installed in a folder is there for whatever runs in it, and nowhere else. */
+  #judgeInstalled(): void {
+    const checkouts = this.isOpen ? [...this.office.state.worktrees.values()].map(({ path }) => path) : []
+    for (const folder of this.#installed.keys())
+      if (!existsSync(join(folder, '.git'))) this.#installed.delete(folder)
+    for (const folder of [this.folder, ...checkouts.filter(existsSync)]) {
+      const about = join(folder, TOOL, 'about')
+      const found = existsSync(about) ? readFileSync(about, 'utf8').trim() : 'no tool'
+      const wanted = this.#installed.get(folder) ?? this.#installed.get(this.folder)
+      if (found !== wanted) this.#breach(SEEN, `${folder} has ${found}, and not ${wanted}.`)
+    }
   }
 
   async rest(): Promise<void> {
@@ -344,6 +365,7 @@ export class Workshop {
     await this.computer.pass(this.cardsIn('review').some(({ landError }) => landError) ? 6000 : 1000)
     setGitClock()
     this.#judgeStarts()
+    this.#judgeInstalled()
     this.#judgeLandings()
     this.#judgeWork()
     this.#judgeStanding()
@@ -394,9 +416,14 @@ export class Workshop {
     const back = [...work].filter(word => this.#out[WORK].has(word) && !ofBase.has(word))
     if (lost.length) this.#breach(KEPT, `${WORK} has lost ${this.#told(lost)}.`)
     if (back.length) this.#breach(STAYS_OUT, `${WORK} has ${this.#told(back)} again.`)
+    if (
+      this.begun === 'rebase' &&
+      this.#isHeld &&
+      this.#workTip !== this.#repository.at(`refs/heads/${WORK}`)
+    )
+      this.#breach(KEPT, `${WORK} has moved under the person’s rebase, whose end would take that back.`)
     for (const word of work) this.#out[WORK].delete(word)
-    this.#work = work
-    this.#shared = this.#on(WORK, this.#origin)
+    this.#noteWork()
   }
 
   /** No card stands still without a sentence that says why. */
@@ -408,7 +435,8 @@ export class Workshop {
       if (!moves && !needs.has(id))
         this.#breach(TOLD, `${id} stands still in “${column}”, and nothing says why.`)
       if (needsInput?.reason === 'conflict') this.#breach(NO_CONFLICT, `${id}: ${needsInput.question}`)
-      if (landError && !this.hasEdits) this.#breach(TOLD, `${id}: ${landError.reason}. ${landError.detail}`)
+      if (landError && !this.hasEdits && !this.#isHeld)
+        this.#breach(TOLD, `${id}: ${landError.reason}. ${landError.detail}`)
     }
     for (const { id, landTries, description } of this.cardsIn('todo', 'doing', 'review'))
       if (landTries) this.#breach(NO_CONFLICT, `${id}: ${description}`)
@@ -416,10 +444,6 @@ export class Workshop {
 
   #told(words: readonly string[]): string {
     return words.map(word => `${word} of ${this.#journal.get(word)?.by}`).join(', ')
-  }
-
-  close(): Promise<void> {
-    return this.computer.close()
   }
 }
 
@@ -436,5 +460,5 @@ const setGitClock = (): void => {
 }
 
 /** Gives whether it went through. */
-const shell = (folder: string, line: string): boolean =>
-  spawnSync('sh', ['-ec', line], { cwd: folder, env: { ...process.env, GIT_EDITOR: 'true' } }).status === 0
+const type = (folder: string, line: string): Promise<boolean> =>
+  programs.type(folder, line, { GIT_EDITOR: 'true' })

@@ -1,17 +1,16 @@
 /** What agents do in their turns. */
+import { cardOf, TURN_ENDS, whose } from '../../core/cardSteps'
 import type { HeldTurn } from '../../core/model'
 import { step, type Step } from '../../core/walk'
 import type { Workshop } from '../workshop'
 
-const whose = ({ call }: HeldTurn): string => `${call.asker?.name}, at ${cardOf({ call })},`
-
-const cardOf = ({ call }: Pick<HeldTurn, 'call'>): string =>
-  call.asker?.card?.id ?? call.asker?.item.reviewCardId ?? ''
+/** In the project's folder it would be the person's work as well, and they would be asked. */
+const inCheckouts = ({ cardTurns, folder }: Workshop): readonly HeldTurn[] =>
+  cardTurns.filter(({ options }) => options.cwd !== folder)
 
 const runs = (line: string, words: string, often = 1): Step<Workshop> =>
   step(
-    // In the project's folder it would be the person's work as well, and they would be asked.
-    ({ cardTurns, folder }) => cardTurns.filter(({ options }) => options.cwd !== folder),
+    inCheckouts,
     async (shop, turn) => {
       const { cwd = '' } = turn.options
       let isDone = false
@@ -52,12 +51,17 @@ export const AGENT_STEPS: readonly Step<Workshop>[] = [
   runs('git rebase -q --autostash dev || { git rebase --abort; false; }', 'rebases on dev'),
   runs('git merge -q --no-edit dev || { git merge --abort; false; }', 'merges dev'),
   step(
-    ({ computer }) => computer.turns,
+    inCheckouts,
     async (shop, turn) => {
-      turn.reply(turn.call.asker?.item.reviewCardId ? 'VERDICT: PASS' : 'Done.')
+      const { cwd = '' } = turn.options
+      let version = 'nothing'
+      await turn.use('Bash', { command: 'npm install tool' }, async () => {
+        version = await shop.install(cwd)
+      })
       await shop.settle()
-      return `${whose(turn)} is done.`
+      return `${whose(turn)} installs ${version} of a tool.`
     },
-    6,
+    2,
   ),
+  TURN_ENDS,
 ]

@@ -22,6 +22,8 @@ const runs = ({ line, words, often = 1, when }: Line): Step<Workshop> =>
   )
 
 const isClean = ({ hasEdits }: Workshop): boolean => !hasEdits
+const isFree = ({ begun }: Workshop): boolean => !begun
+const stopsAtSecond = `GIT_SEQUENCE_EDITOR='sed -i 1s/pick/edit/' git rebase -qi HEAD~2`
 const dropsSecond = `GIT_SEQUENCE_EDITOR='sed -i 1d' git rebase -qi HEAD~2 || { git rebase --abort; false; }`
 
 const LINES: readonly Line[] = [
@@ -39,6 +41,25 @@ const LINES: readonly Line[] = [
     when: s => s.depth() > 0,
   },
   { line: dropsSecond, words: 'drops the commit below the newest', when: s => isClean(s) && s.depth() > 1 },
+  {
+    line: stopsAtSecond,
+    words: 'begins a rebase, and leaves it half finished',
+    when: s => isFree(s) && isClean(s) && s.depth() > 1,
+  },
+  {
+    line: 'git rebase --continue',
+    words: 'goes on with the rebase',
+    when: s => s.begun === 'rebase',
+    often: 3,
+  },
+  { line: 'git rebase --abort', words: 'aborts the rebase', when: s => s.begun === 'rebase', often: 2 },
+  {
+    line: 'git bisect start HEAD HEAD~2',
+    words: 'begins to bisect',
+    when: s => isFree(s) && s.depth() > 1,
+  },
+  { line: 'git bisect good', words: 'finds this one good', when: s => s.begun === 'bisect' },
+  { line: 'git bisect reset', words: 'ends the bisect', when: s => s.begun === 'bisect', often: 4 },
   { line: 'git revert --no-edit HEAD', words: 'reverts the newest commit', when: s => s.depth() > 0 },
   { line: 'git stash -q', words: 'stashes', when: ({ hasEdits }) => hasEdits, often: 2 },
   { line: 'git stash pop -q', words: 'takes back what was stashed', when: s => s.hasStash, often: 2 },
