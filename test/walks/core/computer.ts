@@ -215,8 +215,8 @@ export class Computer {
   }
 }
 
-/** A first turn loads packages, which takes a while on a busy computer. */
-const LONGEST_MS = 120_000
+/** A first turn loads packages, and a landing starts many programs, which takes a while on a busy computer. */
+const LONGEST_MS = 300_000
 
 /** What the engine waits for on disk, or of a program that it started. */
 const BUSY = /^(FSReq|ProcessWrap)/
