@@ -6,7 +6,7 @@ import './standIns'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setImmediate as nextRound } from 'node:timers/promises'
+import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import { loadConnection } from '../../../src/main/accounts/connection'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
@@ -188,7 +188,8 @@ export class Computer {
   async settle(): Promise<void> {
     const since = performance.now()
     for (let still = 0; still < 3;) {
-      await nextRound()
+      // Programs get on faster when nobody asks all the time whether they are done.
+      await (programs.running ? wait(2) : nextRound())
       const mover = this.#mover()
       still = mover ? 0 : still + 1
       if (mover && performance.now() - since > LONGEST_MS) throw new Error(`It never stands still: ${mover}`)
