@@ -3,6 +3,7 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { storageKey } from '../../../src/window/app/state/local'
 import { problemsOf } from '../../kit/accessibility'
+import { task } from '../../kit/task'
 import { openWindow } from '../../kit/window'
 import { job, parked, STUDIO } from './needsOffice'
 
@@ -70,6 +71,34 @@ test('each need is answered in its row, once', async () => {
 
   await press(page, '.business-next', 'Dismiss “Ask old members back”')
   await sent().toEqual([{ type: 'suggestion_dismiss', id: 's' }])
+})
+
+test('a double click answers one need, and not the one that moves under the pointer', async () => {
+  const board = ['first', 'second'].map(id => job(id, `The ${id} letter`, { column: 'review' }))
+  const { page, actions, send } = await openWindow(
+    {
+      ...STUDIO,
+      board,
+      tasks: board.map(({ id }) => task(id, 'done', { result: 'It is written.' })),
+      taskInbox: [],
+      permissions: [],
+    },
+    { view: 'simple', home: true },
+  )
+  const approve = (id: string) => page.waitForSelector(`${need(`card:${id}`)} button::-p-text(Approve)`)
+  const place = await (await approve('first'))?.clickablePoint()
+  if (!place) return expect.unreachable()
+  await page.mouse.click(place.x, place.y)
+  send({
+    type: 'cards',
+    cards: board.map(card => (card.id === 'first' ? { ...card, column: 'done' } : card)),
+  })
+  await page.waitForSelector(need('card:first'), { hidden: true })
+  expect(await (await approve('second'))?.clickablePoint()).toEqual(place)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.waitForSelector(`${need('card:second')} button:enabled`)
+  expect(actions.flatMap(action => (action.type === 'card_review' ? action.id : []))).toEqual(['first'])
 })
 
 test('what the owner writes in a row outlasts a look elsewhere, and something more pressing', async () => {
