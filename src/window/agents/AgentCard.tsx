@@ -4,6 +4,7 @@ import { roleOf } from '../../shared/agents/roleOf'
 import { spentWords } from '../../shared/basics/dollars'
 import { dotted, plural } from '../../shared/basics/words'
 import type { ChatMessage } from '../../shared/chat/chat'
+import { withoutMarks } from '../../shared/documents/withoutMarks'
 import { shortTool } from '../../shared/permissions/tools'
 import type { Task } from '../../shared/tasks/tasks'
 import type { OfficeState } from '../app/state/officeState'
@@ -73,4 +74,4 @@ const Fact = ({ label, children }: { readonly label: string; readonly children: 
 )
 
 /** The beginning of a reply without its Markdown. */
-const quote = (text: string): string => text.replaceAll(/[#*`_>]/g, '').slice(0, LONGEST_QUOTE)
+const quote = (text: string): string => withoutMarks(text).slice(0, LONGEST_QUOTE)

@@ -4,6 +4,7 @@ import type { Timestamp } from '../../basics/timestamp'
 import type { BoardCard } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
 import type { Note } from '../../documents/notes'
+import { withoutMarks } from '../../documents/withoutMarks'
 import { ownersNeed, type Standings } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
 import { findTask } from '../../tasks/taskStates'
@@ -121,10 +122,5 @@ const nextOf = (
 export const firstLine = (notes = ''): string =>
   notes
     .split('\n')
-    .map(line =>
-      line
-        .trim()
-        .replace(/^(?:[-*+]|\d+[.)]|#{1,6})\s+/, '')
-        .replaceAll(/[*_`]/g, ''),
-    )
+    .map(line => withoutMarks(line.replace(/^\s*\d+[.)]\s+/, '')).trim())
     .find(Boolean) ?? ''

@@ -21,13 +21,7 @@ const FIRST_PARAGRAPH = /^\s*(\S[^]*?)(?:(?<!:[ \t]*)\n[ \t]*\n|$)/
 /** The first plain sentence of a brief. */
 export const briefSentence = (brief = ''): string | undefined => {
   const [, paragraph = ''] = FIRST_PARAGRAPH.exec(brief.replaceAll(HEADINGS, '\n')) ?? []
-  const text = paragraph
-    .split('\n')
-    .map(line => line.replace(/^\s*[-*] /, '').trim())
-    .filter(Boolean)
-    .join(' ')
-    .replaceAll(/[*_`]+/g, '')
-    .trim()
+  const text = singleSpaced(withoutMarks(paragraph))
   if (!text) return undefined
   const end = text.search(/[.!?](?= |$)/)
   const sentence = end < 0 ? text : text.slice(0, end + 1)
@@ -137,10 +131,7 @@ const lettersOf = (text: string): string => text.toLowerCase().replaceAll(/[^\p{
 /** A line of Markdown as plain text. A table's rows and a list's points stay apart from what follows them. */
 const plainLine = (line: string): string => {
   const isRow = /^\s*\|/.test(line)
-  const text = line
-    .replace(/^\s*(?:#{1,6}|[-*+>]|\d+[.)])\s+/, '')
-    .replaceAll(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
-    .replaceAll(/[*_`~]/g, '')
+  const text = withoutMarks(line.replace(/^\s*\d+[.)]\s+/, ''))
   if (/^[\s|:-]*$/.test(text)) return ''
   const cells = text.split('|').map(singleSpaced).filter(Boolean)
   const plain = cells.join(isRow ? ' · ' : ' ')

@@ -215,6 +215,7 @@ test.each([
     '1. Roses are dearer\n2. No tulips on Friday!\n- Order today',
     'Roses are dearer; No tulips on Friday! Order today',
   ],
+  ['12 * 30 = 360 €, see *price_list_2026.md*', '12 * 30 = 360 €, see price_list_2026.md'],
   ['新しいパン\nあります', '新しいパン あります'],
   ['buns '.repeat(40), `${'buns '.repeat(31)}buns…`],
 ])('the preview of %j', (body, text) => {

@@ -3,6 +3,7 @@ import type { AutopilotReplan, Proposal } from '../../../shared/agents/proposals
 import { assertNever } from '../../../shared/basics/assertNever'
 import { cutText } from '../../../shared/basics/cutText'
 import { andList, plural, quoted, singleSpaced } from '../../../shared/basics/words'
+import { withoutMarks } from '../../../shared/documents/withoutMarks'
 import { money } from '../../board/sprintFormats'
 
 type Tldr = { readonly problem: string; readonly solution: string }
@@ -79,8 +80,7 @@ const runTldr = ({ entries = [], budgetUsd, totalUsd }: Partial<AutopilotReplan>
 
 /** The lead's reason, unless the line about the problem gives all of it already. */
 export const furtherReason = ({ kind, reasoning }: Proposal): string | undefined => {
-  const isSaid =
-    (kind === 'setup' || kind === 'roster') && firstSentence(reasoning) === withoutMarks(reasoning)
+  const isSaid = (kind === 'setup' || kind === 'roster') && firstSentence(reasoning) === plainText(reasoning)
   return isSaid ? undefined : reasoning
 }
 
@@ -88,18 +88,14 @@ const MAX = 160
 
 /** The opening sentence of a Markdown text, without its marks. */
 export const firstSentence = (markdown = ''): string => {
-  const plain = withoutMarks(markdown)
+  const plain = plainText(markdown)
   const sentence = /^.*?[.!?](?= |$)/.exec(plain)?.[0] ?? plain
   return sentence.length > MAX ? `${cutText(sentence, MAX - 1).trimEnd()}…` : sentence
 }
 
-const withoutMarks = (markdown = ''): string =>
+const plainText = (markdown = ''): string =>
   singleSpaced(
-    markdown
-      .replaceAll(/```[^]*?```/g, ' ')
-      .replaceAll(/!?\[([^\][]*)\]\([^)]*\)/g, '$1')
-      .replaceAll(/^[ \t]*(?:#+|[-*+>]|\d+\.(?!\d))[ \t]*/gm, '')
-      .replaceAll(/[*_`~]+/g, ''),
+    withoutMarks(markdown.replaceAll(/```[^]*?```/g, ' ').replaceAll(/^[ \t]*\d+\.(?!\d)[ \t]*/gm, '')),
   )
 
 const names = (named: readonly { readonly name: string }[]): string => {
