@@ -85,6 +85,20 @@ test('everyone’s work and spending counts, and only the project’s own agents
   expect(summarize(undefined)).toEqual({ agents: [], working: 0, needsYou: 0, running: 0, done: 0, cost: 0 })
 })
 
+test('finished work that waits for the person’s yes needs them, and is done once they gave it', () => {
+  const summary = (column: 'review' | 'done') => {
+    const board = [card('a', { column, taskId: 't' })]
+    return summarize({
+      ...emptyOffice,
+      board,
+      tasks: [task('t', 'done')],
+      myReviews: { people: [], alone: true },
+    })
+  }
+  expect(summary('review')).toMatchObject({ needsYou: 1, done: 0 })
+  expect(summary('done')).toMatchObject({ needsYou: 0, done: 1 })
+})
+
 test('pinned projects come first in their order, then those where something happened last as the page opened', () => {
   const activeAt = (at?: number): OfficeState => ({ ...emptyOffice, agents: [{ ...lead, lastActiveAt: at }] })
   const project = (id: string, pinned?: true): Project => ({ id, name: id, folder: '', pinned })

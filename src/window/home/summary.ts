@@ -5,8 +5,11 @@ import { oncePer } from '../../shared/basics/oncePer'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { OlderTask } from '../../shared/channels/officeEvents'
 import { countOfficeNeeds, officeWaitsFor } from '../../shared/standing/projectNeeds'
+import { asItStands } from '../../shared/standing/taskWords'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
+import { findTask } from '../../shared/tasks/taskStates'
 import type { AppState, OfficeState } from '../app/state/officeState'
+import { standingsOf } from '../app/state/standings'
 import { tasksById } from '../app/state/taskList'
 
 export type ProjectSummary = {
@@ -40,7 +43,7 @@ const summaryOf = oncePer((office: OfficeState): ProjectSummary => {
     needsYou: countOfficeNeeds(office, tasksById(tasks)),
     waitsFor: officeWaitsFor(office),
     running: countOf(tasks, 'running'),
-    done: countOf(tasks, 'done') + (olderTasks ? olderDone(olderTasks) : 0),
+    done: countOf(tasks, 'done') - waitingForYes(office) + (olderTasks ? olderDone(olderTasks) : 0),
     cost: office.spendInAll,
     ...(lastActive > 0 && { lastActive }),
   }
@@ -54,6 +57,16 @@ const tasksByStatus = oncePer((tasks: readonly Task[]): ReadonlyMap<TaskStatus, 
 })
 
 const countOf = (tasks: readonly Task[], status: TaskStatus): number => tasksByStatus(tasks).get(status) ?? 0
+
+/** Finished work that the person is to approve isn't done. */
+const waitingForYes = (office: OfficeState): number => {
+  const standings = standingsOf(office)
+  const waiting = office.board.filter(card => {
+    const task = findTask(standings.tasks, card.taskId)
+    return task?.status === 'done' && asItStands(task, card, standings).status !== 'done'
+  })
+  return new Set(waiting.map(({ taskId }) => taskId)).size
+}
 
 const olderDoneIn = oncePer((tasks: Readonly<Record<string, OlderTask>>) => ({
   count: Object.values(tasks).filter(([, status]) => status === 'done').length,

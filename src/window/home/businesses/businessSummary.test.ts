@@ -65,6 +65,16 @@ test.each<[string, Partial<OfficeState>, readonly string[]]>([
     ['All caught up', 'Finished today: “A”, “B” and 1 more'],
   ],
   [
+    'a job that ended and waits for the owner’s yes',
+    {
+      board: [card('w', { column: 'review', taskId: 'w' })],
+      tasks: [task('w', 'done')],
+      myReviews: { people: [], alone: true },
+      changelog: [finished('A'), { ...finished('W'), cardId: 'w' }],
+    },
+    ['needs', 'Finished today: “A”'],
+  ],
+  [
     'standing jobs',
     {
       areas: [

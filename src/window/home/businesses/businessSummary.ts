@@ -7,7 +7,7 @@ import { dotted, quoted } from '../../../shared/basics/words'
 import { MANAGER } from '../../../shared/focused/firstRun'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import type { OfficeState } from '../../app/state/officeState'
-import { officeNeeds, teamNeeds } from '../../focused/needs/officeNeeds'
+import { needOfCard, officeNeeds, teamNeeds } from '../../focused/needs/officeNeeds'
 import type { StatusTone } from '../../focused/people/status'
 import { statusOf, teamTone } from '../../focused/people/status'
 import { shortDay } from '../../ui/format'
@@ -117,9 +117,12 @@ const summaryOf = (office: OfficeState, now: Timestamp): BusinessSummary => {
 
 const MOST_FINISHED = 2
 
-const finishedLine = ({ changelog = [] }: OfficeState, now: Timestamp): BusinessLine | undefined => {
+/** What waits for the owner's yes isn't finished, and stands among what needs them. */
+const finishedLine = (office: OfficeState, now: Timestamp): BusinessLine | undefined => {
+  const { changelog = [] } = office
   const today = changelog
     .filter(({ kind, at }) => kind === 'finished' && daysAgo(at, now) <= 0)
+    .filter(({ cardId }) => !cardId || !needOfCard(office, cardId))
     .toSorted((a, b) => b.at - a.at)
   const titles = unique(today.map(({ cardTitle, title }) => cardTitle || title || '').filter(Boolean)).map(
     quoted,
