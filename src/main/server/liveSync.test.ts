@@ -33,7 +33,7 @@ const startHere = async () => {
     remoteId: 'project',
     times: async table => new Map(table === 'cards' ? [['menu', 1000]] : []),
     write: async () => undefined,
-    add: async () => new Set(),
+    add: async (_table, rows) => new Set(rows.map(({ id }) => id)),
     writeCards: async () => [],
     listen: async listener => void (server = listener),
     leave: () => undefined,
@@ -85,6 +85,22 @@ it('keeps what was written over a teammate’s change that is still being gather
   await sync.push({ sprint: sprint('second', 'Mine') })
   server.onEcho('second')
   await vi.waitFor(() => expect(here.sprints).toMatchObject([{ goal: 'Sell' }]))
+})
+
+it('keeps the budget that a sprint was given here, though a teammate’s computer wrote the sprint since', async () => {
+  const { here, copy, server } = await startHere()
+  const hear = (theirs: Sprint): void =>
+    server.onRow.sprints({ ...toSprintRow('project', theirs, 'ana'), client_id: 'hers' })
+  const open = { ...sprint('s', 'Open'), updatedAt: 1000 }
+  hear(open)
+  await vi.waitFor(() => expect(here.sprints).toHaveLength(1))
+  const sent: unknown[] = []
+  copy.replace = async (_table, _before, row) => sent.push(row) > 0
+  here.sprints = [{ ...open, budgetUsd: 5, updatedAt: 2000 }]
+  const burndown = [{ at: 3000, cards: 1 }]
+  hear({ ...open, burndown, updatedAt: 3000 })
+  await vi.waitFor(() => expect(sent).toMatchObject([{ data: { budgetUsd: 5, burndown } }]))
+  expect(here.sprints).toMatchObject([{ budgetUsd: 5, burndown }])
 })
 
 it('keeps what was written since a change that the server tells of very late', async () => {

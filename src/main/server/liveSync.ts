@@ -8,7 +8,8 @@ import type { BoardCard } from '../../shared/board/board'
 import { type Sprint, stillClosed } from '../../shared/planning/sprints'
 import { isEdited } from '../../shared/server/teamCards'
 import type { CardRun, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
-import { AgreedCards } from './agreedCards'
+import { difference, withChanges } from '../files/versions'
+import { Agreed, AgreedCards } from './agreedCards'
 import { CardRuns } from './cardRuns'
 import { db, me } from './client'
 import { NoteSync } from './noteSync'
@@ -57,6 +58,7 @@ export class LiveSync implements TeamSync {
   private readonly target: SyncTarget
   private readonly notes: NoteSync
   private readonly agreed: AgreedCards
+  private readonly agreedSprints: Agreed<Sprint>
   private readonly inTurn = takingTurns()
   /** What came live, or was deleted here, since the merge began to read. It is newer than what that finds. */
   private readonly touched = new Set<string>()
@@ -79,6 +81,7 @@ export class LiveSync implements TeamSync {
     this.target = target
     this.userId = userId
     this.agreed = new AgreedCards(copy.remoteId)
+    this.agreedSprints = new Agreed<Sprint>('sprints', copy.remoteId)
     this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(DELETION_MS) })
     const server = {
       begin: (run: CardRun) => copy.beginRun(run, this.agreed.finishedRuns(run.cardIds)),
@@ -202,10 +205,7 @@ export class LiveSync implements TeamSync {
     const { remoteId } = copy
     const due = this.due(cards).filter(isSound)
     for (const card of cards) if (!due.includes(card)) this.leaveUnwritten(card.id)
-    await copy.write(
-      'sprints',
-      sprints.filter(isSound).map(sprint => toSprintRow(remoteId, sprint, userId)),
-    )
+    for (const sprint of sprints.filter(isSound)) await this.sendSprint(sprint)
     const before = due.flatMap(({ id }) => {
       const agreed = this.agreed.get(id)
       return agreed ? [[id, isoTime(timeOf(agreed))]] : []
@@ -220,6 +220,42 @@ export class LiveSync implements TeamSync {
       this.unheard.heard(id)
     }
     this.takeCards(this.cardsIn(await copy.rowsOf('cards', [...changed])))
+  }
+
+  /** Sends a sprint as it is now over the version that it was made from. */
+  private async sendSprint(sprint: Sprint): Promise<void> {
+    const { copy, userId, agreedSprints: agreed } = this
+    const { id } = sprint
+    const now = this.target.sprints().find(other => other.id === id)
+    if (now?.updatedAt !== sprint.updatedAt) return this.leaveUnwritten(id)
+    const row = toSprintRow(copy.remoteId, sprint, userId)
+    const before = agreed.get(id)
+    const isWritten = before
+      ? await copy.replace('sprints', toSprintRow(copy.remoteId, before, userId), row)
+      : (await copy.add('sprints', [row])).has(id)
+    if (isWritten) return agreed.set([sprint])
+    this.heldBack.delete(id)
+    this.unheard.heard(id)
+    const theirs = sprintsIn(await copy.rowsOf('sprints', [id]))
+    if (theirs.length) this.takeSprints(theirs)
+    else agreed.forget(id)
+  }
+
+  /** Takes over sprints as the server has them, beside what was changed on them here since both were the same. */
+  private takeSprints(found: readonly Sprint[]): void {
+    const { target, agreedSprints: agreed } = this
+    const sprints = found.filter(sprint => timeOf(sprint) >= agreed.timeOf(sprint.id))
+    if (this.stopped || !sprints.length) return
+    const here = new Map(target.sprints().map(sprint => [sprint.id, sprint]))
+    const both = sprints.map(theirs => {
+      const mine = here.get(theirs.id)
+      return mine ? sprintOfBoth(agreed.get(theirs.id), mine, theirs) : theirs
+    })
+    target.applyRemote({ sprints: both })
+    agreed.set(sprints)
+    for (const sprint of both) {
+      if (!sprints.includes(sprint)) void this.push({ sprint }).catch(() => undefined) // A merge makes up for it.
+    }
   }
 
   /** Takes a card off the server that was deleted here. What somebody has changed in it since brings it back. */
@@ -324,12 +360,9 @@ export class LiveSync implements TeamSync {
     this.inTurn(async () => this.notes.takeArrived()).catch(this.failedToTake)
     if (!changes.length) return
     const gone = changes.filter(({ deleteCard }) => deleteCard)
-    const known = timesOf(this.target.sprints())
-    const isNews = (sprint: Sprint): boolean => timeOf(sprint) >= (known.get(sprint.id) ?? -1)
-    const sprints = changes.flatMap(({ sprints: found = [] }) => found.filter(isNews))
     try {
       for (const { deleteCard = '' } of gone) this.dropCard(deleteCard)
-      if (sprints.length) this.target.applyRemote({ sprints })
+      this.takeSprints(changes.flatMap(({ sprints = [] }) => sprints))
       this.takeCards(changes.flatMap(({ cards = [] }) => cards))
     } catch (error) {
       this.failedToTake(error)
@@ -349,18 +382,21 @@ export class LiveSync implements TeamSync {
     this.touched.clear()
     this.heldBack.clear()
     const [sprints, cards] = await Promise.all([
-      this.find('sprints', target.sprints),
+      this.find('sprints', this.heardSprints),
       this.find('cards', this.heardCards),
     ])
     if (this.stopped) return
-    const newer = sprintsIn(this.newer(sprints.rows, target.sprints()))
-    if (newer.length) target.applyRemote({ sprints: newer })
-    await this.takeEnds(sprints.times)
     // What is newer here goes up again, and what is missing there wasn't deleted.
-    if (this.agreed.isSetBack(cards.times, this.touched)) this.agreed.clear()
+    const { agreed, agreedSprints, touched } = this
+    if (agreed.isSetBack(cards.times, touched) || agreedSprints.isSetBack(sprints.times, touched)) {
+      agreed.clear()
+      agreedSprints.clear()
+    }
+    this.takeSprints(sprintsIn(this.newer(sprints.rows, this.heardSprints())))
+    agreedSprints.set(target.sprints().filter(sprint => timeOf(sprint) === sprints.times.get(sprint.id)))
     await this.settleDeletions(cards.times)
     this.takeCards(this.cardsIn(this.newer(cards.rows, this.heardCards())))
-    this.agreed.set(target.board().filter(card => timeOf(card) === cards.times.get(card.id)))
+    agreed.set(target.board().filter(card => timeOf(card) === cards.times.get(card.id)))
     const mine = {
       sprints: this.unsent(target.sprints(), sprints.times),
       cards: this.unsent(target.board(), cards.times),
@@ -371,28 +407,12 @@ export class LiveSync implements TeamSync {
     this.isHurried = false
   }
 
-  /** Sprints may have ended elsewhere before they were changed here. They would start cards again. */
-  private async takeEnds(times: ReadonlyMap<string, Timestamp>): Promise<void> {
-    const { copy, target } = this
-    const open = this.unsent(target.sprints(), times).filter(
-      ({ id, status }) => status !== 'closed' && times.has(id),
-    )
-    if (!open.length) return
-    const rows = await copy.rowsOf(
-      'sprints',
-      open.map(({ id }) => id),
-    )
-    const theirs = new Map(sprintsIn(rows).map(sprint => [sprint.id, sprint]))
-    const ended = target.sprints().flatMap(sprint => {
-      const closed = stillClosed(sprint, theirs.get(sprint.id))
-      return closed === sprint ? [] : closed
-    })
-    if (ended.length) target.applyRemote({ sprints: ended })
-  }
-
   /** The cards in the latest versions that both this computer and the server are known to have had. */
   private readonly heardCards = (): readonly BoardCard[] =>
     this.target.board().map(card => this.agreed.before(card) ?? card)
+
+  private readonly heardSprints = (): readonly Sprint[] =>
+    this.target.sprints().map(sprint => this.agreedSprints.before(sprint) ?? sprint)
 
   /** What was deleted on one side while they were apart goes on the other too, unless it was changed there since. */
   private async settleDeletions(times: ReadonlyMap<string, Timestamp>): Promise<void> {
@@ -470,6 +490,20 @@ export class LiveSync implements TeamSync {
 }
 
 const sprintsIn = (rows: readonly Rows['sprints'][]) => rows.flatMap(row => fromSprintRow(row) ?? [])
+
+/**
+ * A teammate's version of a sprint with what was changed here since `before`, when both had the same. Of what both
+ * changed, the newer version's counts, and all of the newer one where nobody knows what was before. It is theirs itself when
+ * nothing is left of the changes here.
+ */
+const sprintOfBoth = (before: Sprint | undefined, mine: Sprint, theirs: Sprint): Sprint => {
+  const isNewer = timeOf(mine) > timeOf(theirs)
+  if (before ? timeOf(mine) <= timeOf(before) : !isNewer) return theirs
+  const [newer, older] = isNewer ? [mine, theirs] : [theirs, mine]
+  const both = stillClosed(before ? withChanges(before, newer, older) : mine, theirs)
+  if (difference(theirs, both) !== 'content') return theirs
+  return { ...both, updatedAt: Math.max(timeOf(mine), timeOf(theirs) + 1) }
+}
 
 const isSound = ({ id }: { readonly id: string }): boolean => isSoundId(id)
 

@@ -285,7 +285,8 @@ it.runIf(hasKeyring)('merges more than one read gives, and nothing when a part c
   const office = await openBoard()
   const old = { column: 'todo', title: 'Old', updatedAt: 5 } as const
   for (const id of ['card1000', 'card2499']) office.saveCard({ id, ...old })
-  for (const { id } of office.board) office.board.put({ ...office.saveCard({ id }), updatedAt: 5 })
+  for (const card of office.board.list) office.board.put({ ...card, updatedAt: 5 })
+  office.saveBoard(new Set(['card1000', 'card2499'])) // As if they had come so.
 
   const { fetch } = globalThis
   vi.stubGlobal('fetch', (url: string, how: RequestInit) =>
