@@ -67,6 +67,15 @@ export class Line {
     }
   }
 
+  /** Ends this line, and gives another one in the same state. */
+  successor(): Line {
+    const line = new Line()
+    line.set(this.#state)
+    line.setLate(this.#isLate)
+    this.set('cut')
+    return line
+  }
+
   open(socket: LineSocket): void {
     this.moved += 1
     this.#sockets.add(socket)

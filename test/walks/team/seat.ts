@@ -20,7 +20,7 @@ export class Seat {
   #laptop: Laptop
   /** What was asked of a model before the app last ended. */
   #earlier: readonly Call[] = []
-  readonly #home: Home
+  #home: Home
 
   /** A new person signs in on a new computer. */
   static async take(name: string): Promise<Seat> {
@@ -52,6 +52,9 @@ export class Seat {
   async restart(how: (typeof ENDS)[number]): Promise<void> {
     this.#earlier = this.calls
     const kept = await this.at(() => this.#laptop.end(how))
+    // What is left of the ended app in this process reaches nobody any more.
+    const { line, ahead } = this.#home
+    this.#home = { line: line.successor(), ahead }
     this.#laptop = await newLaptop()
     await this.at(() => this.#laptop.startAgain(kept))
   }
