@@ -21,6 +21,8 @@ const FOLDERS = { cards: 'team-cards', sprints: 'team-sprints' } as const
 export class Agreed<Entry extends Synced> {
   private readonly file: string
   private readonly entries: Map<string, Entry>
+  /** As they first went up from here, while no answer has said that the server took them. */
+  private readonly offered = new Map<string, Entry>()
 
   constructor(kind: keyof typeof FOLDERS, remoteId: string) {
     this.file = fileOf(kind, remoteId)
@@ -40,20 +42,34 @@ export class Agreed<Entry extends Synced> {
     return entry ? timeOf(entry) : -1
   }
 
+  /** These are about to go up. The answer may get lost, and others may change them by then. */
+  offer(entries: readonly Entry[]): void {
+    for (const entry of entries) if (!this.base(entry.id)) this.offered.set(entry.id, entry)
+  }
+
+  /** What all versions of it were made from, here and on the server. */
+  base(id: string): Entry | undefined {
+    return this.entries.get(id) ?? this.offered.get(id)
+  }
+
   /** As it was before it was changed here, if it was since. Git may also have set it back to an older state. */
   before(mine: Entry): Entry | undefined {
-    const agreed = this.entries.get(mine.id)
+    const agreed = this.base(mine.id)
     return agreed && timeOf(agreed) < timeOf(mine) ? agreed : undefined
   }
 
   set(entries: readonly Entry[]): void {
     const news = entries.filter(entry => this.entries.get(entry.id) !== entry)
-    for (const entry of news) this.entries.set(entry.id, entry)
+    for (const entry of news) {
+      this.entries.set(entry.id, entry)
+      this.offered.delete(entry.id)
+    }
     if (news.length) this.save()
   }
 
   /** The server has it no longer. */
   forget(id: string): void {
+    this.offered.delete(id)
     if (this.entries.delete(id)) this.save()
   }
 
@@ -69,6 +85,7 @@ export class Agreed<Entry extends Synced> {
 
   clear(): void {
     this.entries.clear()
+    this.offered.clear()
     this.save()
   }
 

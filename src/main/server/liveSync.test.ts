@@ -20,13 +20,26 @@ const MENU: BoardCard = {
   updatedAt: 1000,
 }
 
+/** What the office has. */
+type Here = {
+  board: readonly BoardCard[]
+  sprints: readonly Sprint[]
+  deleted: readonly string[]
+  readonly take: SyncTarget['applyRemote']
+}
+
 /** A sync with a server and an office of the test's own, which both have one card. */
 const startHere = async () => {
   setUserDataFolder(await temporaryFolder())
-  const here: { board: readonly BoardCard[]; sprints: readonly Sprint[]; deleted: readonly string[] } = {
+  const here: Here = {
     board: [MENU],
     sprints: [],
     deleted: [],
+    take: ({ cards = [], sprints = here.sprints, deleteCard }) => {
+      const stays = ({ id }: BoardCard): boolean => id !== deleteCard && cards.every(card => card.id !== id)
+      here.board = [...here.board.filter(stays), ...cards]
+      here.sprints = sprints
+    },
   }
   let server: Listener | undefined
   const copy: Partial<ServerCopy> = {
@@ -45,11 +58,7 @@ const startHere = async () => {
     notes: () => [],
     sprints: () => here.sprints,
     runs: () => [],
-    applyRemote: ({ cards = [], sprints = here.sprints, deleteCard }) => {
-      const stays = ({ id }: BoardCard): boolean => id !== deleteCard && cards.every(card => card.id !== id)
-      here.board = [...here.board.filter(stays), ...cards]
-      here.sprints = sprints
-    },
+    applyRemote: change => here.take(change),
   }
   const sync = new LiveSync(copy as ServerCopy, target as SyncTarget, 'me')
   await sync.start()
@@ -136,6 +145,21 @@ it('has a deletion hold over a new order, but not over what somebody wrote meanw
   here.board = [theirs]
   await sync.push({ deleteCard: 'menu' })
   expect(gone).toEqual([3000])
+})
+
+it('keeps what was added to a new card before anybody said that the server had it', async () => {
+  const { sync, here, copy, server } = await startHere()
+  copy.writeCards = () => Promise.reject(new Error('The answer got lost'))
+  const tea = { ...MENU, id: 'tea', title: 'Tea', updatedAt: 2000 }
+  here.board = [MENU, tea]
+  await expect(sync.push({ card: tea })).rejects.toThrow('lost')
+  here.board = [MENU, { ...tea, doneWhen: 'It is hot', updatedAt: 3000 }]
+  const taken = vi.spyOn(here, 'take')
+  server.onEcho('tea')
+  const theirs = { ...tea, description: 'Green', updatedAt: 4000 }
+  server.onRow.cards({ ...toCardRow('project', theirs, 'ana'), client_id: 'hers' })
+  await vi.waitFor(() => expect(taken).toHaveBeenCalled())
+  expect(taken.mock.lastCall?.[0].agreedCards?.get('tea')).toEqual(tea)
 })
 
 it('sends what failed as soon as the server takes something again, however much failed', async () => {

@@ -211,6 +211,7 @@ export class LiveSync implements TeamSync {
       return agreed ? [[id, isoTime(timeOf(agreed))]] : []
     })
     const rows = due.map(card => toCardRow(remoteId, card, userId))
+    this.agreed.offer(due)
     const changed = new Set(await copy.writeCards(rows, Object.fromEntries(before)))
     this.agreed.set(due.filter(({ id }) => !changed.has(id)))
     if (!changed.size) return
@@ -230,6 +231,7 @@ export class LiveSync implements TeamSync {
     if (now?.updatedAt !== sprint.updatedAt) return this.leaveUnwritten(id)
     const row = toSprintRow(copy.remoteId, sprint, userId)
     const before = agreed.get(id)
+    agreed.offer([sprint])
     const isWritten = before
       ? await copy.replace('sprints', toSprintRow(copy.remoteId, before, userId), row)
       : (await copy.add('sprints', [row])).has(id)
@@ -249,7 +251,7 @@ export class LiveSync implements TeamSync {
     const here = new Map(target.sprints().map(sprint => [sprint.id, sprint]))
     const both = sprints.map(theirs => {
       const mine = here.get(theirs.id)
-      return mine ? sprintOfBoth(agreed.get(theirs.id), mine, theirs) : theirs
+      return mine ? sprintOfBoth(agreed.base(theirs.id), mine, theirs) : theirs
     })
     target.applyRemote({ sprints: both })
     agreed.set(sprints)

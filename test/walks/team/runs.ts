@@ -14,9 +14,12 @@ export class Runs {
   /** Somebody starts a card, on which no other run follows if one is under way that the server can tell them of. */
   start({ members, turns }: Crew, by: Seat, cardId: string): void {
     const isReached = (seat: Seat): boolean => members.includes(seat) && seat.line.state === 'up'
-    const isTaken = turns.some(
-      ({ seat, turn }) => seat !== by && isReached(seat) && turn.call.asker?.card?.id === cardId,
-    )
+    // One that somebody ended from afar may go on until its computer hears of that.
+    const ended = by.office.board.get(cardId)?.stoppedRun
+    const isTaken = turns.some(({ seat, turn: { call } }) => {
+      const { card, item } = call.asker ?? {}
+      return seat !== by && isReached(seat) && card?.id === cardId && item?.taskId !== ended
+    })
     if (isReached(by) && isTaken) return
     this.#asked.set(cardId, (this.#asked.get(cardId) ?? 0) + 1)
   }
