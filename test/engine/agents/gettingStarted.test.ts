@@ -147,6 +147,20 @@ test('the Advanced view says where a list waits, and one who is let go needs not
   expect(shop.openNotices()).not.toContain('start:maya')
 })
 
+test.each<[string, (shop: Business) => void]>([
+  ['Getting started is done', shop => answer(shop, 0, 'Four.')],
+  ['Started anyway', ({ office }) => office.act({ type: 'start_anyway', agentId: 'maya' })],
+])('what a job waited for is settled in the chat: %s', async (outcome, act) => {
+  const shop = await asked('Which price?')
+  const { office } = shop
+  const job = office.startJob({ agentId: 'maya', title: 'Menu', brief: '', startedBy: 'plan' })
+  office.noteStartWait(office.mustGet('maya'), job.id)
+  const waits = () => office.messages.get('maya')?.list.filter(({ kind }) => kind === 'note')
+  expect(waits()).toEqual([expect.not.objectContaining({ needs: expect.anything() })])
+  act(shop)
+  expect(waits()).toMatchObject([{ needs: { taskId: job.id, outcome } }])
+})
+
 test('IT goes on with a tool that it was asked for just before the app ended', async () => {
   const shop = await openBusiness({ held: true })
   shop.office.takeStartList(shop.office.mustGet('maya'), [{ kind: 'tool', text: 'Files' }])

@@ -127,19 +127,33 @@ export const gettingStartedMethods = {
   },
 
   releaseStart(this: Office, hire: LiveAgent): void {
-    if (!hire.running && hire.queue.length && !this.startHolds(hire)) void this.drain(hire)
+    if (this.startHolds(hire)) return
+    this.settleStartWaits(hire)
+    if (!hire.running && hire.queue.length) void this.drain(hire)
   },
 
   /** Says once in a hire's chat why a job doesn't start yet. */
   noteStartWait(this: Office, { info }: LiveAgent, taskId: string): void {
     const task = this.taskById(taskId)
     if (!task || this.startWaitNoted.has(taskId)) return
-    this.startWaitNoted.add(taskId)
     const until = isOpen(info.start)
       ? 'Getting started is done: answer the list above, or press Start work anyway'
       : `${info.name} has read the starter pack`
     const text = `“${task.title}” is next. It starts by itself once ${until}.`
+    this.startWaitNoted.set(taskId, text)
     this.addMessage(info.id, { kind: 'note', tone: 'info', text })
+  },
+
+  /** Nobody is asked to do what is done. */
+  settleStartWaits(this: Office, { info }: LiveAgent): void {
+    const waits = new Map([...this.startWaitNoted].map(([taskId, text]) => [text, taskId]))
+    if (!waits.size) return
+    const outcome = info.start?.startedAnyway ? 'Started anyway' : 'Getting started is done'
+    for (const message of this.messages.get(info.id)?.list ?? []) {
+      const taskId = message.kind === 'note' && !message.needs && waits.get(message.text)
+      if (!taskId) continue
+      this.changeMessage(info.id, { ...message, needs: { taskId, outcome } })
+    }
   },
 }
 

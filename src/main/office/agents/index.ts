@@ -17,8 +17,8 @@ class AgentsFields {
   rosterVersion = 0
   /** New hires whose starter pack is being written, and since when. */
   readonly startPending = new Map<string, Timestamp>()
-  /** The jobs of which their hire's chat has said that they wait for its start. */
-  readonly startWaitNoted = new Set<string>()
+  /** The jobs of which their hire's chat has said that they wait for its start, and how. */
+  readonly startWaitNoted = new Map<string, string>()
   /** The handoffs whose branch the project is switching to. */
   readonly pickingUp = new Set<string>()
 }
