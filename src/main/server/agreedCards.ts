@@ -21,7 +21,7 @@ const FOLDERS = { cards: 'team-cards', sprints: 'team-sprints' } as const
 export class Agreed<Entry extends Synced> {
   private readonly file: string
   private readonly entries: Map<string, Entry>
-  /** As they first went up from here, while no answer has said that the server took them. */
+  /** What they were made from that are to be new on the server, until an answer says that it took them. */
   private readonly offered = new Map<string, Entry>()
 
   constructor(kind: keyof typeof FOLDERS, remoteId: string) {
@@ -67,9 +67,10 @@ export class Agreed<Entry extends Synced> {
     if (news.length) this.save()
   }
 
-  /** The server has it no longer. */
-  forget(id: string): void {
-    this.offered.delete(id)
+  /** The server has it no longer. What goes up again from here is still made from `base`. */
+  forget(id: string, base?: Entry): void {
+    if (base) this.offered.set(id, base)
+    else this.offered.delete(id)
     if (this.entries.delete(id)) this.save()
   }
 

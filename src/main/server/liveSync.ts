@@ -301,8 +301,9 @@ export class LiveSync implements TeamSync {
     const { target, agreed } = this
     const [mine] = target.cards([id])
     const before = mine && agreed.before(mine)
-    agreed.forget(id)
-    if (!mine || !before || !isEdited(mine, before)) return target.applyRemote({ deleteCard: id })
+    const isBack = before && isEdited(mine, before)
+    agreed.forget(id, isBack ? before : undefined)
+    if (!isBack) return target.applyRemote({ deleteCard: id })
     void this.push({ card: mine }).catch(() => undefined) // A merge makes up for it.
   }
 
