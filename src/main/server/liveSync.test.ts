@@ -164,16 +164,13 @@ it('keeps what was added to a new card before anybody said that the server had i
 
 it('keeps what was written in a card that one teammate deleted and another one brought back', async () => {
   const { here, copy, server } = await startHere()
-  copy.writeCards = async rows => rows.map(({ id }) => id)
-  copy.rowsOf = async () => []
-  here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 3000 }]
-  server.onDeletion('cards', 'menu', false)
-  const taken = vi.spyOn(here, 'take')
   const theirs = { ...MENU, description: 'Soup', updatedAt: 4000 }
-  await vi.waitFor(() => {
-    server.onRow.cards({ ...toCardRow('project', theirs, 'ana'), client_id: 'hers' })
-    expect(taken).toHaveBeenCalled()
-  })
+  copy.writeCards = async rows => rows.map(({ id }) => id)
+  copy.rowsOf = async () => [toCardRow('project', theirs, 'ana')] as never
+  here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 3000 }]
+  const taken = vi.spyOn(here, 'take')
+  server.onDeletion('cards', 'menu', false)
+  await vi.waitFor(() => expect(taken).toHaveBeenCalled())
   expect(taken.mock.lastCall?.[0].agreedCards?.get('menu')).toEqual(MENU)
 })
 
