@@ -15,7 +15,7 @@ export const formerTips = async (folder: string, ref: string): Promise<readonly 
 
 /** Whether a branch took a commit over from elsewhere, rather than that it was made there. */
 export const isTakenOver = ({ commit, how }: FormerTip): boolean =>
-  /^(?:branch: |reset: )|fast-forward/i.test(how) || how.endsWith(` onto ${commit}`)
+  /^(?:branch: |reset: |(?!commit\b).*fast-forward)/i.test(how) || how.endsWith(` onto ${commit}`)
 
 /**
  * What a ref still has of a branch that isn't in there any more, because somebody has amended, dropped or reset it: the

@@ -164,18 +164,21 @@ test.for(['my notes.txt', 'Übersicht.md'])(
   },
 )
 
+/** Agents and the person commit too. */
+const ONLY_LANDING = 'case $PWD in *-land-*) ;; *) exit 0;; esac'
+
 test('what is staged while a card lands is neither lost nor in its commit', async () => {
   const shop = await openShop({ files: { 'mine.txt': 'Old\n' } })
   const { folder } = shop
   await shop.git('switch', '-qc', 'dev')
   const waits = join(folder, '.git/waits')
-  /** The card's commit in the folder waits in its hook for as long as that file is there, and then ends so. */
+  /** The landing's commit waits in its hook for as long as that file is there, and then ends so. */
   const endCommit = (code: number): Promise<void> =>
     writeHook(
       shop,
       'pre-commit',
-      `test -d .git || exit 0
-touch .git/waits; while test -e .git/waits; do sleep 0.1; done; exit ${code}`,
+      `${ONLY_LANDING}
+touch '${waits}'; while test -e '${waits}'; do sleep 0.1; done; exit ${code}`,
     )
   const isHeld = (): Promise<void> => vi.waitFor(() => expect(existsSync(waits)).toBe(true), TURNS)
   await shop.write({ 'mine.txt': 'Mine\n' })
@@ -186,8 +189,9 @@ touch .git/waits; while test -e .git/waits; do sleep 0.1; done; exit ${code}`,
   await rm(waits)
   await refused
   expect(await shop.read('mine.txt')).toBe('Mine\n')
-  expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe(' M mine.txt')
+  expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('M  mine.txt')
 
+  await shop.git('restore', '--staged', 'mine.txt')
   await endCommit(0)
   shop.office.act({ type: 'blocker_retry', cardId: 'menu' })
   await isHeld()
@@ -199,17 +203,25 @@ touch .git/waits; while test -e .git/waits; do sleep 0.1; done; exit ${code}`,
 })
 
 test.for([
-  ['begins a branch', 'git switch -qc topic'],
-  ['stashes everything', 'git stash -q'],
-])("a card lands on its base also when the person %s during its commit's hooks", async ([, line]) => {
-  const shop = await openShop()
-  await shop.git('switch', '-qc', 'dev')
-  await writeHook(shop, 'pre-commit', `test -d .git && mkdir .git/once && ${line}; true`)
-  await shop.finish('menu', { 'menu.md': 'Soup\n' })
-  expect(shop.cardOf('menu').column).toBe('done')
-  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
-  expect(await shop.git('show', 'dev:menu.md')).toBe('Soup')
-})
+  ['begins a branch', 'git switch -qc topic', ['menu', 'First commit']],
+  ['stashes everything', 'git stash -q', ['menu', 'First commit']],
+  ['commits everything', 'git add mine.md; git commit -qam Mine', ['menu', 'Mine', 'First commit']],
+  ['amends a commit', 'git commit -qa --amend -m Mine', ['menu', 'Mine']],
+] as const)(
+  "a card lands with its own work alone when the person %s during its commit's hooks",
+  async ([, line, subjects]) => {
+    const shop = await openShop({ files: { 'plan.md': 'Old\n' } })
+    await shop.git('switch', '-qc', 'dev')
+    await shop.write({ 'plan.md': 'Mine\n', 'mine.md': 'Mine\n' })
+    const once = join(shop.folder, '.git/once')
+    const inTerminal = `cd '${shop.folder}'; unset $(git rev-parse --local-env-vars); ${line}`
+    await writeHook(shop, 'pre-commit', `${ONLY_LANDING}\nmkdir '${once}' && (${inTerminal}); true`)
+    await shop.finish('menu', { 'menu.md': 'Soup\n' })
+    const { column, landedAs = '' } = shop.cardOf('menu')
+    expect([column, await shop.subjects()]).toEqual(['done', subjects])
+    expect(await shop.git('show', '--format=%s', '--name-only', landedAs)).toBe('menu\n\nmenu.md')
+  },
+)
 
 test('a landing that fails is told once, waits longer each time, and follows a change in the folder', async () => {
   const shop = await openShop()

@@ -2,7 +2,8 @@
 import { existsSync } from 'node:fs'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import { A_MINUTE, git, gitCommitting, tryGit } from '../git'
+import type { Environment } from '../../runtimes/installFolders'
+import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
 import { ownMessages, underRules } from '../messageRules'
 import { literal, localRef } from '../names'
 import { inTemporaryCheckout } from '../onBranch'
@@ -11,36 +12,77 @@ import { isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
 import { lockIndexOn } from './lock'
 import { reuseDependencies } from './dependencies/reuse'
+import { rebaseOnBase } from './rebasing'
 import { branchPaths, differingPaths, ownSubject } from './work'
 
 /**
- * Merges in the project's folder when that is on the base, and otherwise in a checkout made for it. Gives the commit that
- * the work is on its base now; none when there was nothing to land. Where the project's rule refuses the message, that of
- * the agent's own last commit stands in.
+ * Gives the commit that the work is on its base now; none when there was nothing to land. Where the project's rule refuses
+ * the message, that of the agent's own last commit stands in.
  */
 export const landLocally = async (
   folder: string,
   record: WorktreeRecord,
   message: string,
+  triesLeft = 3,
 ): Promise<string | undefined> => {
   const { base } = record
   const top = await root(folder)
-  const messages = [message, ...(await ownSubject(top, record))]
-  const land = (): Promise<boolean> => landInFolder(top, record, messages)
-  let landed: string | undefined
-  const landHere = async (): Promise<void> => {
-    landed = await committingTo(top, base, land)
-  }
-  if (await lockIndexOn(top, base, landHere)) return landed
+  const landing = { folder, top, record, messages: [message, ...(await ownSubject(top, record))] }
+  if ((await currentBranch(top)) !== base) return landElsewhere(landing)
+  const end = await landInFolder(landing)
+  if (end) return end.commit
+  if (!triesLeft) throw new Error(`Somebody committed to ${base} each time while this was being committed.`)
+  // What the person has amended or taken out meanwhile isn't the card's.
+  await rebaseOnBase(record)
+  return landLocally(folder, record, message, triesLeft - 1)
+}
+
+type Landing = {
+  readonly folder: string
+  readonly top: string
+  readonly record: WorktreeRecord
+  readonly messages: readonly string[]
+}
+
+/**
+ * The project's folder has the base open. A commit's hooks may take minutes, in which the person commits, amends or stashes
+ * in a terminal, with all that lies there. So the commit is made beside the folder, which then only moves on to it. Gives
+ * nothing when the person has overtaken it.
+ */
+const landInFolder = async ({
+  top,
+  record,
+  ...landing
+}: Landing): Promise<{ readonly commit: string | undefined } | undefined> => {
+  const { base } = record
+  await refuseOverEdits(top, record)
+  const before = await commitOf(top, localRef(base))
+  const place = { branch: base, detachedAt: before, purpose: 'land' }
+  const commit = await inTemporaryCheckout(top, place, checkout =>
+    squashIn(checkout, { top, record, ...landing }),
+  )
+  if (!commit) return { commit }
+  let isThere = false
+  await lockIndexOn(top, base, async () => {
+    if ((await commitOf(top, localRef(base))) !== before) return
+    const flags = ['-q', '--ff-only', '--no-overwrite-ignore', '--no-autostash']
+    // Git would remember it as a commit that was made elsewhere.
+    const env = { GIT_REFLOG_ACTION: `commit: ${landing.messages[0]}` }
+    await git(top, ['merge', ...flags, commit], { ...WITH_HOOKS, env })
+    isThere = true
+  })
+  return isThere ? { commit } : undefined
+}
+
+const landElsewhere = async (landing: Landing): Promise<string | undefined> => {
+  const { top, record } = landing
+  const { base } = record
   let isCheckedOut = false
   try {
-    await inTemporaryCheckout(top, { branch: base, purpose: 'land' }, async checkout => {
+    return await inTemporaryCheckout(top, { branch: base, purpose: 'land' }, checkout => {
       isCheckedOut = true
-      // The commit's hooks may need them.
-      await reuseDependencies(folder, checkout, { clone: false })
-      if (await squash(checkout, record, messages)) landed = await commitOf(checkout, 'HEAD')
+      return squashIn(checkout, landing)
     })
-    return landed
   } catch (error) {
     if (isCheckedOut) throw error
     const said = messageOf(error)
@@ -48,34 +90,17 @@ export const landLocally = async (
   }
 }
 
-/**
- * A commit's hooks may take minutes, in which the person goes on in a terminal. Where they have stashed what is being
- * committed, the commit is empty, and made anew. Where they have begun a branch, it is on that, and the base takes it up.
- */
-const committingTo = async (
-  top: string,
-  base: string,
-  commit: () => Promise<boolean>,
-  triesLeft = 3,
-): Promise<string | undefined> => {
-  const ref = localRef(base)
-  const before = await commitOf(top, ref)
-  if (!(await commit()) || !before) return undefined
-  const [head = '', parent] = (await git(top, ['rev-list', '-1', '--parents', 'HEAD'])).trim().split(' ')
-  const isOurs = parent === before
-  if (isOurs && !(await differingPaths(top, before, head)).length) {
-    await git(top, ['update-ref', 'HEAD', before, head])
-    // A hook may take all of it back each time.
-    if (!triesLeft) throw new Error('Its commit came out empty. A hook of the project may undo its changes.')
-    return committingTo(top, base, commit, triesLeft - 1)
+/** A project may keep its hooks in a folder that git doesn't know, and which a new checkout therefore lacks. */
+const missingHooks = async (top: string, checkout: string): Promise<Environment> => {
+  const hooksOf = async (folder: string): Promise<string> =>
+    (await git(folder, ['rev-parse', '--path-format=absolute', '--git-path', 'hooks'])).trimEnd()
+  if (existsSync(await hooksOf(checkout))) return {}
+  const count = Number(process.env.GIT_CONFIG_COUNT) || 0
+  return {
+    GIT_CONFIG_COUNT: String(count + 1),
+    [`GIT_CONFIG_KEY_${count}`]: 'core.hooksPath',
+    [`GIT_CONFIG_VALUE_${count}`]: await hooksOf(top),
   }
-  if ((await commitOf(top, ref)) === before) {
-    if (!isOurs) throw new Error(`The project left ${base} while this was being committed.`)
-    await git(top, ['update-ref', ref, head, before])
-  }
-  // Others may have committed there since.
-  const since = ['rev-list', '--first-parent', `${before}..${ref}`]
-  return (await git(top, since)).trim().split('\n').at(-1) || undefined
 }
 
 /** What the person can do about a base that git won't check out. */
@@ -90,25 +115,34 @@ const wayClear = async (top: string, base: string, said: string): Promise<string
   return `Switch the project to ${base} first (it's on ${(await currentBranch(top)) ?? DETACHED}).`
 }
 
-/** Merges a branch as one commit, in a checkout of its base with nothing staged. Gives whether there was anything. */
-const squash = async (
-  top: string,
-  { branch, base }: WorktreeRecord,
-  messages: readonly string[],
-): Promise<boolean> => {
+/** Merges a branch as one commit in a temporary checkout of its base. Gives that commit, if there was anything. */
+const squashIn = async (
+  checkout: string,
+  { folder, top, record: { branch, base }, messages }: Landing,
+): Promise<string | undefined> => {
+  // The commit's hooks may need them.
+  await reuseDependencies(folder, checkout, { clone: false })
   try {
     // The flags hold whatever the person has set for merges.
-    const flags = ['--squash', '--ff', '--no-overwrite-ignore', '--no-autostash']
-    await gitCommitting(top, ['merge', ...flags, localRef(branch)])
+    await gitCommitting(checkout, ['merge', '--squash', '--ff', '--no-autostash', localRef(branch)])
   } catch (error) {
-    // A merge that git refused to begin has left nothing to take back.
-    if (!(await differingPaths(top, '--diff-filter=U')).length) throw error
-    await tryGit(top, ['reset', '--merge'], A_MINUTE)
+    if (!(await differingPaths(checkout, '--diff-filter=U')).length) throw error
     throw new LandConflict(`It doesn't merge cleanly into ${base}.\n${messageOf(error)}`)
   }
-  const paths = await differingPaths(top, '--cached')
-  if (paths.length) await commitSquash(top, messages, paths)
-  return paths.length > 0
+  if (!(await differingPaths(checkout, '--cached')).length) return undefined
+  const env = await missingHooks(top, checkout)
+  // The person's settings could have git take a title such as "#4 Cold soup" for a comment.
+  await underRules(messages, (message, options) =>
+    gitCommitting(checkout, ['commit', '-q', '-m', message, '--cleanup=whitespace'], {
+      ...options,
+      env: { ...options.env, ...env },
+    }),
+  )
+  if (!(await differingPaths(checkout, 'HEAD~1', 'HEAD')).length) {
+    await git(checkout, ['update-ref', 'HEAD', 'HEAD~1'])
+    throw new Error('Its commit came out empty. A hook of the project may undo its changes.')
+  }
+  return commitOf(checkout, 'HEAD')
 }
 
 /**
@@ -163,21 +197,13 @@ const NAMED_FILES = 3
 const FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 const asInput = (paths: readonly string[]) => ({ ...A_MINUTE, input: paths.map(literal).join('\0') })
 
-const landInFolder = async (
-  top: string,
-  record: WorktreeRecord,
-  messages: readonly string[],
-): Promise<boolean> => {
+/** What the person has changed themselves stays as it is. */
+const refuseOverEdits = async (top: string, record: WorktreeRecord): Promise<void> => {
   const [changed, status, staged] = await Promise.all([
     branchPaths(top, record),
     folderStatus(top),
     differingPaths(top, '--cached'),
   ])
-  // The app was ended between this branch's merge and its commit.
-  if (staged.length && !(await differingPaths(top, '--cached', localRef(record.branch))).length) {
-    await commitSquash(top, messages, staged)
-    return true
-  }
   const dirty = new Set(dirtyFiles(status))
   const overlap = changed.filter(path => dirty.has(path))
   if (overlap.length) {
@@ -187,24 +213,4 @@ const landInFolder = async (
   }
   if (staged.length)
     throw new LandBlocked('Commit or stash your staged changes first.', staged, { staged: true })
-  return squash(top, record, messages)
-}
-
-const commitSquash = async (
-  top: string,
-  messages: readonly string[],
-  paths: readonly string[],
-): Promise<void> => {
-  try {
-    // The person's settings could have git take a title such as "#4 Cold soup" for a comment.
-    await underRules(messages, (message, options) =>
-      gitCommitting(top, ['commit', '-q', '-m', message, '--cleanup=whitespace'], options),
-    )
-  } catch (error) {
-    // What an agent or a terminal has staged meanwhile stays as an edit: the reset would take it out of the files.
-    const others = (await differingPaths(top, '--cached')).filter(path => !paths.includes(path))
-    if (others.length) await git(top, ['restore', '--staged', ...FROM_INPUT], asInput(others))
-    await tryGit(top, ['reset', '--merge'], A_MINUTE)
-    throw error
-  }
 }
