@@ -175,7 +175,12 @@ export const landingMethods = {
       await this.followMerge(base, record.remote)
     } else {
       await this.pushLanded(base, title)
-      await landingOps.removeWorktree(folder, record, true)
+      // What can't be saved stays where it is, and the next sweep finds it.
+      const mayGo = await this.saveLaterChanges(record, title).then(
+        () => true,
+        () => false,
+      )
+      if (mayGo) await landingOps.removeWorktree(folder, record, true)
     }
     const findCommit = async (): Promise<string | undefined> =>
       work && landingOps.landingCommit(folder, base, work).catch(() => undefined)

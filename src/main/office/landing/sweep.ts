@@ -23,6 +23,8 @@ const SWEEP_EVERY_MS = DAY
 /** One of the project's checkouts, with the id of its card if that is known. Git may list one that has no record. */
 type Found = { readonly checkout: Checkout; readonly cardId?: string | undefined; readonly base?: string }
 
+const SAVED = `Saved by ${PRODUCT_NAME} before setting this checkout aside`
+
 export const sweepMethods = {
   /** At opening and each day after: closes the cards whose pull request has merged, and sweeps. */
   async cleanupMergedCards(this: Office): Promise<void> {
@@ -109,11 +111,7 @@ export const sweepMethods = {
       for (const { id } of this.cardsIn(cardId)) this.endReview(id)
       await this.visitsOver(cardId)
       await stopPreviewIn(checkout.path)
-      if (await landingOps.hasUncommitted(checkout)) {
-        const savedAs = await this.setCheckoutAside(checkout, Date.now())
-        const text = `“${title}” has merged, but its checkout had changes since. They are saved on the branch ${savedAs}.`
-        tellLead(this, 'info', text)
-      }
+      await this.saveLaterChanges(checkout, title)
       // A branch that stays on origin does no harm.
       await landingOps.cleanupMerged(this.folder, checkout, head)
     } catch (error) {
@@ -122,6 +120,16 @@ export const sweepMethods = {
     }
     if (this.isCardsCheckout(found)) this.cardMerged(cardId, mergedNote(base), mergeCommit)
     return true
+  },
+
+  /** Somebody may have gone on in a checkout while its work merged. The person hears where that is now. */
+  async saveLaterChanges(this: Office, checkout: Checkout, title: string): Promise<void> {
+    if (!(await landingOps.hasUncommitted(checkout))) return
+    // A new environment file is in no commit.
+    if (!(await landingOps.commitAll(checkout, SAVED, { hooks: false }))) return
+    const savedAs = await this.setCheckoutAside(checkout, Date.now())
+    const text = `“${title}” has merged, but its checkout had changes since. They are saved on the branch ${savedAs}.`
+    tellLead(this, 'info', text)
   },
 
   /** Closes the checkouts that nobody needs any more, now and again after a day. */
@@ -177,7 +185,6 @@ export const sweepMethods = {
 
   /** Keeps all of a checkout's work on a branch of another name, which it gives, and removes the checkout. */
   setCheckoutAside(this: Office, checkout: Checkout, now: Timestamp): Promise<string> {
-    const message = `Saved by ${PRODUCT_NAME} before setting this checkout aside`
-    return landingOps.setAsideWorktree(this.folder, checkout, setAsideName(checkout.branch, now), message)
+    return landingOps.setAsideWorktree(this.folder, checkout, setAsideName(checkout.branch, now), SAVED)
   },
 }
