@@ -73,3 +73,22 @@ test('the Focused view shows a job that ran again once, and a replaced one or a 
   expect(ids('simple')).toBe('u m2 mgone')
   expect(ids('developer')).toBe('m1 m3 u m2 mgone n')
 })
+
+test('the Focused view asks a job’s open question once, in its row, and keeps what was settled', () => {
+  const row = { id: 'row', at: 1, kind: 'task', taskId: '1' } as const
+  const asks = (id: string, taskId: string, outcome?: string) =>
+    ({
+      id,
+      at: 2,
+      kind: 'note',
+      text: `Mika asks about “Menu”: ${id}?`,
+      needs: { taskId, outcome },
+    }) as ChatMessage
+  const messages = [row, asks('settled', '1', 'Running again'), asks('open', '1'), asks('elsewhere', '2')]
+  const tasks = [{ id: '1', title: 'Menu', status: 'input' }] as Task[]
+  expect(shownMessages('mika', messages, tasks, 'simple').map(({ id }) => id)).toEqual([
+    'row',
+    'settled',
+    'elsewhere',
+  ])
+})

@@ -1,7 +1,7 @@
 /** What follows from an office for the chat with one of its agents. */
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { View } from '../../shared/app/view'
-import type { ChatMessage, TaskMessage } from '../../shared/chat/chat'
+import type { ChatMessage, NoteMessage, TaskMessage } from '../../shared/chat/chat'
 import {
   onceEachJob,
   technicalNote,
@@ -25,9 +25,14 @@ export const shownMessages = (
 ): readonly ChatMessage[] => {
   if (view === 'developer') return messages
   const taskOf = ({ taskId }: TaskMessage): Task | undefined => tasksById(tasks).get(taskId)
+  const asksInRow = ({ needs, tone }: NoteMessage): boolean =>
+    needs !== undefined &&
+    tone !== 'error' &&
+    messages.some(message => message.kind === 'task' && message.taskId === needs.taskId)
   const isLeftOut = (message: ChatMessage): boolean =>
     message.kind === 'note' &&
-    (technicalNote(message) || (message.needs?.outcome === undefined && isStopNote(message.text)))
+    (technicalNote(message) ||
+      (message.needs?.outcome === undefined && (isStopNote(message.text) || asksInRow(message))))
   const once = messages.some(isLeftOut) ? messages.filter(message => !isLeftOut(message)) : messages
   const told = withoutFailedJobs(once, row => taskOf(row)?.agentId === agentId)
   return onceEachJob(withoutRepeatedErrors(told), row => {
