@@ -22,12 +22,7 @@ const Explained = ({ request, name, lead }: StepWhyProps) => {
   return (
     <div className="step-why">
       <p className="muted">
-        {lead && (
-          <>
-            {visibleText(lead)}
-            <span aria-hidden="true"> · </span>
-          </>
-        )}
+        {lead && `${visibleText(lead)} `}
         <Button
           kind="quiet-link"
           icon="chevron-right"
