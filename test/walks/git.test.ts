@@ -9,5 +9,5 @@ play('git', {
   steps: STEPS,
   promises: PROMISES,
   // Nearly every step runs git.
-  inTests: { times: 1, longest: 50 },
+  inTests: { seeds: [4, 7, 9], times: 1, longest: 50 },
 })

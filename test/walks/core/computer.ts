@@ -198,9 +198,8 @@ export class Computer {
 
   /** What is still moving, if anything. */
   #mover(): string | undefined {
-    const program = process.getActiveResourcesInfo().find(name => BUSY.test(name))
-    if (program) return program
-    if (programs.running) return 'a program'
+    if (process.getActiveResourcesInfo().some(name => name.startsWith('FSReq'))) return 'the disk'
+    if (programs.running || countPrograms() > others) return 'a program'
     if (model.answering) return 'a question to a model'
     const office = this.#office
     if (!office || office.disposed) return undefined
@@ -219,8 +218,11 @@ export class Computer {
 /** A first turn loads packages, and a landing starts many programs, which takes a while on a busy computer. */
 const LONGEST_MS = 300_000
 
-/** What the engine waits for on disk, or of a program that it started. */
-const BUSY = /^(FSReq|ProcessWrap)/
+const countPrograms = (): number =>
+  process.getActiveResourcesInfo().filter(name => name === 'ProcessWrap').length
+
+/** The programs that earlier test files keep running in this process, such as a browser. */
+let others = 0
 
 /** Without a name, git would be asked for one before each turn. Each object stays in a file of its own. */
 const GIT_CONFIG = `[user]
@@ -236,6 +238,7 @@ const GIT_CONFIG = `[user]
 
 /** The engine takes a key, which nobody uses. */
 export const connect = async (): Promise<void> => {
+  others = countPrograms()
   setEnvironment({ ANTHROPIC_API_KEY: 'sk-nobody', TZ: 'Europe/Berlin' })
   await writeFiles(homedir(), { '.gitconfig': GIT_CONFIG })
   await loadConnection()

@@ -68,7 +68,7 @@ const LONGEST = 120
 const LONGEST_TEST_MS = 600_000
 /** How long a failure is cut down to the steps that it takes. */
 const SHORTEN_MS = 120_000
-const IN_TESTS: InTests = { seeds: [1, 2, 3], times: 2, longest: LONGEST }
+const IN_TESTS: InTests = { seeds: [1, 2, 3], times: 8, longest: LONGEST }
 
 /** Plays a walk on a few fixed seeds, on the one that `WALK_SEED` names, or with `WALK_ON` on new ones for ever. */
 export const play = <Place extends World>(name: string, walk: Walk<Place>): void => {
@@ -160,9 +160,10 @@ const goOnce = async <Place extends World>(
   })
   // What goes wrong on purpose, such as a full disk, fills the log.
   const log = vi.spyOn(console, 'error').mockReturnValue()
-  await fc.check(property, { seed, numRuns: times })
+  const { failed, errorInstance } = await fc.check(property, { seed, numRuns: times })
   log.mockRestore()
   if (failure) throw new Error(tell(name, seed, failure), { cause: failure.error })
+  if (failed) throw new Error(`The ${name} walk, seed ${seed}, couldn't begin.`, { cause: errorInstance })
   return taken
 }
 
