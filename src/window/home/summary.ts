@@ -4,6 +4,7 @@ import type { Project } from '../../shared/app/projects'
 import { oncePer } from '../../shared/basics/oncePer'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { OlderTask } from '../../shared/channels/officeEvents'
+import type { Standings } from '../../shared/standing/cardNeeds'
 import { countOfficeNeeds, officeWaitsFor } from '../../shared/standing/projectNeeds'
 import { asItStands } from '../../shared/standing/taskWords'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
@@ -43,7 +44,10 @@ const summaryOf = oncePer((office: OfficeState): ProjectSummary => {
     needsYou: countOfficeNeeds(office, tasksById(tasks)),
     waitsFor: officeWaitsFor(office),
     running: countOf(tasks, 'running'),
-    done: countOf(tasks, 'done') - waitingForYes(office) + (olderTasks ? olderDone(olderTasks) : 0),
+    done:
+      countOf(tasks, 'done') -
+      waitingForYes(standingsOf(office)).size +
+      (olderTasks ? olderDone(olderTasks) : 0),
     cost: office.spendInAll,
     ...(lastActive > 0 && { lastActive }),
   }
@@ -58,15 +62,14 @@ const tasksByStatus = oncePer((tasks: readonly Task[]): ReadonlyMap<TaskStatus, 
 
 const countOf = (tasks: readonly Task[], status: TaskStatus): number => tasksByStatus(tasks).get(status) ?? 0
 
-/** Finished work that the person is to approve isn't done. */
-const waitingForYes = (office: OfficeState): number => {
-  const standings = standingsOf(office)
-  const waiting = office.board.filter(card => {
+/** Finished work that the person is to approve isn't done. Most events change nothing about that. */
+const waitingForYes = oncePer((standings: Standings): ReadonlySet<string | undefined> => {
+  const waiting = standings.board.filter(card => {
     const task = findTask(standings.tasks, card.taskId)
     return task?.status === 'done' && asItStands(task, card, standings).status !== 'done'
   })
-  return new Set(waiting.map(({ taskId }) => taskId)).size
-}
+  return new Set(waiting.map(({ taskId }) => taskId))
+})
 
 const olderDoneIn = oncePer((tasks: Readonly<Record<string, OlderTask>>) => ({
   count: Object.values(tasks).filter(([, status]) => status === 'done').length,
