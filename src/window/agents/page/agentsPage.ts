@@ -44,14 +44,15 @@ export const agentsPage = (
   )
   const inState = (wanted: TrayRow['state']): Rows => others.filter(({ state }) => state === wanted)
   const busy = new Set([...others, ...stopped].map(({ agent }) => agent?.id))
-  const free = agents.filter(({ id }) => !busy.has(id))
+  const needy = new Set(stopped.map(({ agent }) => agent?.id))
   return {
     running: inState('running'),
     stopped,
-    asking: free.filter(({ status }) => status === 'needs_you'),
+    // Also one whose next card is queued or waits meanwhile.
+    asking: agents.filter(({ id, status }) => status === 'needs_you' && !needy.has(id)),
     waiting: [...inState('waiting'), ...inState('stopped')],
     queued: inState('queued'),
-    idle: free.filter(({ status }) => status !== 'needs_you'),
+    idle: agents.filter(({ id, status }) => status !== 'needs_you' && !busy.has(id)),
   }
 }
 
