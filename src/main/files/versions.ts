@@ -1,6 +1,6 @@
 /** Tells real changes of a card or sprint from new time stamps, which would otherwise travel to and fro for ever. */
 import { isDeepStrictEqual } from 'node:util'
-import type { Timestamp } from '../../shared/basics/timestamp'
+import { justAfter, type Timestamp } from '../../shared/basics/timestamp'
 
 /** How two versions of a record differ: in nothing, only in what never counts as a change, or in their content. */
 export type Difference = 'none' | 'stamps' | 'content'
@@ -20,11 +20,19 @@ export const stamped = <Entry extends { readonly updatedAt?: Timestamp }>(
   before: Entry | undefined,
   after: Entry,
 ): Entry =>
-  (after.updatedAt ?? 0) > (before?.updatedAt ?? 0) ? after : { ...after, updatedAt: timeAfter(before) }
+  (after.updatedAt ?? 0) > (before?.updatedAt ?? 0)
+    ? after
+    : { ...after, updatedAt: timeAfter(before, after) }
 
-/** Now, or just after the version before: a computer whose clock is ahead may have written that. */
-export const timeAfter = (before: { readonly updatedAt?: Timestamp } | undefined): Timestamp =>
-  Math.max(Date.now(), (before?.updatedAt ?? 0) + 1)
+/** Now, or just after the version before. */
+export const timeAfter = (
+  before: { readonly updatedAt?: Timestamp } | undefined,
+  version: object,
+): Timestamp => {
+  const now = Date.now()
+  const last = before?.updatedAt ?? 0
+  return now > last ? now : justAfter(last, version)
+}
 
 type Stamped = { readonly id: string; readonly updatedAt?: Timestamp }
 

@@ -3,7 +3,7 @@
  * whenever the connection is back, and in between every change travels as it is made.
  */
 import { takingTurns } from '../../shared/basics/takingTurns'
-import type { Timestamp } from '../../shared/basics/timestamp'
+import { justAfter, type Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import { type Sprint, stillClosed } from '../../shared/planning/sprints'
 import { isEdited } from '../../shared/server/teamCards'
@@ -505,7 +505,7 @@ const sprintOfBoth = (before: Sprint | undefined, mine: Sprint, theirs: Sprint):
   const [newer, older] = isNewer ? [mine, theirs] : [theirs, mine]
   const both = stillClosed(before ? withChanges(before, newer, older) : mine, theirs)
   if (difference(theirs, both) !== 'content') return theirs
-  return { ...both, updatedAt: Math.max(timeOf(mine), timeOf(theirs) + 1) }
+  return { ...both, updatedAt: Math.max(timeOf(mine), justAfter(timeOf(theirs), both)) }
 }
 
 const isSound = ({ id }: { readonly id: string }): boolean => isSoundId(id)

@@ -1,5 +1,6 @@
 /** Cards between the computers of a team: what of them travels, and how a teammate's version is taken over. */
 import { sameValue } from '../basics/sameValue'
+import { justAfter } from '../basics/timestamp'
 import { type BoardCard, inColumn, isFinishedColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
 import { withDraftAfter } from '../board/fleshOut'
@@ -119,7 +120,7 @@ export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: Board
   // A place counts in the column that it was given in.
   const card = both.column === mine.column ? both : { ...both, order: theirs.order }
   if (!PARTS.some(fields => differs(card, theirs, fields))) return theirs
-  return { ...card, updatedAt: Math.max(mine.updatedAt, theirs.updatedAt + 1) }
+  return { ...card, updatedAt: Math.max(mine.updatedAt, justAfter(theirs.updatedAt, card)) }
 }
 
 /** The texts that both changed. Both computers may join them, and have to come to the same. */

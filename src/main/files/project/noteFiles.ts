@@ -72,11 +72,10 @@ export const writeNote = (folder: string, note: Note, before?: Note): Note => {
 }
 
 /** Of a field that both changed, this side's counts; of the text, each side's words. */
-export const bothChanges = (before: Note, mine: Note, theirs: Note): Note => ({
-  ...withChanges(before, mine, theirs),
-  body: mergeTexts(before.body, mine.body, theirs.body),
-  updatedAt: timeAfter(theirs),
-})
+export const bothChanges = (before: Note, mine: Note, theirs: Note): Note => {
+  const both = { ...withChanges(before, mine, theirs), body: mergeTexts(before.body, mine.body, theirs.body) }
+  return { ...both, updatedAt: timeAfter(theirs, both) }
+}
 
 /** What a note's file is to hold. */
 const newContent = (file: string, note: Note): string => {

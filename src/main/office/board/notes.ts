@@ -257,7 +257,7 @@ const patchedNote = (note: Note, patch: NotePatch, by: string): Note => {
     cardIds,
     individual,
     createdAt,
-    updatedAt: timeAfter(note),
+    updatedAt: timeAfter(note, patch),
     updatedBy: by,
   }
 }

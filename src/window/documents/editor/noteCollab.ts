@@ -11,7 +11,8 @@ import {
 import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from 'yjs'
 import type { NoteCollabMessage, TextStart } from '../../../shared/channels/editor'
 import type { NoteCollab, Presence } from './liveRoom'
-import { fromBase64, hashOf, toBase64 } from './noteBytes'
+import { hashOf } from '../../../shared/basics/hashOf'
+import { fromBase64, toBase64 } from './noteBytes'
 import { SavedTexts } from './savedTexts'
 
 /** A text as another window sent it whole. */

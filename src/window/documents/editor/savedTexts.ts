@@ -15,7 +15,8 @@ import {
   UndoManager,
 } from 'yjs'
 import { dropTwins } from './broughtTwice'
-import { fromBase64, hashOf, toBase64 } from './noteBytes'
+import { hashOf } from '../../../shared/basics/hashOf'
+import { fromBase64, toBase64 } from './noteBytes'
 
 /** A text that was saved, by its hash, and the changes of each window that went into it. */
 type Saved = { readonly id: number; readonly state: string }

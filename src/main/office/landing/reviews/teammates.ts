@@ -6,6 +6,7 @@ import { clip } from '../../../../shared/basics/cutText'
 import { type BoardCard, inColumn } from '../../../../shared/board/board'
 import { wasCancelled } from '../../../../shared/board/doneNotes'
 import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
+import { justAfter } from '../../../../shared/basics/timestamp'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import { cardFromTeam, withRunOf } from '../../../../shared/server/teamCards'
 import { isUnderWay } from '../../../../shared/tasks/taskStates'
@@ -55,7 +56,8 @@ export const teammatesMethods = {
       const hasBegun = before.column !== 'todo' && before.column !== 'backlog'
       if (hasBegun) this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
       // It is another version than theirs, and two with one time would pass for the same.
-      return { ...withRunOf(before, card), updatedAt: card.updatedAt + 1 }
+      const again = withRunOf(before, card)
+      return { ...again, updatedAt: justAfter(card.updatedAt, again) }
     }
     return this.isApproved(before, card) ? { ...inColumn(card, 'review'), merging: true } : card
   },

@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { stamped } from './versions'
+
+test('two computers give what they make of a version a time each, also when its own lies ahead', () => {
+  const ahead = { title: 'Menu', updatedAt: Date.now() + 300_000 }
+  const [hers, his] = ['Lunch', 'Dinner'].map(title => stamped(ahead, { ...ahead, title }).updatedAt)
+  expect(hers).toBeGreaterThan(ahead.updatedAt)
+  expect(his).toBeGreaterThan(ahead.updatedAt)
+  expect(hers).not.toBe(his)
+  expect(stamped(ahead, { ...ahead, title: 'Lunch' }).updatedAt).toBe(hers)
+})
