@@ -677,6 +677,22 @@ it('writes a card only over the version that it was made from', async () => {
   expect(await titles()).toEqual([{ title: 'Second' }])
 })
 
+it('tells whoever writes a deleted card again as it once was from those who had it since', async () => {
+  const { owner, member } = people
+  const project_id = (await made('projects', { name: 'Back', team_id: ids.team })).id
+  const write = async (title: string, updated_at: string): Promise<void> => {
+    const card = { ...RECORDS.cards, project_id, id: 'menu', title, updated_at }
+    done(await member.db.rpc('write_cards', { cards: [card], before: {} }))
+  }
+  await write('Latest', '2026-01-01T10:05:00.000Z')
+  done(await owner.db.from('cards').delete().match({ project_id, id: 'menu' }).select())
+  await write('As it was', '2026-01-01T10:02:00.000Z')
+  const row = done(await member.db.from('cards').select('title, updated_at').match({ project_id }).single())
+  expect(row.title).toBe('As it was')
+  expect(Date.parse(row.updated_at)).toBe(Date.parse('2026-01-01T10:05:00.001Z'))
+  done(await owner.db.from('projects').delete().match({ id: project_id }).select())
+})
+
 it('keeps agents from being lent where the rules forbid it', async () => {
   const { owner, member } = people
   const team = await newTeam(owner, member)
