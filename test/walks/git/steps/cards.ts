@@ -1,10 +1,20 @@
 /** What the person does with cards, and with the app itself. */
 import { promote } from '../../../../src/main/checks/promote'
 import { gitSync } from '../../../../src/main/git/remote'
+import type { OfficeAction } from '../../../../src/shared/channels/actions'
 import { BOARD_STEPS } from '../../core/cardSteps'
 import { endApp, ENDS, startsApp } from '../../core/ends'
 import { step, type Step } from '../../core/walk'
 import { WORK, type Workshop } from '../workshop'
+
+/** What the turns wrote that this undoes is taken out on purpose. Gives whether there were any. */
+const undoes = async (shop: Workshop, action: OfficeAction): Promise<boolean> => {
+  const open = shop.office.state.turns.filter(({ undone }) => !undone).map(({ id }) => id)
+  await shop.computer.act(action)
+  const undone = shop.office.state.turns.filter(turn => turn.undone && open.includes(turn.id))
+  for (const { id } of undone) shop.undo(id)
+  return undone.length > 0
+}
 
 export const CARD_STEPS: readonly Step<Workshop>[] = [
   ...BOARD_STEPS,
@@ -19,18 +29,17 @@ export const CARD_STEPS: readonly Step<Workshop>[] = [
   step(
     shop => shop.cardsIn('doing', 'review', 'done'),
     async (shop, { id }) => {
-      await shop.computer.act({ type: 'card_revert', id })
-      const isGone = !shop.office.state.worktrees.has(id)
-      if (isGone) shop.putAway(id, 'been set aside')
-      return `The person undoes ${id}${isGone ? '' : ', which is refused'}.`
+      const hadBranch = shop.office.state.worktrees.has(id)
+      const isUndone = await undoes(shop, { type: 'card_revert', id })
+      const isSetAside = hadBranch && !shop.office.state.worktrees.has(id)
+      if (isSetAside) shop.putAway(id, 'been set aside')
+      return `The person undoes ${id}${isSetAside || isUndone ? '' : ', which is refused'}.`
     },
   ),
   step(
     ({ isOpen, computer }) => (isOpen ? computer.office.state.turns.filter(({ undone }) => !undone) : []),
     async (shop, { id, agentId }) => {
-      await shop.computer.act({ type: 'turn_undo', turnId: id })
-      const isUndone = shop.office.state.turns.some(turn => turn.id === id && turn.undone)
-      if (isUndone) shop.undo(id)
+      const isUndone = await undoes(shop, { type: 'turn_undo', turnId: id })
       return `The person undoes a turn of ${agentId}${isUndone ? '' : ', which is refused'}.`
     },
   ),
