@@ -1,5 +1,6 @@
 /** Whoever looks at two screens reads the same in both. */
 import type { OfficeState } from '../../../src/window/app/state/officeState'
+import { findTask } from '../../../src/shared/tasks/taskStates'
 import type { Vow } from '../core/walk'
 import { inWindow, LISTS, OF_AGENTS, OF_COUNTS, WORDS } from './screens'
 import type { Shop } from './shop'
@@ -22,6 +23,8 @@ export const AGREEMENT: readonly Vow<Shop>[] = [
   vow('What a screen says of a card fits whether it needs the person.', office => {
     const needing = new Set(LISTS['the board'](office))
     return office.board.flatMap(card => {
+      // It waits for the person's go. The lists have one line for all drafts.
+      if (findTask(office.tasks, card.taskId)?.status === 'proposed') return []
       const needs = needing.has(card.id)
       const wrong = Object.entries(WORDS).flatMap(([at, word]) => {
         const said = word(card, office)
