@@ -96,13 +96,12 @@ export const disk = {
 
   /** The app is killed: `giveUp` has the file store try its last, and none of it gets to the disk. */
   lose: (giveUp: () => void): void => {
-    const [before, log] = [isFull, vi.spyOn(console, 'error').mockReturnValue()]
+    const before = isFull
     isFull = true
     try {
       giveUp()
     } finally {
       isFull = before
-      log.mockRestore()
     }
   },
 }
