@@ -100,7 +100,10 @@ export const WORDS: Words = {
     const { autopilot, board, tasks } = office
     const entry = runLive(autopilot) ? entriesOf(autopilot.plan).get(card.id) : undefined
     if (!entry || !cardsById(board).get(card.id)) return undefined
-    return cardState(autopilot, entry, board, tasks, office) === 'waiting on you' ? 'needs you' : 'quiet'
+    const state = cardState(autopilot, entry, board, tasks, office)
+    // What the person left out isn't the run's to tell.
+    if (state === 'excluded') return undefined
+    return state === 'waiting on you' ? 'needs you' : 'quiet'
   },
 }
 

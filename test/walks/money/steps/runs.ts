@@ -1,5 +1,6 @@
 /** Autopilot runs and sprints. */
 import { goActions, isAheadInWeek, planGoesOn, planSteps } from '../../../../src/shared/focused/plan'
+import { planEstimate } from '../../../../src/shared/planning/estimates'
 import { runLive } from '../../../../src/shared/planning/run/runRules'
 import { disk } from '../../core/disk'
 import { step, type Step } from '../../core/walk'
@@ -40,7 +41,8 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
     },
   ),
   step(
-    shop => runs(shop, 'awaiting'),
+    // Start is dimmed while nothing is ticked.
+    shop => runs(shop, 'awaiting').filter(({ office }) => planEstimate(office.state.autopilot).count),
     async shop => {
       const cards = chosen(shop)
       shop.ledger.start([...cards, ...spare(shop)])
