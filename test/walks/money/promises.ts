@@ -3,6 +3,7 @@ import { dollars } from '../../../src/shared/basics/dollars'
 import { HOUR } from '../../../src/shared/basics/durations'
 import { sum } from '../../../src/shared/basics/lists'
 import { localDay } from '../../../src/shared/basics/localDay'
+import { pausedByHand } from '../../../src/shared/planning/run/runRules'
 import { type Call, model, type Request } from '../core/model'
 import type { Vow } from '../core/walk'
 import { DAY_CAP } from './caps'
@@ -43,9 +44,12 @@ export const PROMISES: readonly Vow<Shop>[] = [
       return ledger.cutOff().flatMap(({ asker, end }) => {
         const card = office.board.get(asker?.card?.id)
         const isOver = asker?.card && (!card || card.column === 'done' || card.column === 'review')
+        // Back in To do, it is its run that starts it again, and the person holds that.
+        const isHeld =
+          card?.column === 'todo' && office.isInRun(card.id) && pausedByHand(office.state.autopilot)
         const { reason = 'usage-limit' } = card?.needsInput ?? {}
         // It waits for the person by now.
-        if (isOver || reason !== 'usage-limit') return []
+        if (isOver || isHeld || reason !== 'usage-limit') return []
         const what = card ? `at “${card.title}”` : 'on what the person wrote'
         return `${asker?.name} doesn't go on ${what}, which was cut off (${end}).`
       })
