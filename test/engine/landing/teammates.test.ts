@@ -89,6 +89,29 @@ test('work that was stopped or undone here is a teammate’s to go on with', asy
   expect(shop.cardOf('sign')).toMatchObject({ column: 'backlog', assignee: 'robin' })
 })
 
+test('what gave way to a teammate’s run never lands in its place, and is there should the card run here again', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  await shop.begin('menu', { 'menu.md': 'Half a soup\n' })
+  const { path, branch } = shop.checkoutOf('menu')
+  const theirs = { cardId: 'menu', taskId: 'theirs', userId: 'robin' }
+  office.giveWay({ taskId: shop.taskOf('menu').id, cardIds: ['menu'] }, [theirs], [])
+  await vi.waitFor(() => expect(office.state.worktrees.has('menu')).toBe(false), TURNS)
+  receive(shop, 'menu', { column: 'review', branch })
+
+  office.act({ type: 'blocker_retry', cardId: 'menu' })
+  await vi.waitFor(() => expect(shop.cardOf('menu').needsInput?.question).toBe(WORK_ELSEWHERE), TURNS)
+  office.act({ type: 'card_move', id: 'menu', column: 'done' })
+  await shop.quiet()
+  expect(shop.cardOf('menu')).toMatchObject({ column: 'done', branch })
+  expect(await shop.subjects()).toEqual(['First commit'])
+
+  office.startOver(shop.cardOf('menu'))
+  await shop.run('menu')
+  expect(shop.checkoutOf('menu')).toMatchObject({ path, branch })
+  expect(await shop.inCheckout('menu', 'cat menu.md')).toBe('Half a soup')
+})
+
 test('work on a branch lands when git brings a board on which its card is done', async () => {
   const shop = await openShop()
   for (const id of ['menu', 'sign', 'list']) await shop.finish(id, { [`${id}.md`]: 'Soup\n' }, BY_ROBIN)

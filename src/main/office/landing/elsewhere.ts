@@ -4,12 +4,13 @@
  * what it means.
  */
 import { messageOf } from '../../../shared/basics/messageOf'
-import { type BoardCard, PARK_OPTIONS, parkChoice } from '../../../shared/board/board'
+import { type BoardCard, isUnstartedColumn, PARK_OPTIONS, parkChoice } from '../../../shared/board/board'
 import { ELSEWHERE_OPTIONS, WORK_ELSEWHERE } from '../../../shared/landing/texts'
 import { BRANCH_PREFIX, checkoutName, idEnding } from '../../git/checkouts/places'
-import { lockWorktree } from '../../git/checkouts/lock'
+import { lockCheckout, lockWorktree } from '../../git/checkouts/lock'
 import { hasBranch } from '../../git/repository'
 import type { Office } from '../office'
+import { stopPreviewIn } from './previews'
 import { callPerson, endCall } from './telling'
 
 export const elsewhereMethods = {
@@ -59,11 +60,40 @@ export const elsewhereMethods = {
     return undefined
   },
 
+  /** Whether what was done on a card here doesn't count: another computer has run it since, or was first. */
+  hasGivenWay(this: Office, { id, column, taskId }: BoardCard): boolean {
+    if (isUnstartedColumn(column) || !taskId || this.taskById(taskId)) return false
+    return this.state.tasks.list.some(({ runOf }) => runOf === id)
+  },
+
+  /**
+   * Lets go of a checkout that has given way, or it would land in the place of the work that counts. It stays on disk and
+   * on its branch, where the card finds it should it run here again.
+   */
+  leaveCheckout(this: Office, cardId: string): void {
+    const record = this.state.worktrees.get(cardId)
+    const hasGivenWay = (): boolean => {
+      const card = this.board.get(cardId)
+      return card !== undefined && !this.disposed && this.hasGivenWay(card)
+    }
+    if (!record || !hasGivenWay()) return
+    this.soon(() =>
+      lockCheckout(record, async () => {
+        await this.visitsOver(cardId)
+        if (!hasGivenWay() || this.isInUse(cardId)) return
+        await stopPreviewIn(record.path)
+        void this.codenav.stop(record.path)
+        this.rebaseDue.delete(cardId)
+        this.keepCheckout(cardId, undefined)
+      }),
+    )
+  },
+
   /** Gives a card whose checkout's record was lost one on the branch that has its work; false when that isn't here. */
   async findWork(this: Office, card: BoardCard): Promise<boolean> {
     const { id } = card
     // Whatever is here then is an earlier run's.
-    if (this.isElsewhere(card)) return false
+    if (this.isElsewhere(card) || this.hasGivenWay(card)) return false
     if (this.state.worktrees.has(id)) return true
     return lockWorktree(`${this.folder}#${id}`, async () => {
       const branch = await this.branchWithWork(card)

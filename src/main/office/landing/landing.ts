@@ -289,6 +289,7 @@ export const landingMethods = {
       if (landAsked && !merged && column !== 'review') this.callOffLanding(id)
     }
     this.endRefusals()
+    for (const id of this.state.worktrees.keys()) this.leaveCheckout(id)
     // Before any landing: one that was left behind keeps its branch from every other checkout.
     void lockWorktree(this.folder, async () => {
       await this.settled

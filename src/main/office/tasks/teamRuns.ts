@@ -102,6 +102,7 @@ export const teamRunsMethods = {
       const text = `“${title}” was done on a teammate's computer too, and theirs counts. What was done here is kept on the branch ${branch}.`
       this.addMessage(agentId, { kind: 'note', tone: 'info', text })
     }
+    this.leaveCheckout(id)
     if (column !== 'doing' || (status !== 'proposed' && status !== 'carded')) return
     this.settleDraft(task)
     this.updateTask(task, { status: 'superseded', result: 'Its card was started.', runOf: id })
@@ -132,6 +133,7 @@ export const teamRunsMethods = {
       ? `Stopped “${card.title}”: it ${becomes}. What was done here is kept${branch ? ` on the branch ${branch}` : ''}.`
       : `“${card.title}” ${becomes}, which started it first.`
     this.addMessage(agentId, { kind: 'note', tone: 'info', text })
+    this.leaveCheckout(cardId)
     this.refreshWaiting(agentId)
   },
 }
