@@ -238,6 +238,8 @@ export type CardReview = {
   /** The reviewing agent's id, "me" when the person sent the card back, or "person:<name>" for a teammate. */
   readonly by: string
   readonly at: Timestamp
+  /** The task whose work a person sent back from another computer, until that hears of it. */
+  readonly sentBack?: string | undefined
 }
 
 /** Why finished work didn't land the last time it was tried. */

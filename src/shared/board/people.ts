@@ -51,15 +51,16 @@ export const agentReviews = (reviewer: string | undefined): boolean =>
 
 /** The name of the person whose review a card waits for now. Where agents review too, they go first. */
 export const awaitingPerson = (
-  card: Pick<BoardCard, 'column' | 'reviewer' | 'review'>,
+  card: Pick<BoardCard, 'column' | 'reviewer' | 'review' | 'taskId'>,
   settings: ReviewSettings,
 ): string | undefined => {
   const reviewer = reviewerOf(card, settings)
   if (card.column !== 'review' || !isPerson(reviewer)) return undefined
-  const { verdict, by } = card.review ?? {}
+  const { verdict, by, sentBack } = card.review ?? {}
   if (settings.reviewMode === 'agent+human' && verdict !== 'pass') return undefined
-  // They have approved it already, and the computer that did the work is yet to land it.
-  if (verdict === 'pass' && by === reviewer) return undefined
+  // They have decided already, and the computer that did the work is yet to land it, or to go on with it.
+  const isDecided = verdict === 'pass' || (sentBack !== undefined && sentBack === card.taskId)
+  if (isDecided && by === reviewer) return undefined
   return reviewer === 'me' ? 'you' : reviewer.slice(PERSON.length)
 }
 
@@ -75,7 +76,7 @@ export type MyReviews = ReviewSettings & {
 
 /** Whether a card waits for the review of the person at this computer. */
 export const needsMyReview = (
-  card: Pick<BoardCard, 'column' | 'reviewer' | 'review' | 'merging'>,
+  card: Pick<BoardCard, 'column' | 'reviewer' | 'review' | 'taskId' | 'merging'>,
   mine: MyReviews | undefined,
 ): boolean => {
   // One that merges has been approved.

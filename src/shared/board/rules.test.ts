@@ -47,6 +47,10 @@ test.each([
 })
 
 const review = (verdict: 'pass' | 'fail' | 'running') => ({ verdict, notes: '', by: 'reviewer', at: 1 })
+const SENT_BACK = {
+  reviewer: 'person:Ana',
+  review: { ...review('fail'), by: 'person:Ana', sentBack: 'a' },
+}
 
 test.each([
   ['a person’s review', { column: 'review', reviewer: 'person:Ana' }, {}, 'Ana'],
@@ -70,6 +74,8 @@ test.each([
     { reviewMode: 'agent+human' },
     'Ana',
   ],
+  ['sent back on another computer', { column: 'review', taskId: 'a', ...SENT_BACK }, {}, undefined],
+  ['and done anew since', { column: 'review', taskId: 'b', ...SENT_BACK }, {}, 'Ana'],
 ] as const)('a card waits on a person: %s', (_case, card, settings, name) => {
   expect(awaitingPerson(card, settings)).toBe(name)
 })

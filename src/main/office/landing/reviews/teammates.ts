@@ -34,8 +34,12 @@ export const teammatesMethods = {
       this.saveCard({ id, branch: undefined })
       return this.closeWith(card, 'Closed')
     }
-    const verdict = decision === 'approve' ? 'pass' : 'fail'
-    this.saveCard({ id, review: { verdict, notes: note.trim(), by, at: Date.now() } })
+    const said = { notes: note.trim(), by, at: Date.now() }
+    const review =
+      decision === 'approve'
+        ? ({ ...said, verdict: 'pass' } as const)
+        : ({ ...said, verdict: 'fail', sentBack: card.taskId } as const)
+    this.saveCard({ id, review })
   },
 
   /** A card in Review with what somebody needs who looks at it on another computer. */
