@@ -44,6 +44,12 @@ export const isUnderWay = (task: Pick<Task, 'status'> | undefined): boolean =>
 
 const UNDER_WAY: ReadonlySet<TaskStatus> = new Set(['queued', 'running', 'waiting', 'input'])
 
+/**
+ * Whether a task is another run of a standing job. What the person agreed to once is no news when it went well: nobody has
+ * to think of what is next each time.
+ */
+export const isAnotherRun = ({ startedBy }: Pick<Task, 'startedBy'>): boolean => startedBy === 'rhythm'
+
 /** Whether the person ended a run: they stopped it, moved its card away, or sent it back. */
 export const wasStopped = ({ result = '' }: Pick<Task, 'result'>): boolean =>
   /^\s*(?:Stopped|Sent back|You sent it back)\b/.test(result)

@@ -96,6 +96,39 @@ test('a standing job starts once a day, also when a missed one is made up for in
   expect(started('03-26T09:00')).toBe(5)
 })
 
+test('after its first run, a standing job costs its own work alone, and begins anew only once the last one has ended', async () => {
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  office.held = true
+  const post = { hire: 'maya', title: 'Post', brief: 'Write it.', rhythm: { every: 'day' } }
+  office.proposeWeek({ rows: [post] })
+  office.act({ type: 'week_start', rows: ['r1'], choices: {} })
+  /** Ends a run as its agent and the person do, and gives what its manager is asked then. */
+  const finish = (): readonly string[] => {
+    const { id = '' } = office.state.tasks.list.at(-1) ?? {}
+    office.endTask(id, { ok: true, text: 'Posted.\nSee Documents.' })
+    office.moveCard(office.cardForTask(id)?.id ?? '', 'done')
+    office.afterJobDone(office.cardForTask(id) ?? expect.unreachable())
+    const asked = shop.queueOf('lead')
+    for (const { queue } of office.agents.values()) queue.splice(0)
+    return asked
+  }
+  const runsOn = (day: string): number => {
+    vi.setSystemTime(at(`${day}T09:05`))
+    office.checkRoutines()
+    return office.state.tasks.size
+  }
+  expect(runsOn('06-02')).toBe(1)
+  expect(finish()).toEqual([expect.stringContaining('[Task update]'), expect.stringContaining('[Job done]')])
+  for (const [index, day] of ['06-03', '06-04', '06-05'].entries()) {
+    expect([runsOn(day), finish()]).toEqual([index + 2, []])
+  }
+  expect(office.jobsSince(office.mustGet('lead')).split('\n')).toEqual([
+    '[Standing jobs that your team did since then]',
+    ...Array.from({ length: 3 }, () => '- “Post” (done): Posted.'),
+  ])
+})
+
 /** The jobs that were started are done, and the owner took them. */
 const finishJobs = ({ office }: Business): void => {
   for (const { id, status } of office.state.tasks.list) {

@@ -6,7 +6,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { Suggestion } from '../../../shared/focused/business'
 import { ownerOnly } from '../../../shared/focused/ownerOnly'
 import { LONGEST_JOB_TITLE } from '../../../shared/focused/weekPlan'
-import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { isAnotherRun, isUnderWay } from '../../../shared/tasks/taskStates'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -26,7 +26,7 @@ export const followOnsMethods = {
     const hire = this.onTeam(job?.agentId)
     const { followed = [], followOns: earlier } = this.state.drive
     if (!this.drives() || !card || !job || !hire || hire.config.builtIn || hire.config.orchestrator) return
-    if (followed.includes(cardId)) return
+    if (isAnotherRun(job) || followed.includes(cardId)) return
     const followOns = inLastHour(earlier)
     this.saveDrive({ followed: [...followed, cardId].slice(-MOST_FOLLOWED), followOns })
     if (followOns.length >= FOLLOW_ONS_PER_HOUR || this.ownerWaiting() || this.autoTurnsBlocked()) return

@@ -36,15 +36,20 @@ export const routinesMethods = {
     return this.taskById(job.id) ?? job
   },
 
-  /** Gives a team a standing job, in the place of one with its title. A full list loses its oldest. */
-  addRoutine(this: Office, areaId: string | undefined, routine: Omit<Routine, 'id' | 'nextAt'>): void {
+  /** Gives a team a standing job, in the place of one with its title, and gives its id. A full list loses its oldest. */
+  addRoutine(
+    this: Office,
+    areaId: string | undefined,
+    routine: Omit<Routine, 'id' | 'nextAt'>,
+  ): string | undefined {
     const area = this.areaById(areaId)
-    if (!area) return
+    if (!area) return undefined
     const before = this.state.areas
     const others = (area.routines ?? []).filter(({ title }) => !sameName(title, routine.title))
     const added = { ...routine, id: newId(), nextAt: nextStart(routine, Date.now()) }
     this.changeArea(area.id, { routines: [...others, added].slice(-MOST_ROUTINES) })
     this.tellEndedRoutines(before)
+    return added.id
   },
 
   /** Tells the owner and the manager which standing jobs a change of the teams has ended. */

@@ -17,6 +17,7 @@ import {
   tidyPlan,
   withQuickRow,
 } from '../../../shared/focused/weekPlan'
+import { isAnotherRun } from '../../../shared/tasks/taskStates'
 import { connectedTools } from '../../files/connectedTools'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -94,7 +95,7 @@ export const weekMethods = {
       task =>
         task.status === 'done' &&
         finishTime(task) > since &&
-        task.startedBy !== 'rhythm' &&
+        !isAnotherRun(task) &&
         task.startedBy !== 'next',
     )
   },
@@ -199,7 +200,8 @@ export const weekMethods = {
       const standing = `This is a standing job that comes back ${rhythmLine(rhythm).toLowerCase()}: do this time's one, building on the last ones in Documents rather than repeating them.`
       const title = row.repeatAs ?? row.title
       const routine = { ...rhythm, title, hireId, brief: paragraphs(brief, standing), lastAt: Date.now() }
-      this.addRoutine(row.areaId ?? area, routine)
+      // While this first run is open, its next dates start no second one.
+      this.updateTask(job, { routineId: this.addRoutine(row.areaId ?? area, routine) })
     }
     if (started.length) {
       const list = started.join(', ')

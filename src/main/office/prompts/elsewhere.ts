@@ -4,9 +4,11 @@
  */
 import { cutText, shorten } from '../../../shared/basics/cutText'
 import type { Timestamp } from '../../../shared/basics/timestamp'
+import { paragraphs } from '../../../shared/basics/words'
 import { type ChatMessage, isOwn, type UserMessage } from '../../../shared/chat/chat'
 import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
-import type { TaskStatus } from '../../../shared/tasks/tasks'
+import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
+import { isAnotherRun } from '../../../shared/tasks/taskStates'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { wordsOf } from '../turns/briefing'
@@ -83,13 +85,31 @@ export const elsewhereMethods = {
     return ['[Your news since then, read in another session]', ...told].join('\n\n')
   },
 
-  /** What has become of the tasks that an agent worked on outside its chat since it last talked there, a line for each. */
+  /**
+   * What has become of the tasks that an agent's chat hasn't heard of since it last talked there, a line for each: its own in
+   * other sessions, and the runs of standing jobs that it leads.
+   */
   jobsSince(this: Office, { info }: LiveAgent): string {
     const { jobsHeardAt = 0 } = this.state.agents.get(info.id) ?? {}
     const jobs = this.state.tasks.list.filter(
-      ({ agentId, session, status, updatedAt, finishedAt = updatedAt }) =>
-        agentId === info.id && session && finishedAt > jobsHeardAt && STANDS_STILL.has(status),
+      ({ status, updatedAt, finishedAt = updatedAt }) => finishedAt > jobsHeardAt && STANDS_STILL.has(status),
     )
+    return paragraphs(
+      this.jobLines(
+        '[Your tasks since then, each in a session of its own]',
+        jobs.filter(({ agentId, session }) => agentId === info.id && session),
+      ),
+      this.jobLines(
+        '[Standing jobs that your team did since then]',
+        jobs.filter(
+          job =>
+            job.fromId === info.id && job.agentId !== info.id && job.status === 'done' && isAnotherRun(job),
+        ),
+      ),
+    )
+  },
+
+  jobLines(this: Office, heading: string, jobs: readonly Task[]): string {
     if (!jobs.length) return ''
     const lines = jobs.slice(-MOST_JOBS).map(({ id, title, status, result = '' }) => {
       const question = this.cardForTask(id)?.needsInput?.question
@@ -97,11 +117,7 @@ export const elsewhereMethods = {
       return `- “${title}” (${question ? 'waits for the user' : status}): ${shorten(report, LONGEST_REPORT)}`
     })
     const more = jobs.length - lines.length
-    return [
-      '[Your tasks since then, each in a session of its own]',
-      ...(more ? [`(${more} earlier ones are left out.)`] : []),
-      ...lines,
-    ].join('\n')
+    return [heading, ...(more ? [`(${more} earlier ones are left out.)`] : []), ...lines].join('\n')
   },
 }
 

@@ -6,7 +6,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { addToInbox, inboxItemFor } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task } from '../../../shared/tasks/tasks'
-import { wasStopped } from '../../../shared/tasks/taskStates'
+import { isAnotherRun, wasStopped } from '../../../shared/tasks/taskStates'
 import type { TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { STOPPED } from './finishing'
@@ -100,6 +100,8 @@ export const taskReportsMethods = {
     if (!lead) return
     const update = this.updateText(task, { ok, text })
     const held = ok && card ? this.holdForReplan(card, text) : ''
+    // Its chat hears a line of it (`jobsSince`).
+    if (!held && ok && isAnotherRun(task)) return
     // Whoever did it themselves needs no turn to read their own report, and nobody one for what the person has stopped or
     // only they can mend.
     const needsNoTurn =

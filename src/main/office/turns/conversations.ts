@@ -5,6 +5,7 @@
 import { CLAUDE } from '../../../shared/accounts/plans'
 import { HOUR } from '../../../shared/basics/durations'
 import type { Task } from '../../../shared/tasks/tasks'
+import { isAnotherRun } from '../../../shared/tasks/taskStates'
 import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -30,9 +31,9 @@ export const conversationsMethods = {
    * Whether a task that begins in the project's folder gets a conversation of its own. What comes back by itself always
    * does, or it would cost more every time.
    */
-  beginsApart(this: Office, agent: LiveAgent, { id, turnsUsed, routineId }: Task): boolean {
-    if (turnsUsed || this.worktreeCardFor(id)) return false
-    return routineId !== undefined || this.isChatCold(agent)
+  beginsApart(this: Office, agent: LiveAgent, task: Task): boolean {
+    if (task.turnsUsed || this.worktreeCardFor(task.id)) return false
+    return isAnotherRun(task) || this.isChatCold(agent)
   },
 
   /**
