@@ -337,6 +337,34 @@ test('a business left alone for a day costs one planning turn', async () => {
   expect(shop.office.chatOf('lead').list).toEqual([])
 })
 
+test('a plan that comes long after the chat costs none of that, and both hear of the other', async () => {
+  const model = await scriptedModel()
+  model.on(/./, 'Fine.')
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  const rows = [{ hire: 'maya', title: 'Flyer', brief: 'Write it.' }]
+  model.on(/\[Plan the week\]/, tool('mcp__office__propose_week', { rows }), 'Planned.')
+  const say = async (text: string) => {
+    office.act({ type: 'send', agentId: 'lead', text })
+    await shop.idle()
+    return model.requests.at(-1)
+  }
+  await say('The oven is green.')
+  await say('And the door is blue.')
+  vi.setSystemTime(at('06-01T10:00'))
+  office.askForPlan('Everyone has been idle.', () => undefined)
+  await shop.idle()
+  const asked = model.requests.find(({ text }) => text.includes('[Plan the week]'))
+  expect(asked?.text).toMatch(
+    /User: The oven is green\.[^]*User: And the door is blue\.[^]*\[Plan the week\]/,
+  )
+  expect(JSON.stringify(asked?.body.messages).match(/The oven is green/g)).toHaveLength(1)
+
+  const talk = await say('What have you planned?')
+  expect(talk?.text).toMatch(/\[Plan\] You planned this week[^]*“Flyer”[^]*What have you planned\?/)
+  expect(JSON.stringify(talk?.body.messages)).not.toContain('[Plan the week]')
+})
+
 test('the 40th automatic turn pauses the drive until Keep going, or until midnight', async () => {
   const model = await scriptedModel()
   model.on(/\[Plan the week\]/, 'Nothing comes to mind.')

@@ -122,6 +122,8 @@ export type QueueItem = {
   readonly fresh?: true
   /** which stays the agent's session all the same. */
   readonly keepSession?: true
+  /** Of the chat it needs no more than what was said last. */
+  readonly needsOnlyEnd?: true
   /** The chat message that waited while the agent was busy. */
   readonly waitingMessageId?: string
   /** It goes on with a turn that a quit cut off, which counts as under way already. */

@@ -83,8 +83,10 @@ export const driveMethods = {
     // One that can't be noted would be asked for again at each opening.
     if (!this.persistNow()) return this.soon(() => hear(undefined))
     this.countAutoTurn()
-    const apart = agentId ? ({ fresh: true, keepSession: true } as const) : {}
-    this.askSilently(agentId ?? this.leadId, { prompt, nextStep, ...apart }, hear, timeoutMs)
+    const session = agentId
+      ? ({ fresh: true, keepSession: true } as const)
+      : ({ needsOnlyEnd: true } as const)
+    this.askSilently(agentId ?? this.leadId, { prompt, nextStep, ...session }, hear, timeoutMs)
   },
 
   /** Whether no automatic turn may start now: what it would use is better left for the owner's own requests. */

@@ -65,6 +65,7 @@ export const followOnsMethods = {
       kind: 'note',
       text: `Started the next step, “${job.title}” (${hire.info.name}).`,
     })
+    this.noteForChat(this.leadId, `[Plan] You started the next step, “${job.title}” (${hire.info.name}).`)
     return { text: `Started “${job.title}”.` }
   },
 
@@ -78,6 +79,8 @@ export const followOnsMethods = {
       at: Date.now(),
     }))
     this.driveChanged()
+    const titles = this.state.suggestions.map(({ title }) => `“${title}”`).join(', ')
+    if (titles) this.noteForChat(this.leadId, `[Plan] You suggested to the owner as next jobs: ${titles}.`)
     return { text: `Saved ${plural(jobs.length, 'suggestion')} for "What's next".` }
   },
 

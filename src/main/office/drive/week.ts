@@ -158,6 +158,8 @@ export const weekMethods = {
     }
     this.replaceWeek(week)
     this.saveDrive({ planningSetup: undefined })
+    const planned = week.rows.map(({ title }) => `“${title}”`).join(', ')
+    this.noteForChat(this.leadId, `[Plan] You planned this week, and the owner may press Start: ${planned}.`)
     const text = `${this.managerName()}'s plan for this week is ready.`
     this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text, key: `week:${week.id}` })
     const but = leftOut.length ? ` (left out ${unknown}: not on the team)` : ''

@@ -71,13 +71,14 @@ export const turnContextMethods = {
     // What the person said is for no teammate.
     const talks = isTalk(item) && !item.driver && !item.replyTo
     const news = talks && item.keepSession ? item.prompt : undefined
+    const hearsEnd = talks || (item.needsOnlyEnd && item.keepSession)
     agent.telling = { contextHash, settingsHash, promptHash, rosterVersion, notes: notes.length, talks, news }
 
     const before = [
       contextHash !== known?.contextHash && context,
       hasChanged && `${UPDATED_INSTRUCTIONS}\n\n${instructions}`,
       this.isLead(agent) && !knowsTeam && this.currentTeam(agent),
-      talks && !this.tookPart(agent, session) && this.lastTalk(agent, item),
+      hearsEnd && !this.tookPart(agent, session) && this.lastTalk(agent, item),
       talks && this.newsSince(agent),
       talks && this.jobsSince(agent),
       session === undefined && this.talkForTask(agent, item),

@@ -37,7 +37,7 @@ export const appTurnsMethods = {
   askSilently(
     this: Office,
     agentId: string,
-    turn: Pick<QueueItem, 'prompt' | 'fresh' | 'keepSession' | 'nextStep'>,
+    turn: Pick<QueueItem, 'prompt' | 'fresh' | 'keepSession' | 'needsOnlyEnd' | 'nextStep'>,
     hear: Hear,
     timeoutMs?: number,
   ): void {

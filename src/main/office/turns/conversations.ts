@@ -37,12 +37,17 @@ export const conversationsMethods = {
   },
 
   /**
-   * A turn that brings news, in a conversation of its own when the chat would cost more than the news. What IT is asked to
-   * do begins a talk with the owner, so that stays in its chat.
+   * A turn that brings news, or that needs only the end of the talk, in a conversation of its own when the chat would cost
+   * more than that. What IT is asked to do begins a talk with the owner, so that stays in its chat.
    */
   apartFromColdChat(this: Office, agent: LiveAgent, item: QueueItem): QueueItem {
-    const isNews = item.source === 'update' && !agent.config.builtIn
-    return isNews && this.isChatCold(agent) ? { ...item, fresh: true, keepSession: true } : item
+    const mayLeave = item.needsOnlyEnd || (item.source === 'update' && !agent.config.builtIn)
+    return mayLeave && this.isChatCold(agent) ? { ...item, fresh: true, keepSession: true } : item
+  },
+
+  /** Notes for an agent's chat what it does just now, where that is outside it. */
+  noteForChat(this: Office, agentId: string, text: string): void {
+    if (this.agents.get(agentId)?.turn?.keepSession) this.note(agentId, text)
   },
 
   /** Whether an agent has a chat that the model's service has forgotten by now. */
