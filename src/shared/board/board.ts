@@ -325,3 +325,7 @@ export const parkChoice = (answer: string): ParkOption | undefined => {
   const options = [...PARK_OPTIONS, ...DESTRUCTIVE_OPTIONS]
   return options.find(option => option.toLowerCase() === said) ?? LEGACY_PARK_OPTIONS.get(said)
 }
+
+/** What may become of a parked card, among the answers on offer. What an agent asked has answers of its own. */
+export const parkChoices = ({ reason, options = [] }: CardInput): readonly ParkOption[] =>
+  reason === 'asked' || reason === 'unfinished' ? [] : options.flatMap(option => parkChoice(option) ?? [])

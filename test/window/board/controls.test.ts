@@ -101,6 +101,9 @@ test('a card that stopped while nobody answered shows what was asked, and takes 
     ],
   })
   await board.open('door')
+  // Each way on is there once: among the answers.
+  const buttons = await page.$$eval('.card-detail button', all => all.map(({ textContent }) => textContent))
+  expect(buttons.filter(words => words === 'Back to To do' || words === 'Retry')).toEqual(['Back to To do'])
   await board.typeInto('Your answer', 'Yes')
   send({
     type: 'cards',

@@ -4,6 +4,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
 import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BoardCard } from '../../../shared/board/board'
+import { parkChoices } from '../../../shared/board/board'
 import { reportOf } from '../../../shared/board/workReport'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { reportSummary } from '../../../shared/tasks/reports'
@@ -16,7 +17,7 @@ import { Button } from '../../ui/buttons/Button'
 import { cardAgent } from '../cardPeople'
 import { FinishedActions, ReviewActions } from '../ReviewActions'
 import { minutes } from '../sprintFormats'
-import { spentOn } from './figures'
+import { money, spentOn } from './figures'
 import './status.css'
 
 type OfTask = { readonly task: Task | undefined }
@@ -49,8 +50,9 @@ export const CardCostLine = ({ card: { actual }, task }: OfCard) => {
   const usd = actual?.usd || task?.costUsd
   const unpriced = actual?.unpriced ?? task?.unpriced
   const turns = task?.turnsUsed
-  if (!usd && !turns) return null
   const time = actual?.minutes ?? 0
+  // A few turns that cost neither money nor time are no news.
+  if (!money(usd) && !unpriced && time < 1) return null
   return (
     <p className="card-spent muted num">
       {[spentOn({ usd, unpriced }), turns && plural(turns, 'turn'), time >= 1 && minutes(time)]
@@ -86,6 +88,8 @@ export const CardTaskActions = ({
   const { needsInput } = card
   // Whatever it is told would count as the answer to its question.
   const mayRetry = needsInput ? agentsQuestion(needsInput) === undefined : ENDED.has(task.status)
+  // The card's top has these buttons already.
+  const offered = needsInput ? parkChoices(needsInput) : []
   return (
     <div className="card-buttons">
       <FinishedActions {...{ card, tasks, act }} />
@@ -94,7 +98,7 @@ export const CardTaskActions = ({
           Open chat
         </Button>
       )}
-      {isOpen && mayRetry && (
+      {isOpen && mayRetry && !offered.includes('Carry on') && (
         <Button
           tip="The same agent works it again"
           onClick={() => act({ type: 'blocker_retry', cardId: card.id })}
@@ -102,14 +106,17 @@ export const CardTaskActions = ({
           Retry
         </Button>
       )}
-      {isOpen && card.column !== 'todo' && !isActiveTask(task.status) && (
-        <Button
-          tip="Return it to To do; changes so far stay"
-          onClick={() => act({ type: 'card_move', id: card.id, column: 'todo' })}
-        >
-          Back to To do
-        </Button>
-      )}
+      {isOpen &&
+        card.column !== 'todo' &&
+        !isActiveTask(task.status) &&
+        !offered.includes('Back to To do') && (
+          <Button
+            tip="Return it to To do; changes so far stay"
+            onClick={() => act({ type: 'card_move', id: card.id, column: 'todo' })}
+          >
+            Back to To do
+          </Button>
+        )}
     </div>
   )
 }
