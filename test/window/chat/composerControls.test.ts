@@ -35,6 +35,9 @@ test('picks go to the engine, and the pill follows the plan or else the spend', 
   const wide = await height()
   await page.setViewport({ width: 1024, height: 700 })
   expect(await height()).toBe(wide)
+  // As narrow as beside a pane.
+  await page.setViewport({ width: 948, height: 700 })
+  expect(await height()).toBe(wide)
   tell('account:changed', usedUpTo(38))
   await sees('5h 38%')
 

@@ -80,7 +80,8 @@ export const SpendIndicator = ({ today, isUnpriced = false, cap }: SpendProps) =
   if (!cap) {
     return today || isUnpriced ? (
       <span className="usage-pill usage-spend num" data-tip={tip}>
-        Today {spent}
+        <span className="usage-today">Today </span>
+        <span>{spent}</span>
       </span>
     ) : null
   }
@@ -91,7 +92,8 @@ export const SpendIndicator = ({ today, isUnpriced = false, cap }: SpendProps) =
       data-tip={`${tip}, of a ${dollars(cap)} daily cap`}
     >
       <Bar label="Daily cap" percent={percent} level={level(percent)} />
-      Today {spent} of {capDollars(cap)}
+      <span className="usage-today">Today </span>
+      <span>{`${spent} of ${capDollars(cap)}`}</span>
     </span>
   )
 }
