@@ -43,8 +43,8 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
       <header>
         <Avatar agent={agent} size={28} />
         <div className="agent-card-who">
-          <strong className="clip">{agent.name}</strong>
-          <span className="clip muted">{roleOf(agent)}</span>
+          <strong>{agent.name}</strong>
+          <span className="muted">{roleOf(agent)}</span>
         </div>
         <StatusBadge agent={agent} typing={typing} />
       </header>

@@ -47,6 +47,7 @@ export const HoverCard = ({ children, card, side = 'left', off = false }: HoverC
   return (
     <div
       ref={row}
+      data-has-card={off ? undefined : true}
       onPointerEnter={wait}
       onPointerLeave={hide}
       // It leads somewhere else, and the card would cover that.

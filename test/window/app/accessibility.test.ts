@@ -73,7 +73,8 @@ test('a menu in a menu opens, is left and gives the keyboard back by its arrows'
 })
 
 test('the keys lead into a chat that nothing covers, and the lead’s own brings back to it', async () => {
-  const mika = agent({ id: 'mika', name: 'Mika', role: 'Web pages', reportsTo: lead.id })
+  const role = 'Web pages, and all else that a new member sees first'
+  const mika = agent({ id: 'mika', name: 'Mika', role, reportsTo: lead.id })
   const { page } = await openWindow({ agents: [{ ...lead, name: 'Lead', role: 'Lead' }, mika] })
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   const withControlShift = async (key: 'KeyB' | 'KeyC') => {
@@ -84,13 +85,19 @@ test('the keys lead into a chat that nothing covers, and the lead’s own brings
   const tip = () => page.$eval('.tooltip', ({ textContent }) => textContent).catch(() => undefined)
   expect(await page.$eval('.chat-who', ({ textContent }) => textContent)).toBe('LeadIdle')
 
-  await page.locator('.sidebar-drag .sidebar-row-open').wait()
+  // A tooltip would be there by then.
+  const tipInTime = async () => {
+    await new Promise(resolve => setTimeout(resolve, 700))
+    return tip()
+  }
+  await page.locator('.sidebar-drag .sidebar-row-open').hover()
+  await page.locator(`.hover-card ::-p-text(${role})`).wait()
+  expect(await tipInTime()).toBeUndefined()
+
   await page.focus('.sidebar-drag .sidebar-row-open')
   await page.keyboard.press('Enter')
   await expect.poll(focused).toBe('Message Mika')
-  // A tooltip would be there by then.
-  await new Promise(resolve => setTimeout(resolve, 700))
-  expect(await tip()).toBeUndefined()
+  expect(await tipInTime()).toBeUndefined()
   expect(await problemsOf(page)).toEqual([])
   await page.keyboard.press('Tab')
   await expect.poll(tip).toBeDefined()

@@ -114,5 +114,7 @@ const tipAt = (target: EventTarget | null): Tip | undefined => {
 const textOf = (owner: HTMLElement): string | undefined => {
   if (owner.dataset.tip) return owner.dataset.tip
   if (owner.scrollWidth <= owner.clientWidth) return undefined
+  // A hover card says it whole, and the tooltip would lie over that.
+  if (owner.closest('[data-has-card]')) return undefined
   return owner instanceof HTMLInputElement ? owner.value : owner.textContent
 }
