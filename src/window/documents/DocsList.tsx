@@ -154,12 +154,15 @@ const Row = memo(
         }
       >
         {agent && <Avatar agent={agent} size={16} />}
-        {from && (
-          <>
-            <span className="clip">{visibleText(from)}</span>·
-          </>
-        )}
-        <Ago at={updatedAt} now={now} />
+        <span className="phrase">
+          {from && (
+            <>
+              <span className="clip">{visibleText(from)}</span>
+              {' · '}
+            </>
+          )}
+          <Ago at={updatedAt} now={now} />
+        </span>
         {visibility === 'workspace' && !isOthers && <SharedBadge />}
       </DocRow>
     )

@@ -179,7 +179,7 @@ const Column = ({ label, icon, empty, rows }: ColumnProps) => (
           // Two cards may have one title, and the list never changes.
           <li key={place}>
             {title}
-            {note && <span className="muted"> · {note}</span>}
+            {note && <span className="muted">{`\u00A0· ${note}`}</span>}
           </li>
         ))}
       </ul>

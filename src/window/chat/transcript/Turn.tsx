@@ -173,10 +173,12 @@ const TurnFoot = ({ turn, drawing, now }: PartProps & { readonly now: Now | unde
   return (
     <footer className="turn-foot">
       <Avatar agent={agent} size={16} />
-      <span className="clip">{agent.name}</span>
-      {now && view === 'developer' && <StatusBadge agent={now.agent} typing={now.typing} compact />}
-      <EndTime at={end} relative={now !== undefined} />
-      {view === 'developer' && took > 0 && <span>{`· ${duration(took)}`}</span>}
+      <span className="phrase">
+        <span className="clip">{agent.name}</span>
+        {now && view === 'developer' ? <StatusBadge agent={now.agent} typing={now.typing} compact /> : ' · '}
+        <EndTime at={end} relative={now !== undefined} />
+        {view === 'developer' && took > 0 && ` · ${duration(took)}`}
+      </span>
     </footer>
   )
 }

@@ -46,9 +46,15 @@ export const FileIcon = ({ name }: { readonly name: string }) => (
 
 export const FileMeta = ({ file, now }: Pick<FileRowProps, 'file' | 'now'>) => (
   <span className="doc-row-facts">
-    <span className="num">{fileSize(file.size)}</span>·
-    <span className="clip">{visibleText(uploaderLabel(file))}</span>·
-    <Ago at={file.createdAt} now={now} />
+    <span className="phrase">
+      <span className="num">{fileSize(file.size)}</span>
+      <span className="phrase doc-file-by">
+        {' · '}
+        <span className="clip">{visibleText(uploaderLabel(file))}</span>
+      </span>
+      {' · '}
+      <Ago at={file.createdAt} now={now} />
+    </span>
   </span>
 )
 

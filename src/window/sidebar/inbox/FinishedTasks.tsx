@@ -3,6 +3,7 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useContext, useMemo, useState } from 'react'
 import { dollars } from '../../../shared/basics/dollars'
 import { unique } from '../../../shared/basics/lists'
+import { dotted } from '../../../shared/basics/words'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { finishedTasks } from '../../../shared/tasks/inbox'
@@ -111,8 +112,9 @@ const Rows = ({ entries, nameOf, office, onClose }: FinishedTasksProps) => {
                 <span className="clip" data-tip={visibleText(cardTitle)}>
                   {visibleText(cardTitle)}
                 </span>
-                <span className="push muted small num">
-                  {[nameOf(agentId), when(at), costUsd && dollars(costUsd)].filter(Boolean).join(' · ')}
+                <span className="phrase push muted small num">
+                  <span className="clip">{nameOf(agentId)}</span>
+                  {` · ${dotted(when(at), costUsd ? dollars(costUsd) : undefined)}`}
                 </span>
               </button>
               {isOpen && <Report {...{ entry, office, onClose }} />}
