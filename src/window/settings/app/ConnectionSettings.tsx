@@ -32,13 +32,7 @@ export const ConnectionSettings = ({ connection, onConnection, onPlans }: Connec
         </div>
         <ApiKeyRow connection={connection} />
       </PrefGroup>
-      <SubscriptionRows
-        aside={
-          <Button size="small" onClick={onPlans}>
-            Connect your AI
-          </Button>
-        }
-      />
+      <SubscriptionRows aside={<Button onClick={onPlans}>Connect your AI</Button>} />
     </>
   )
 

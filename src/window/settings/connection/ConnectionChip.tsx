@@ -1,8 +1,7 @@
 import type { ConnectionStatus } from '../../../shared/accounts/connection'
 import { connectionLabel, isConnected } from '../../../shared/accounts/connection'
 import { useView } from '../../app/view'
-import { Button } from '../../ui/buttons/Button'
-import { Dot } from '../../ui/signs/Dot'
+import { Chip } from '../../ui/signs/Chip'
 
 type ConnectionChipProps = {
   /** Nothing shows until it is known. */
@@ -19,15 +18,12 @@ export const ConnectionChip = ({ connection, onClick }: ConnectionChipProps) => 
   const plain = connected ? 'Connected' : 'Not connected'
   const plainTip = connected ? 'Connected. Click to see how.' : 'Not connected'
   return (
-    <Button
-      kind="quiet"
-      size="small"
-      tip={view === 'simple' ? plainTip : detail || label}
-      className="connection-chip"
+    <Chip
+      dot={connected ? 'ready' : 'free'}
+      data-tip={view === 'simple' ? plainTip : detail || label}
       onClick={onClick}
     >
-      <Dot tone={connected ? 'ready' : 'free'} />
       {connected && view === 'developer' ? label : plain}
-    </Button>
+    </Chip>
   )
 }

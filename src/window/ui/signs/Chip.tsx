@@ -1,5 +1,7 @@
 import type { ComponentProps } from 'react'
 import { classes } from '../classes'
+import type { DotTone } from './Dot'
+import { Dot } from './Dot'
 import type { IconName } from './Icon'
 import { Icon } from './Icon'
 import { Spinner } from './Spinner'
@@ -12,6 +14,8 @@ type ChipProps = ComponentProps<'button'> & {
   readonly 'data-tip'?: string
   readonly tone?: Tone
   readonly icon?: IconName
+  /** Before the words, which say the same. */
+  readonly dot?: DotTone
   readonly busy?: boolean
   /** A word beside a name. */
   readonly small?: boolean
@@ -23,6 +27,7 @@ type ChipProps = ComponentProps<'button'> & {
 export const Chip = ({
   tone,
   icon,
+  dot,
   busy = false,
   small = false,
   plain = false,
@@ -40,6 +45,7 @@ export const Chip = ({
   const face = (
     <>
       {busy ? <Spinner /> : icon && <Icon name={icon} size={12} />}
+      {dot && <Dot tone={dot} />}
       <span className="clip">{children}</span>
     </>
   )
