@@ -1,6 +1,7 @@
 import { tourOnceThere } from '../firstRun/startTour'
 import { showNeedOnOpen } from '../focused/home/needOnOpen'
 import { Home } from '../home/Home'
+import { ownName } from '../profile/person'
 import { ProfileMenu } from '../profile/ProfileMenu'
 import { api } from './state/api'
 import type { Frame } from './useFrame'
@@ -32,7 +33,7 @@ export const HomePage = ({ frame }: { readonly frame: Frame }) => {
       onPin={(id, pinned) => void api.setPinned(id, pinned)}
       connection={connection}
       onConnection={openConnection}
-      me={me}
+      me={ownName(team, me)}
       profile={
         <ProfileMenu
           {...{ team, connection, me }}

@@ -43,7 +43,7 @@ type HomeProps = {
   readonly onPin: (projectId: string, pinned: boolean) => void
   readonly connection: ConnectionStatus | undefined
   readonly onConnection: () => void
-  /** The person's name; "me" while it isn't known. */
+  /** The person's name, once it is known. */
   readonly me: string | undefined
   /** The person's menu. */
   readonly profile: ReactNode

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TeamState } from '../../shared/server/teamServer'
-import { accountLine, initials, nameOf } from './person'
+import { accountLine, initials, nameOf, ownName } from './person'
 
 const signedIn: TeamState = { server: '', signedIn: true, teams: [], email: 'ana@example.com' }
 
@@ -14,6 +14,12 @@ test.each([
   [undefined, '._-', '._-', '?'],
 ])('someone with the team account %o and the git name %s is %s, %s', (team, me, name, letters) => {
   expect([nameOf(team, me), initials(nameOf(team, me))]).toEqual([name, letters])
+})
+
+test('the home greets somebody by the name that their menu shows, but never by an address', () => {
+  expect(ownName({ ...signedIn, name: 'Ana Sommer' }, 'robin')).toBe('Ana Sommer')
+  expect(ownName(signedIn, 'robin')).toBe('robin')
+  expect(ownName(undefined, 'me')).toBeUndefined()
 })
 
 test('an account is its plan, who pays and what is left', () => {

@@ -3,9 +3,13 @@ import { dollars } from '../../shared/basics/dollars'
 import { dotted } from '../../shared/basics/words'
 import type { TeamAccount, TeamState } from '../../shared/server/teamServer'
 
-/** The name that their team knows, or else the one of their git user. */
+/** What they are called: the name that their team knows, or else the one of their git user. */
+export const ownName = (team: TeamState | undefined, me: string | undefined): string | undefined =>
+  (team?.signedIn && team.name) || (me === 'me' ? undefined : me)
+
+/** The same for a label, which always says something. */
 export const nameOf = (team: TeamState | undefined, me: string | undefined): string =>
-  (team?.signedIn && (team.name || team.email)) || (me !== 'me' && me) || 'You'
+  (team?.signedIn && (team.name || team.email)) || ownName(team, me) || 'You'
 
 /** The first letters of the first two words. An e-mail address and a login name have words, too. */
 export const initials = (name: string): string => {

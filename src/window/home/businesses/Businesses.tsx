@@ -24,7 +24,7 @@ type BusinessesProps = {
   readonly offices: AppState['offices']
   /** Some businesses are still to come. */
   readonly isPart: boolean
-  /** The owner's name; "me" while it isn't known. */
+  /** The owner's name, once it is known. */
   readonly me: string | undefined
   readonly act: Bridge['act']
   readonly onOpen: (projectId: string) => void
@@ -49,7 +49,7 @@ export const Businesses = (props: BusinessesProps) => {
   )
   const summaries = cards.flatMap(({ summary }) => summary ?? [])
   const needs = sum(summaries.map(({ waiting }) => waiting))
-  const [firstName] = me && me !== 'me' ? me.trim().split(/\s+/) : []
+  const [firstName] = me?.trim().split(/\s+/) ?? []
   return (
     <>
       <header className="businesses-head">
