@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { useMemo } from 'react'
+import { plural } from '../../../shared/basics/words'
 import type { OfficeState } from '../../app/state/officeState'
 import { standingsOf } from '../../app/state/standings'
 import { useTerm } from '../../app/view'
@@ -32,7 +33,7 @@ export const AgentsView = ({ office, onOpenAgent, onOpenBoard }: AgentsViewProps
     <main className="agents-page" aria-label="Agents">
       <header>
         <h1>Agents</h1>
-        {count > 0 && <span className="muted">{count} in progress</span>}
+        {count > 0 && <span className="muted">{`${plural(count)} in progress`}</span>}
       </header>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the arrows move between its buttons */}
       <div className="agents-body" onKeyDown={moveFocus}>
