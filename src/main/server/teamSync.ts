@@ -6,7 +6,7 @@ import { takingTurns } from '../../shared/basics/takingTurns'
 import { getProject, replaceProject } from '../app/projects/projects'
 import { app, offices } from '../app/state'
 import type { Office } from '../office/office'
-import { forgetAgreedCards } from './agreedCards'
+import { forgetAgreed } from './agreed'
 import { forgetAgreedNotes } from './agreedNotes'
 import { openDm, postMessage } from './chat'
 import { isSignInKept, me, myId } from './client'
@@ -109,7 +109,7 @@ export const unshareProject = (id: string): Promise<void> =>
 const forgetCopy = (remoteId: string | undefined): void => {
   if (remoteId === undefined) return
   void revokeAll(remoteId).catch((error: unknown) => console.error("Couldn't end a loan", error))
-  forgetAgreedCards(remoteId)
+  forgetAgreed(remoteId)
   forgetAgreedNotes(remoteId)
 }
 

@@ -111,7 +111,7 @@ export class AgreedCards extends Agreed<BoardCard> {
 }
 
 /** Takes what was kept of a copy off this computer. */
-export const forgetAgreedCards = (remoteId: string): void => {
+export const forgetAgreed = (remoteId: string): void => {
   for (const kind of ['cards', 'sprints'] as const) {
     const file = fileOf(kind, remoteId)
     known.delete(file)
