@@ -1,6 +1,4 @@
 /** A merge commit on the base, wherever the project's folder stands. */
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
 import { conflictLines } from '../../shared/landing/texts'
@@ -13,7 +11,7 @@ import { onBranch } from './onBranch'
 import { pastOwnFiles } from './ownFilesAside'
 import { settleOwnConflicts } from './ownLists'
 import { currentBranch, isMerging, pathFromRoot, root } from './repository'
-import { changedTrackedFiles } from './status'
+import { changedTrackedFiles, ignoredAmong } from './status'
 
 type Merge = {
   /** The branch that the commit is on. */
@@ -96,8 +94,8 @@ const refuseOverOwnWork = async (
   ])
   // The app's own give way.
   const appData = `${await pathFromRoot(folder)}${DATA_FOLDER}/`
-  const input = added.filter(path => !path.startsWith(appData) && existsSync(join(top, path))).join('\0')
-  const [ignored] = input ? (await tryGit(top, ['check-ignore', '-z', '--stdin'], { input })).split('\0') : []
+  const theirs = added.filter(path => !path.startsWith(appData))
+  const [ignored] = await ignoredAmong(top, theirs)
   if (ignored)
     throw new Error(`${work} would overwrite ${ignored}, which git ignores on ${base}. Move it first.`)
 }

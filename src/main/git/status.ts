@@ -1,4 +1,6 @@
 /** What has changed in a working tree. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { sum } from '../../shared/basics/lists'
 import type { ProjectEnv } from '../../shared/channels/agents'
 import type { FileChange, GitStatus } from '../../shared/channels/git'
@@ -49,6 +51,13 @@ export const trackedWithoutConflict = async (folder: string): Promise<readonly S
 /** The tracked files with changes in a project's repository, the project's data folder aside. */
 export const changedTrackedFiles = async (folder: string): Promise<readonly string[]> =>
   (await statusEntries(folder, { untracked: false, paths: ALL_BUT_APP_DATA })).map(entry => entry.path)
+
+/** Those of some paths that are there and that git ignores. They are given from the repository's top. */
+export const ignoredAmong = async (top: string, paths: readonly string[]): Promise<readonly string[]> => {
+  const input = paths.filter(path => existsSync(join(top, path))).join('\0')
+  if (!input) return []
+  return (await tryGit(top, ['check-ignore', '-z', '--stdin'], { input })).split('\0').filter(Boolean)
+}
 
 const NO_REPOSITORY: GitStatus = {
   repo: false,

@@ -164,6 +164,27 @@ test.for(['my notes.txt', 'Übersicht.md'])(
   },
 )
 
+test.for([
+  ['new.md', 'Commit or move your own new.md first.'],
+  ['my.log', 'Move your own my.log first: git ignores that in your folder, and the card brings its own.'],
+] as const)(
+  'a card whose file %s the person has as well waits, and says what helps',
+  async ([file, detail]) => {
+    const shop = await openShop({ files: { '.gitignore': '*.log\n' } })
+    await shop.git('switch', '-qc', 'dev')
+    await shop.begin('menu', { [file]: 'Card\n' })
+    await shop.inCheckout('menu', 'git add -f .')
+    await shop.write({ [file]: 'Mine\n' })
+    await shop.end('menu')
+    expect(shop.cardOf('menu').landError?.detail).toBe(detail)
+    expect(await shop.read(file)).toBe('Mine\n')
+    await rm(join(shop.folder, file))
+    shop.office.act({ type: 'blocker_retry', cardId: 'menu' })
+    await shop.columnIs('menu', 'done')
+    expect(await shop.read(file)).toBe('Card\n')
+  },
+)
+
 /** Agents and the person commit too. */
 const ONLY_LANDING = 'case $PWD in *-land-*) ;; *) exit 0;; esac'
 

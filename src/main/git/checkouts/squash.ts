@@ -1,6 +1,7 @@
 /** Landing a card's branch on this computer: as one commit on its base, without moving what the person has open. */
 import { existsSync } from 'node:fs'
 import { messageOf } from '../../../shared/basics/messageOf'
+import { capitalized } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { Environment } from '../../runtimes/installFolders'
 import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
@@ -8,7 +9,7 @@ import { ownMessages, underRules } from '../messageRules'
 import { literal, localRef } from '../names'
 import { inTemporaryCheckout } from '../onBranch'
 import { commitOf, currentBranch, root } from '../repository'
-import { isUntracked, statusEntries } from '../status'
+import { ignoredAmong, isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
 import { lockIndexOn } from './lock'
 import { reuseDependencies } from './dependencies/reuse'
@@ -184,11 +185,17 @@ export const commitOwnEdits = async (
 export const folderStatus = (folder: string): Promise<string> =>
   tryGit(folder, ['status', '--porcelain', '-z', '-uall', '--no-renames', '--branch', '--no-ahead-behind'])
 
-/** The paths in such a text. */
-const dirtyFiles = (status: string): readonly string[] =>
-  status.split('\0').flatMap(entry => (entry.startsWith(ON_BRANCH) ? [] : entry.slice(3) || []))
+/** The paths in such a text, with whether git knows the file. */
+const dirtyFiles = (status: string): ReadonlyMap<string, boolean> =>
+  new Map(
+    status
+      .split('\0')
+      .filter(entry => entry && !entry.startsWith(ON_BRANCH))
+      .map(entry => [entry.slice(3), !entry.startsWith(UNKNOWN)]),
+  )
 
 const ON_BRANCH = '## '
+const UNKNOWN = '?? '
 
 const DETACHED = 'a detached HEAD'
 const NAMED_FILES = 3
@@ -204,13 +211,28 @@ const refuseOverEdits = async (top: string, record: WorktreeRecord): Promise<voi
     folderStatus(top),
     differingPaths(top, '--cached'),
   ])
-  const dirty = new Set(dirtyFiles(status))
+  const dirty = dirtyFiles(status)
   const overlap = changed.filter(path => dirty.has(path))
   if (overlap.length) {
-    const more = overlap.length > NAMED_FILES ? ` and ${overlap.length - NAMED_FILES} more` : ''
-    const named = `${overlap.slice(0, NAMED_FILES).join(', ')}${more}`
-    throw new LandBlocked(`Commit or stash your own changes to ${named} first.`, overlap)
+    const edited = overlap.filter(path => dirty.get(path))
+    const added = overlap.filter(path => !dirty.get(path))
+    // A stash leaves new files where they are.
+    const ways = [
+      edited.length ? `commit or stash your own changes to ${named(edited)}` : [],
+      added.length ? `commit or move your own ${named(added)}` : [],
+    ].flat()
+    throw new LandBlocked(`${capitalized(ways.join(', and '))} first.`, overlap)
   }
   if (staged.length)
     throw new LandBlocked('Commit or stash your staged changes first.', staged, { staged: true })
+  const ignored = await ignoredAmong(top, changed)
+  if (ignored.length)
+    throw new LandBlocked(
+      `Move your own ${named(ignored)} first: git ignores that in your folder, and the card brings its own.`,
+    )
+}
+
+const named = (paths: readonly string[]): string => {
+  const more = paths.length > NAMED_FILES ? ` and ${paths.length - NAMED_FILES} more` : ''
+  return `${paths.slice(0, NAMED_FILES).join(', ')}${more}`
 }
