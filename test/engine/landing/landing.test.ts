@@ -244,18 +244,25 @@ test.for([
   },
 )
 
-test('what somebody writes in a checkout while its card lands is saved on a branch that is named', async () => {
-  const shop = await openShop()
-  await shop.begin('menu', { 'menu.md': 'Soup\n' })
-  const { path, branch } = shop.checkoutOf('menu')
-  await writeHook(shop, 'pre-commit', `${ONLY_LANDING}\necho Late >'${path}/late.md'`)
-  await shop.end('menu')
-  expect(shop.cardOf('menu').column).toBe('done')
-  const told = shop.notesOf('lead').find(note => note.includes('had changes since')) ?? ''
-  const [, savedAs = ''] = /on the branch (\S+)\.$/.exec(told) ?? []
-  expect(savedAs).toContain(branch)
-  expect(await shop.git('show', `${savedAs}:late.md`)).toBe('Late')
-})
+test.for([
+  ['writes', ''],
+  ['commits', '; git add late.md; git commit -qm Late'],
+])(
+  'what somebody %s in a checkout while its card lands is saved on a branch that is named',
+  async ([, more]) => {
+    const shop = await openShop()
+    await shop.begin('menu', { 'menu.md': 'Soup\n' })
+    const { path, branch } = shop.checkoutOf('menu')
+    const inTerminal = `cd '${path}'; unset $(git rev-parse --local-env-vars); echo Late >late.md${more}`
+    await writeHook(shop, 'pre-commit', `${ONLY_LANDING}\n(${inTerminal})`)
+    await shop.end('menu')
+    expect(shop.cardOf('menu').column).toBe('done')
+    const told = shop.notesOf('lead').find(note => note.includes('had changes since')) ?? ''
+    const [, savedAs = ''] = /on the branch (\S+)\.$/.exec(told) ?? []
+    expect(savedAs).toContain(branch)
+    expect(await shop.git('show', `${savedAs}:late.md`)).toBe('Late')
+  },
+)
 
 test('a landing that fails is told once, waits longer each time, and follows a change in the folder', async () => {
   const shop = await openShop()

@@ -1,12 +1,10 @@
 /** What finished work has become on its base: mostly one commit, which is found before the branch has gone. */
-import type { WorktreeRecord } from '../../../shared/chat/work'
 import { formerTips } from '../formerTips'
 import { git } from '../git'
 import { baseRef, literal, localRef } from '../names'
 import { commitOf, isAncestor, root } from '../repository'
-import { branchPaths } from './work'
-
-type Branch = Pick<WorktreeRecord, 'branch' | 'base' | 'remote' | 'path' | 'top'>
+import { type Checkout, isIntact, topOf } from './places'
+import { type Based, branchPaths, landedIn } from './work'
 
 /** What finds a branch's work again once the branch has gone. */
 export type BranchWork = {
@@ -23,7 +21,7 @@ export type BranchWork = {
   readonly only?: string | undefined
 }
 
-export const branchWork = async (folder: string, record: Branch): Promise<BranchWork | undefined> => {
+export const branchWork = async (folder: string, record: Based): Promise<BranchWork | undefined> => {
   const ref = localRef(record.branch)
   const tip = await commitOf(folder, ref)
   if (!tip) return undefined
@@ -45,6 +43,21 @@ export const landingCommit = async (
   return (
     (await git(await root(folder), [...since, '--', literal(file)])).trim().split('\n').at(-1) || undefined
   )
+}
+
+/** The branch's commit that its landing has taken. Git keeps it with the card's checkout. */
+const TAKEN = 'refs/worktree/taken'
+
+export const markTaken = async (checkout: Checkout, commit: string): Promise<void> => {
+  if (isIntact(checkout)) await git(topOf(checkout), ['update-ref', TAKEN, commit])
+}
+
+/** Whether a branch that has landed here holds nothing that somebody has committed since. */
+export const isTakenWhole = async (folder: string, checkout: Based): Promise<boolean> => {
+  const taken = isIntact(checkout) ? await commitOf(topOf(checkout), TAKEN) : undefined
+  const tip = await commitOf(folder, localRef(checkout.branch))
+  // The person may have merged it by hand after a landing that failed.
+  return !taken || !tip || taken === tip || landedIn(folder, checkout)
 }
 
 /** How often anybody committed on a branch, which may also have been only cut, and rebased. */

@@ -11,6 +11,7 @@ import { inTemporaryCheckout } from '../onBranch'
 import { commitOf, currentBranch, root } from '../repository'
 import { ignoredAmong, isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
+import { markTaken } from './landed'
 import { lockIndexOn } from './lock'
 import { reuseDependencies } from './dependencies/reuse'
 import { rebaseOnBase } from './rebasing'
@@ -119,13 +120,17 @@ const wayClear = async (top: string, base: string, said: string): Promise<string
 /** Merges a branch as one commit in a temporary checkout of its base. Gives that commit, if there was anything. */
 const squashIn = async (
   checkout: string,
-  { folder, top, record: { branch, base }, messages }: Landing,
+  { folder, top, record, messages }: Landing,
 ): Promise<string | undefined> => {
+  const { branch, base } = record
   // The commit's hooks may need them.
   await reuseDependencies(folder, checkout, { clone: false })
+  // What somebody commits there from now on isn't part of it.
+  const work = (await git(top, ['rev-parse', '--verify', `${localRef(branch)}^{commit}`])).trim()
+  await markTaken(record, work)
   try {
     // The flags hold whatever the person has set for merges.
-    await gitCommitting(checkout, ['merge', '--squash', '--ff', '--no-autostash', localRef(branch)])
+    await gitCommitting(checkout, ['merge', '--squash', '--ff', '--no-autostash', work])
   } catch (error) {
     if (!(await differingPaths(checkout, '--diff-filter=U')).length) throw error
     throw new LandConflict(`It doesn't merge cleanly into ${base}.\n${messageOf(error)}`)

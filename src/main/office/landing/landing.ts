@@ -167,21 +167,23 @@ export const landingMethods = {
     const { branch, base, merged, landedAs } = record
     const title = this.board.get(cardId)?.title ?? branch
     const work = await landingOps.branchWork(folder, record).catch(() => undefined)
+    const head = merged === 'pr' ? (await this.latestPr(record).catch(() => undefined))?.head : undefined
+    if (merged === 'local') await this.pushLanded(base, title)
+    const isWhole = async (): Promise<boolean> =>
+      merged === 'local'
+        ? landingOps.isTakenWhole(folder, record)
+        : head === undefined || landingOps.isMergedWhole(folder, record, head)
+    // What can't be saved stays where it is, and the next sweep finds it.
+    const mayGo = await this.saveLaterChanges(record, title, isWhole).then(
+      () => true,
+      () => false,
+    )
     if (merged === 'pr') {
-      const pr = await this.latestPr(record).catch(() => undefined)
-      const problem = await landingOps.cleanupMerged(folder, record, pr?.head)
+      const problem = mayGo && (await landingOps.cleanupMerged(folder, record, head))
       if (problem)
         tellLead(this, 'info', `Merged “${title}”, but couldn't delete ${branch} on GitHub: ${problem}`)
       await this.followMerge(base, record.remote)
-    } else {
-      await this.pushLanded(base, title)
-      // What can't be saved stays where it is, and the next sweep finds it.
-      const mayGo = await this.saveLaterChanges(record, title).then(
-        () => true,
-        () => false,
-      )
-      if (mayGo) await landingOps.removeWorktree(folder, record, true)
-    }
+    } else if (mayGo) await landingOps.removeWorktree(folder, record, true)
     const findCommit = async (): Promise<string | undefined> =>
       work && landingOps.landingCommit(folder, base, work).catch(() => undefined)
     const commit = landedAs ?? (await findCommit())

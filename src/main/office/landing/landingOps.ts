@@ -1,4 +1,4 @@
-import { branchWork, landingCommit } from '../../git/checkouts/landed'
+import { branchWork, isTakenWhole, landingCommit } from '../../git/checkouts/landed'
 import {
   hasNews,
   isMergedWhole,
@@ -27,6 +27,7 @@ export const landingOps = {
   lastActivity,
   hasUncommitted,
   landedIn,
+  isTakenWhole,
   branchWork,
   landingCommit,
   folderStatus,

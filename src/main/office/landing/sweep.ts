@@ -111,7 +111,9 @@ export const sweepMethods = {
       for (const { id } of this.cardsIn(cardId)) this.endReview(id)
       await this.visitsOver(cardId)
       await stopPreviewIn(checkout.path)
-      await this.saveLaterChanges(checkout, title)
+      await this.saveLaterChanges(checkout, title, () =>
+        landingOps.isMergedWhole(this.folder, { ...checkout, base }, head),
+      )
       // A branch that stays on origin does no harm.
       await landingOps.cleanupMerged(this.folder, checkout, head)
     } catch (error) {
@@ -122,11 +124,21 @@ export const sweepMethods = {
     return true
   },
 
-  /** Somebody may have gone on in a checkout while its work merged. The person hears where that is now. */
-  async saveLaterChanges(this: Office, checkout: Checkout, title: string): Promise<void> {
-    if (!(await landingOps.hasUncommitted(checkout))) return
+  /**
+   * Somebody may have gone on in a checkout while its work merged, and `isWhole` tells whether all that is committed there
+   * has. The person hears where the rest is now.
+   */
+  async saveLaterChanges(
+    this: Office,
+    checkout: Checkout,
+    title: string,
+    isWhole: () => Promise<boolean>,
+  ): Promise<void> {
     // A new environment file is in no commit.
-    if (!(await landingOps.commitAll(checkout, SAVED, { hooks: false }))) return
+    const hasMore =
+      (await landingOps.hasUncommitted(checkout)) &&
+      (await landingOps.commitAll(checkout, SAVED, { hooks: false }))
+    if (!hasMore && (await isWhole())) return
     const savedAs = await this.setCheckoutAside(checkout, Date.now())
     const text = `“${title}” has merged, but its checkout had changes since. They are saved on the branch ${savedAs}.`
     tellLead(this, 'info', text)
