@@ -18,16 +18,23 @@ export const isUntouched = (path: string, text: string | undefined): boolean => 
   return isAgent(path) ? text === MADE_FILES.get(basename(path)) : isDraft(path, text)
 }
 
-/**
- * All such files of a project. The lead's counts only while the person has hired nobody: in a clone that lacked it, one of
- * those would be taken for the lead.
- */
-export const untouchedFiles = (folder: string): readonly string[] => {
+type Untouched = {
+  readonly paths: readonly string[]
+  /**
+   * The lead's file, once the person has hired somebody. In a clone that lacked it, one of those would be taken for the lead:
+   * it may be left out of commits only where others have one already.
+   */
+  readonly lead?: string | undefined
+}
+
+/** All such files of a project. */
+export const untouchedFiles = (folder: string): Untouched => {
   const isOwn = (path: string): boolean => isUntouched(path, readIfThere(join(folder, path)))
   const paths = [...textPaths(folder), IGNORED].filter(path => !WRITTEN.test(path))
   const untouched = paths.filter(isOwn)
   const isOwnTeam = paths.every(path => !isAgent(path) || untouched.includes(path))
-  return isOwnTeam ? untouched : untouched.filter(path => basename(path) !== `${LEAD_ID}.md`)
+  const lead = isOwnTeam ? undefined : untouched.find(path => basename(path) === `${LEAD_ID}.md`)
+  return { paths: untouched.filter(path => path !== lead), lead }
 }
 
 const isAgent = (path: string): boolean => path.startsWith(`${DATA_FOLDER}/agents/`)

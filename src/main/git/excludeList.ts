@@ -40,9 +40,12 @@ export const keepOwnListsOut = async (folder: string): Promise<void> => {
  * Has git pass by what the app has put into a project's data folder and nobody has changed since. It writes what a pull or a
  * switch brings over ignored files, and would refuse to do so over new ones, even over the same.
  */
-export const keepUntouchedOut = (folder: string): void => {
+export const keepUntouchedOut = async (folder: string): Promise<void> => {
   const list = listFor(folder)
   if (!list) return
+  const { paths: untouched, lead } = untouchedFiles(folder)
+  const isComing =
+    lead && (await tryGit(folder, ['ls-tree', '--name-only', '@{upstream}', '--', lead])) !== ''
   const before = readIfThere(list.file) ?? ''
   const heading = `# Made by ${PRODUCT_NAME} in /${list.prefix}${DATA_FOLDER}, and changed by nobody yet:`
   const lines = before.split('\n')
@@ -54,7 +57,7 @@ export const keepUntouchedOut = (folder: string): void => {
     // The empty line keeps apart what others add.
     lines.splice(at, own < 0 ? lines.length : own + 2)
   }
-  const paths = untouchedFiles(folder).map(path => lineOf(list, path))
+  const paths = [...untouched, ...(isComing ? [lead] : [])].map(path => lineOf(list, path))
   const rest = lines.join('\n')
   const block = paths.length ? [heading, ...paths, '', ''].join('\n') : ''
   const after = block && rest && !rest.endsWith('\n') ? `${rest}\n${block}` : rest + block

@@ -184,38 +184,51 @@ test('a stash that takes the untracked board away comes back whole, with the car
   expect(office.board.list.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'late'])
 })
 
-test('a pull brings the team’s files in the place of those that the app made here and nobody changed', async () => {
-  const project = await temporaryProject({ files: { 'menu.txt': 'Soup\n' } })
-  const { folder, git, read } = project
-  const [origin, theirs] = [await temporaryFolder(), await temporaryFolder()]
-  await git('clone', '--quiet', '--bare', '.', origin)
-  await git('clone', '--quiet', origin, theirs)
-  await git('remote', 'add', 'origin', origin)
-  await git('fetch', '--quiet')
-  await git('branch', '--set-upstream-to', 'origin/main')
-  for (const clone of [folder, theirs]) seedNewProject(clone, 'separate-businesses')
-  const { office } = await openOffice(project)
-  writeAreaNote(office.dataDir, 'kim', 'Pots.', { draft: true })
-  const teammate = await openOffice({ folder: theirs })
-  teammate.office.writeHire({ name: 'Kim', role: 'Cook', instructions: 'Cook well.' })
-  teammate.office.setSettings({ ...teammate.office.getSettings(), instructions: 'Be quick.' })
-  writeAreaNote(teammate.office.dataDir, 'kim', 'Pans.')
-  await pause(800)
-  const theirGit = (...args: readonly string[]) =>
-    git('-C', theirs, '-c', 'user.name=Kim', '-c', 'user.email=kim@example.com', ...args)
-  await theirGit('add', '.')
-  await theirGit('commit', '--quiet', '--message', 'Our team')
-  await theirGit('push', '--quiet')
-  expect(await git('ls-tree', '-r', '--name-only', 'HEAD')).toBe('menu.txt')
+test.for([
+  ['', ''],
+  [' while somebody was hired here', '?? .halvo/agents/ben.md'],
+])(
+  'a pull brings the team’s files in the place of those that the app made and nobody changed%s',
+  async ([hired, left]) => {
+    const project = await temporaryProject({ files: { 'menu.txt': 'Soup\n' } })
+    const { folder, git, read } = project
+    const [origin, theirs] = [await temporaryFolder(), await temporaryFolder()]
+    await git('clone', '--quiet', '--bare', '.', origin)
+    await git('clone', '--quiet', origin, theirs)
+    await git('remote', 'add', 'origin', origin)
+    await git('fetch', '--quiet')
+    await git('branch', '--set-upstream-to', 'origin/main')
+    for (const clone of [folder, theirs]) seedNewProject(clone, 'separate-businesses')
+    const { office } = await openOffice(project)
+    writeAreaNote(office.dataDir, 'kim', 'Pots.', { draft: true })
+    const teammate = await openOffice({ folder: theirs })
+    teammate.office.writeHire({ name: 'Kim', role: 'Cook', instructions: 'Cook well.' })
+    teammate.office.setSettings({ ...teammate.office.getSettings(), instructions: 'Be quick.' })
+    writeAreaNote(teammate.office.dataDir, 'kim', 'Pans.')
+    await pause(800)
+    const theirGit = (...args: readonly string[]) =>
+      git('-C', theirs, '-c', 'user.name=Kim', '-c', 'user.email=kim@example.com', ...args)
+    await theirGit('add', '.')
+    await theirGit('commit', '--quiet', '--message', 'Our team')
+    await theirGit('push', '--quiet')
+    expect(await git('ls-tree', '-r', '--name-only', 'HEAD')).toBe('menu.txt')
+    if (hired) {
+      await git('fetch', '--quiet')
+      office.writeHire({ name: 'Ben', role: 'Baker', instructions: 'Bake well.' })
+      await pause(800)
+    }
 
-  await git('pull', '--quiet')
-  await vi.waitFor(() => expect(office.agents.has('kim')).toBe(true))
-  expect(office.settings.instructions).toBe('Be quick.')
-  expect(await read('.halvo/area-notes/kim.md')).toBe('Pans.\n')
-  await pause(800)
-  expect(await git('status', '--short')).toBe('')
-  expect(office.chatOf(office.leadId).list).toEqual([])
-})
+    await git('pull', '--quiet')
+    await vi.waitFor(() => {
+      expect(office.agents.has('kim')).toBe(true)
+      expect(office.settings.instructions).toBe('Be quick.')
+    })
+    expect(await read('.halvo/area-notes/kim.md')).toBe('Pans.\n')
+    await pause(800)
+    expect(await git('status', '--short')).toBe(left)
+    expect(office.chatOf(office.leadId).list).toEqual([])
+  },
+)
 
 describe("a start that finds none of the team's files", () => {
   const KIM = '---\nname: Kim\nrole: Cook\n---\nCook well.\n'

@@ -93,6 +93,8 @@ export const workBranchMethods = {
     })
     clearTimeout(told)
     this.tellStarting(undefined)
+    // Others may have pushed their team.
+    this.soon(() => this.leaveOutUntouched())
     const news = left?.map(each => leftBehindNote(work, each)).join('\n\n')
     if (news && news !== this.leftBehind) tellLead(this, 'info', news)
     this.leftBehind = news

@@ -167,7 +167,7 @@ export const openingMethods = {
     // What a pull brings in the place of the app's own text is no loss.
     const isLoss = ({ path, before, now }: Replaced): boolean => !now || !isUntouched(path, before.toString())
     const replaced = hasTexts ? replacedTexts(folder).filter(isLoss) : []
-    if (MADE.some(name => changed.has(name))) this.leaveOutUntouched()
+    if (MADE.some(name => changed.has(name))) this.soon(() => this.leaveOutUntouched())
     if (!replaced.length) return this.readChangedTexts(changed)
     void this.bringBackThrown(replaced)
       .catch((error: unknown) => this.tellProblem(`What git took can't be written back: ${messageOf(error)}`))

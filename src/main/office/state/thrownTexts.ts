@@ -17,9 +17,9 @@ const NAMED_FILES = 5
 
 export const thrownTextsMethods = {
   /** Has git pass by the files that only the app has written. A failure leaves them as new files, which git names. */
-  leaveOutUntouched(this: Office): void {
+  async leaveOutUntouched(this: Office): Promise<void> {
     try {
-      if (this.hasFolder()) keepUntouchedOut(this.folder)
+      if (this.hasFolder()) await keepUntouchedOut(this.folder)
     } catch (error) {
       console.error(`Couldn't write git's list of ignored files for ${this.projectName}`, error)
     }
