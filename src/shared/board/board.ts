@@ -250,6 +250,8 @@ export type LandError = {
   readonly detail: string
   /** The paths in the way. */
   readonly files?: readonly string[]
+  /** Those in the way that git ignores. */
+  readonly ignored?: readonly string[]
   /** The project's rule for commit messages refuses the card's title, so it waits for another one. */
   readonly titleRefused?: true
   /** It lies with its pull request, or the way there. It is over once GitHub says so, which is asked every few minutes. */

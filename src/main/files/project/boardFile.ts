@@ -131,7 +131,10 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
   ),
   review: both(withTexts('verdict'), withSound({ notes: isText, by: isText, at: isTime })),
   report: both(withTexts('text', 'at'), value => isRecord(value) && isTextList(value.files)),
-  landError: both(withTexts('reason'), withSound({ detail: isText, files: isTextList, at: isTime })),
+  landError: both(
+    withTexts('reason'),
+    withSound({ detail: isText, files: isTextList, ignored: isTextList, at: isTime }),
+  ),
   order: Number.isFinite,
   reviewCycles: Number.isFinite,
   reviewPasses: Number.isFinite,

@@ -234,6 +234,8 @@ const refuseOverEdits = async (top: string, record: WorktreeRecord): Promise<voi
   if (ignored.length)
     throw new LandBlocked(
       `Move your own ${named(ignored)} first: git ignores that in your folder, and the card brings its own.`,
+      [],
+      { ignored },
     )
 }
 

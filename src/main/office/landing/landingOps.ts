@@ -20,6 +20,7 @@ import { commentOnPr, createPrForBranch, reviewPrForBranch } from '../../git/git
 import { isOnOrigin, joinNewest, pushJoined } from '../../git/joinOrigin'
 import { deleteRemoteBranch, pullBase } from '../../git/origin'
 import { originUrl } from '../../git/repository'
+import { ignoredAmong } from '../../git/status'
 
 /** The steps of git and GitHub by which finished work lands or goes, in one table so that others can take their place. */
 export const landingOps = {
@@ -31,6 +32,7 @@ export const landingOps = {
   branchWork,
   landingCommit,
   folderStatus,
+  ignoredAmong,
 
   commitAll,
   rebaseOnBase,

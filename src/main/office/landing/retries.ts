@@ -1,6 +1,7 @@
 /** A landing that failed for another reason than a conflict waits in Review, says why, and tries again by itself. */
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { MINUTE } from '../../../shared/basics/durations'
+import { unique } from '../../../shared/basics/lists'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
@@ -11,6 +12,7 @@ import { landErrorReason } from '../../../shared/landing/texts'
 import { LandBlocked } from '../../git/checkouts/errors'
 import { lockIndex, lockWorktree } from '../../git/checkouts/lock'
 import { MessageRefused } from '../../git/messageRules'
+import { root } from '../../git/repository'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
 import { PersonNeeded } from './personNeeded'
@@ -27,7 +29,7 @@ export const retriesMethods = {
     const { title, prUrl, landError: before } = card
     const files = error instanceof LandBlocked && error.files.length ? error.files : undefined
     const detail = messageOf(error)
-    const staged = error instanceof LandBlocked && error.staged
+    const { staged = false, ignored } = error instanceof LandBlocked ? error : {}
     const titleRefused = error instanceof MessageRefused || undefined
     const because = error instanceof PersonNeeded ? error.reason : undefined
     const reason = landErrorReason(files, { staged, hasPr: Boolean(prUrl), titleRefused, because })
@@ -38,6 +40,7 @@ export const retriesMethods = {
         reason,
         detail,
         files,
+        ignored,
         titleRefused,
         onGitHub: because === undefined ? undefined : true,
         tries: (before?.tries ?? 0) + 1,
@@ -123,13 +126,17 @@ export const retriesMethods = {
         if (!this.landPoll) return
         const before = this.landStatus
         this.landStatus = await landingOps.folderStatus(this.folder)
-        const inTheWay = [...this.state.worktrees.keys()].flatMap(
-          id => this.board.get(id)?.landError?.files ?? [],
-        )
+        const failures = [...this.state.worktrees.keys()].flatMap(id => this.board.get(id)?.landError ?? [])
+        const inTheWay = failures.flatMap(({ files = [] }) => files)
+        const ignored = unique(failures.flatMap(each => each.ignored ?? []))
         const hasChanged =
           before !== undefined && personsPart(before, inTheWay) !== personsPart(this.landStatus, inTheWay)
+        // No status has these.
+        const isClear =
+          ignored.length > 0 &&
+          (await landingOps.ignoredAmong(await root(this.folder), ignored)).length < ignored.length
         // After a night without a network, nothing else may ask for it.
-        this.retryLandings(hasChanged)
+        this.retryLandings(hasChanged || isClear)
       }
       lookLater()
     }
