@@ -2,7 +2,7 @@
  * A repository on which agents, a person and a teammate work. Every edit is a word that occurs only once, so the journal
  * knows whose each is, and what became of it.
  */
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setEnvironment } from '../../kit/cleanup'
 import { CardShop } from '../core/cardShop'
@@ -19,7 +19,7 @@ const PAGES = ['one.txt', 'two.txt']
 
 const FILES = {
   ...Object.fromEntries(PAGES.map(page => [page, PAGE])),
-  '.gitignore': 'node_modules/\n',
+  '.gitignore': 'node_modules/\n*.own.txt\n',
   '.halvo/agents/lead.md': '---\nname: Sam\norchestrator: true\n---\n',
   '.halvo/agents/ada.md': '---\nname: Ada\nrole: Writer\n---\n',
   '.halvo/agents/ben.md': '---\nname: Ben\nrole: Builder\n---\n',
@@ -159,12 +159,51 @@ export class Workshop extends CardShop {
     return word
   }
 
+  /** A file that git ignores, and that only somebody who insists commits. */
+  nextIgnored(folder: string): string {
+    return join(folder, `w${this.#journal.size + 1}.own.txt`)
+  }
+
+  get hasIgnored(): boolean {
+    return readdirSync(this.folder).some(name => name.endsWith('.own.txt'))
+  }
+
+  /** The names of such files that cards bring, and that the person has none of. */
+  get ignoredOfCards(): readonly string[] {
+    if (!this.isOpen) return []
+    const names = [...this.office.state.worktrees.values()]
+      .filter(({ path }) => existsSync(path))
+      .flatMap(({ path }) => readdirSync(path).filter(name => name.endsWith('.own.txt')))
+    return names.filter(name => !existsSync(join(this.folder, name)))
+  }
+
   /** Makes a file with a new word, which it gives. */
-  writeFile(folder: string, by: string, turn?: string): string {
+  writeFile(folder: string, by: string, turn?: string, file = this.nextFile(folder)): string {
     const word = `w${this.#journal.size + 1}`
-    writeFileSync(this.nextFile(folder), `${word}\n`)
+    writeFileSync(file, `${word}\n`)
     this.#journal.set(word, { by, turn, has: 'been written' })
     return word
+  }
+
+  /** The person commits a new word in a card's checkout while `land` has that land. Gives the word, if it came to that. */
+  async commitMeanwhile(cardId: string, land: () => Promise<void>): Promise<string | undefined> {
+    const { path = '' } = this.office.state.worktrees.get(cardId) ?? {}
+    const word = `w${this.#journal.size + 1}`
+    const hook = join(this.folder, '.git/hooks/commit-msg')
+    const isLanding = `case $PWD in *-land-*) grep -qx 'Card ${cardId}' "$1";; *) false;; esac`
+    const inTerminal = `cd '${path}'; unset $(git rev-parse --local-env-vars); echo ${word} >${word}.txt`
+    const lines = [
+      '#!/bin/sh',
+      `${isLanding} || exit 0`,
+      `rm '${hook}'`,
+      `(${inTerminal}; git add ${word}.txt; git commit -qm Late)`,
+    ]
+    writeFileSync(hook, lines.join('\n'), { mode: 0o755 })
+    await land()
+    const hasCome = !existsSync(hook)
+    rmSync(hook, { force: true })
+    if (hasCome) this.#journal.set(word, { by: 'person', has: 'been written' })
+    return hasCome ? word : undefined
   }
 
   /** Somebody installs the tool's next version, as package managers do: what was there before goes. */

@@ -1,4 +1,5 @@
 /** What agents do in their turns. */
+import { basename } from 'node:path'
 import { cardOf, TURN_ENDS, whose } from '../../core/cardSteps'
 import type { HeldTurn } from '../../core/model'
 import { step, type Step } from '../../core/walk'
@@ -44,6 +45,19 @@ const writes = (how: 'write' | 'writeFile', often: number): Step<Workshop> =>
 export const AGENT_STEPS: readonly Step<Workshop>[] = [
   writes('write', 5),
   writes('writeFile', 1),
+  step(inCheckouts, async (shop, turn) => {
+    const { cwd = '' } = turn.options
+    const file = shop.nextIgnored(cwd)
+    let word = 'nothing'
+    await turn.use('Write', { file_path: file, content: '' }, () => {
+      word = shop.writeFile(cwd, cardOf(turn), shop.turnId(turn), file)
+    })
+    await turn.use('Bash', { command: `git add -f ${basename(file)}` }, () =>
+      shop.run(cwd, `git add -f ${basename(file)}`, cardOf(turn)),
+    )
+    await shop.settle()
+    return `${whose(turn)} writes ${word} in a new file that git ignores, and adds it.`
+  }),
   runs('git add -A; git commit -qm Progress', 'commits', 3),
   runs('git stash -q', 'puts its changes aside', 2),
   runs('git stash pop -q', 'takes back what was put aside', 2),
@@ -64,4 +78,12 @@ export const AGENT_STEPS: readonly Step<Workshop>[] = [
     2,
   ),
   TURN_ENDS,
+  step(inCheckouts, async (shop, turn) => {
+    const word = await shop.commitMeanwhile(cardOf(turn), async () => {
+      turn.reply('Done.')
+      await shop.computer.pass(1000)
+    })
+    const meanwhile = word ? ` While that lands, the person commits ${word} in its checkout.` : ''
+    return `${whose(turn)} is done.${meanwhile}`
+  }),
 ]

@@ -1,4 +1,5 @@
 /** What the person does in the project's folder and in a terminal. */
+import { join } from 'node:path'
 import { step, type Step } from '../../core/walk'
 import type { Workshop } from '../workshop'
 
@@ -64,6 +65,12 @@ const LINES: readonly Line[] = [
   { line: 'git stash -q', words: 'stashes', when: ({ hasEdits }) => hasEdits, often: 2 },
   { line: 'git stash pop -q', words: 'takes back what was stashed', when: s => s.hasStash, often: 2 },
   { line: 'git clean -fdq', words: 'has git clean up', when: ({ hasEdits }) => hasEdits },
+  {
+    line: `git ls-files -zoi --exclude-standard -- '*.own.txt' | xargs -0 rm -f`,
+    words: 'deletes the files that git ignores',
+    when: ({ hasIgnored }) => hasIgnored,
+    often: 2,
+  },
   { line: 'git switch -q dev', words: 'switches to dev', when: s => s.branch !== 'dev', often: 4 },
   { line: 'git switch -q main', words: 'switches to main', when: s => s.branch !== 'main' },
   { line: 'git switch -q --detach HEAD~1', words: 'looks at an older commit', when: s => s.depth() > 0 },
@@ -94,6 +101,15 @@ export const PERSON_STEPS: readonly Step<Workshop>[] = [
       await shop.settle()
       return `The person writes ${word} in a new file.`
     },
+  ),
+  step(
+    ({ ignoredOfCards }) => ignoredOfCards,
+    async (shop, name) => {
+      const word = shop.writeFile(shop.folder, 'person', undefined, join(shop.folder, name))
+      await shop.settle()
+      return `The person writes ${word} in ${name}, which git ignores.`
+    },
+    2,
   ),
   ...LINES.map(runs),
 ]
