@@ -111,6 +111,24 @@ test.each([
   },
 )
 
+test('a card that was taken off the queue while the drive was away, or whose agent’s chat was cleared, doesn’t begin after that', async () => {
+  const team = await openHeldTeam()
+  const { folder } = team.office
+  team.add({ a: { column: 'todo' }, b: { column: 'todo' }, c: { column: 'todo' } })
+  renameSync(folder, `${folder}-away`)
+  await team.act(
+    { type: 'card_delegate', id: 'a', agentId: 'ada' },
+    { type: 'card_delegate', id: 'b', agentId: 'ben' },
+    { type: 'card_delegate', id: 'c', agentId: 'cy' },
+  )
+  await team.act({ type: 'task_remove', taskId: team.taskOf('a').id }, { type: 'clear', agentId: 'ben' })
+  expect(['a', 'b'].map(id => team.taskOf(id).status)).toEqual(['declined', 'failed'])
+  await rename(`${folder}-away`, folder)
+  await vi.waitFor(() => expect(team.working()).toEqual(['c']), { timeout: 10_000 })
+  await team.settle()
+  expect(team.working()).toEqual(['c'])
+})
+
 test('a message that waits for a limit isn’t lost to a drive that goes, nor to a night in which the computer sleeps', async () => {
   const start = new Date(2025, 2, 3, 22).getTime()
   vi.useFakeTimers({ toFake: ['Date'], now: start })

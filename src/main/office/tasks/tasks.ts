@@ -146,6 +146,11 @@ export const tasksMethods = {
     }
   },
 
+  /** The tasks that are being made ready for a turn, or wait with that for the project's folder. */
+  gettingReady(this: Office): ReadonlySet<string> {
+    return new Set([...this.preparing.keys(), ...this.afterFolder.keys()])
+  },
+
   /** Changes a task, and has its card follow. Nothing else changes a task's status. */
   updateTask(this: Office, { id }: Pick<Task, 'id'>, patch: Partial<Task>): void {
     const before = this.taskById(id)

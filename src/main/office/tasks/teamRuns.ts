@@ -90,7 +90,7 @@ export const teamRunsMethods = {
     if (taskId === task.id) return isOpen ? isPutOff && before.column === 'doing' : column === 'doing'
     // Both began it. The server says who was first, or can't: then the same one stays on both computers.
     const isRival = isOpen && column === 'doing' && before.column === 'doing'
-    return isPutOff || (isRival && (this.preparing.has(task.id) || task.id < taskId))
+    return isPutOff || (isRival && (this.gettingReady().has(task.id) || task.id < taskId))
   },
 
   /** A card that has a task here was started, or finished, on another computer. */

@@ -58,7 +58,7 @@ export const queueControlMethods = {
     if (!queued || queued.task.paused || queued.agent.turn?.taskId === taskId) return
     const { agent, task, items, others } = queued
     // One that is still being made ready has no turn yet.
-    if (!items.length && !this.preparing.has(taskId)) return
+    if (!items.length && !this.gettingReady().has(taskId)) return
     agent.queue = [...others]
     this.updateTask(task, { status: 'declined', result: 'Removed from the queue before it started.' })
     this.refreshQueue(agent)
@@ -110,7 +110,7 @@ export const queueControlMethods = {
     const agent = this.mustGet(agentId)
     const queued = agent.queue.flatMap(({ taskId }) => taskId ?? [])
     this.dropQueue(agent)
-    for (const id of new Set([...queued, ...this.preparing.keys()])) {
+    for (const id of new Set([...queued, ...this.gettingReady()])) {
       const task = this.taskById(id)
       if (task?.agentId !== agentId || !isActiveTask(task.status)) continue
       this.updateTask(task, { status: 'failed', result: 'Stopped before it started.' })
