@@ -57,28 +57,30 @@ export const CardRowPlan = ({
         onChange={ticked => act({ type: 'autopilot_select', cardId, selected: ticked })}
       />
       <CardName card={{ cardId, title }} onOpenCard={onOpenCard} />
-      <span className="phase-card-who" data-tip={agent?.name}>
-        {agent && (
-          <>
-            <Avatar agent={agent} size={16} />
-            <span className="clip">{agent.name}</span>
-          </>
-        )}
-      </span>
-      <span className="phase-card-tags">
-        {card?.draftBrief && (
-          <Chip
-            small
-            data-tip="See how the brief was fleshed out"
-            aria-expanded={showsDraft}
-            onClick={() => setShowsDraft(!showsDraft)}
-          >
-            Fleshed out
+      <span className="phase-card-middle">
+        <span className="phase-card-who" data-tip={agent?.name}>
+          {agent && (
+            <>
+              <Avatar agent={agent} size={16} />
+              <span className="clip">{agent.name}</span>
+            </>
+          )}
+        </span>
+        <span className="phase-card-tags">
+          {card?.draftBrief && (
+            <Chip
+              small
+              data-tip="See how the brief was fleshed out"
+              aria-expanded={showsDraft}
+              onClick={() => setShowsDraft(!showsDraft)}
+            >
+              Fleshed out
+            </Chip>
+          )}
+          <Chip small tone={tag === 'auto' ? undefined : 'warn'}>
+            {tag === 'auto' ? 'Auto' : 'Needs you'}
           </Chip>
-        )}
-        <Chip small tone={tag === 'auto' ? undefined : 'warn'}>
-          {tag === 'auto' ? 'Auto' : 'Needs you'}
-        </Chip>
+        </span>
       </span>
       <span className="phase-card-cost num">{estimateUsd !== undefined && `~${money(estimateUsd)}`}</span>
       {office.autopilot.status !== 'awaiting' && (
