@@ -79,6 +79,9 @@ const usageLimitText = ({ resumeAt }: Pick<CardInput, 'resumeAt'>): string =>
 export const parkText = (park: CardInput): string =>
   park.reason === 'usage-limit' && !park.forPlan ? usageLimitText(park) : park.question
 
+/** What is said of a card that the plan leaves to the person without a reason. */
+export const NEEDS_YOU = 'Needs you.'
+
 /** Why a card needs the person: it is parked, or the run's plan says that only they can do it. */
 export const needsYou = (
   card: BoardCard,
@@ -88,7 +91,7 @@ export const needsYou = (
   if (card.column === 'done' || !(runLive(run) || run.status === 'finished')) return undefined
   const entry = entriesOf(run.plan).get(card.id)
   if (entry?.tag !== 'needs-you' || entry.excluded) return undefined
-  return { text: entryReason(entry) ?? 'Needs you.', parked: false }
+  return { text: entryReason(entry) ?? NEEDS_YOU, parked: false }
 }
 
 /** What the plan has to say of a card: the planner's own words, or what it needs of the person. */

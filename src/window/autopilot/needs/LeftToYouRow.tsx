@@ -1,5 +1,5 @@
 import type { PlanEntry } from '../../../shared/planning/autopilot'
-import { entryReason, plannedTitle } from '../../../shared/planning/runWords'
+import { entryReason, NEEDS_YOU, plannedTitle } from '../../../shared/planning/runWords'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Count } from '../../ui/signs/Count'
@@ -24,7 +24,7 @@ export const LeftToYouRow = ({ entry, number, office, onOpenCard }: LeftToYouRow
           Open card
         </Button>
       </header>
-      <p className="muted">{visibleText(entryReason(entry) ?? 'Needs you.')}</p>
+      <p className="muted">{visibleText(entryReason(entry) ?? NEEDS_YOU)}</p>
     </li>
   )
 }

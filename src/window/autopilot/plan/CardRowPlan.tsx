@@ -100,12 +100,12 @@ export const CardRowPlan = ({
   )
 }
 
-/** Why a card waits or won't run. One that the person unticked needs no word on that. */
+/** Why a card waits or won't run. One that the person unticked needs no word on that, and a tag says whose it is. */
 const notesOn = (entry: PlanEntry, card: BoardCard | undefined): readonly string[] => {
   const { tag, excluded, skipped, selected } = entry
   return unique(
     [
-      tag === 'needs-you' && (entryReason(entry) ?? 'Needs you.'),
+      tag === 'needs-you' && entryReason(entry),
       excluded ? selected !== false && excluded : skipped,
       card?.needsInput && parkText(card.needsInput),
     ].flatMap(note => note || []),

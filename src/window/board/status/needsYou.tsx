@@ -4,7 +4,7 @@ import type { BoardCard, CardInput } from '../../../shared/board/board'
 import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { waitsOnGitHub } from '../../../shared/landing/outcome'
-import { blockerFor, blockerText, parkLabel, parkText } from '../../../shared/planning/runWords'
+import { blockerFor, blockerText, NEEDS_YOU, parkLabel, parkText } from '../../../shared/planning/runWords'
 import {
   askerOf,
   mergeError,
@@ -58,10 +58,10 @@ export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
   }
   // A failure has its own chip, and what waits in vain its own line.
   if (!need || need.kind === 'failed' || need.kind === 'stranded') return null
-  const why = whyNeedsYou(card, standings, view) ?? ''
+  const why = visibleText(whyNeedsYou(card, standings, view) ?? '')
   return (
-    <p className="card-needs" data-tip={visibleText(why)}>
-      <Dot tone="needs" /> <strong>Needs you</strong> {visibleText(why)}
+    <p className="card-needs" data-tip={why}>
+      <Dot tone="needs" /> <strong>Needs you</strong> {why !== NEEDS_YOU && why}
     </p>
   )
 }
