@@ -35,6 +35,9 @@ export const Marks = () => (
       <Chip tone="merged">Merged</Chip>
       <Chip tone="accent">Active</Chip>
       <Chip onClick={() => {}}>Auto-start on</Chip>
+      <Chip dot="ready" onClick={() => {}}>
+        Claude Max
+      </Chip>
       <Chip small>Team lead</Chip>
       <Chip small tone="accent">
         New
