@@ -16,7 +16,7 @@ export const FileNews = ({
     {uploads.length > 0 && <UploadList {...{ uploads, dismiss }} />}
     {notice && (
       <div className="file-notice">
-        <output className={notice.failed ? 'file-failed clip' : 'clip'}>{notice.text}</output>
+        <output className={notice.failed ? 'file-failed' : undefined}>{notice.text}</output>
         <Button icon="close" size="small" label="Dismiss" onClick={clearNotice} />
       </div>
     )}
