@@ -82,6 +82,7 @@ test('work that was stopped or undone here is a teammate’s to go on with', asy
   receive(shop, 'menu', { column: 'done' })
   expect(shop.cardOf('menu')).toMatchObject({ column: 'done', taskId: 'theirs' })
   expect(shop.cardOf('menu').merging).toBeUndefined()
+  await vi.waitFor(() => expect(shop.office.state.worktrees.has('menu')).toBe(false), TURNS)
 
   await shop.finish('sign', { 'sign.md': 'Open\n' }, BY_ROBIN)
   await shop.office.revertCard('sign')

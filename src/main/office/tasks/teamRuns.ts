@@ -97,15 +97,19 @@ export const teamRunsMethods = {
   followRun(this: Office, { id, title, column }: BoardCard, task: Task): void {
     const { agentId, status } = task
     if (isUnderWay(task)) return this.leaveRun(task, id)
+    if (status === 'proposed' || status === 'carded') {
+      if (column !== 'doing') return
+      this.settleDraft(task)
+      this.updateTask(task, { status: 'superseded', result: 'Its card was started.', runOf: id })
+      return
+    }
+    this.updateTask(task, { runOf: id })
     const branch = this.state.worktrees.get(id)?.branch
     if (status === 'done' && branch && isFinishedColumn(column)) {
       const text = `“${title}” was done on a teammate's computer too, and theirs counts. What was done here is kept on the branch ${branch}.`
       this.addMessage(agentId, { kind: 'note', tone: 'info', text })
     }
     this.leaveCheckout(id)
-    if (column !== 'doing' || (status !== 'proposed' && status !== 'carded')) return
-    this.settleDraft(task)
-    this.updateTask(task, { status: 'superseded', result: 'Its card was started.', runOf: id })
   },
 
   /** Ends a task whose card another computer has by now. */
