@@ -83,6 +83,8 @@ export const fromCardRow = (row: CardRow, userId: string): BoardCard | undefined
     ...Object.fromEntries(CARD_EXTRAS.flatMap(field => (field in extra ? [[field, extra[field]]] : []))),
     ...('owner' in extra && { owner: seenHere(extra.owner) }),
     ...(extra.reviewer === 'me' && { reviewer: seenHere('me') }),
+    ...(isRecord(extra.review) &&
+      extra.review.by === 'me' && { review: { ...extra.review, by: seenHere('me') } }),
     ...(isRecord(extra.report) && { report: { ...extra.report, at: seenHere(extra.report.at) } }),
     id: row.id,
     title: row.title,
