@@ -9,6 +9,7 @@ import { oncePer } from '../basics/oncePer'
 import type { BoardCard, CardInput, CardWait, LandError } from '../board/board'
 import { cardsById } from '../board/cardIndex'
 import { awaitingPerson, isPerson, type MyReviews, needsMyReview } from '../board/people'
+import { isLeftOnGitHub } from '../board/leftWork'
 import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
 import type { AutopilotRun, Blocker } from '../planning/autopilot'
 import { inRun } from '../planning/autopilotFixes'
@@ -159,7 +160,8 @@ export const awaitsMe = (
 ): boolean => {
   const { column, review, taskId } = card
   if (column !== 'review' || review?.verdict === 'running' || isLanding(card, worktrees)) return false
-  if (myReviews && awaitingPerson(card, myReviews)) return needsMyReview(card, myReviews)
+  if (myReviews && (awaitingPerson(card, myReviews) || isLeftOnGitHub(card)))
+    return needsMyReview(card, myReviews)
   // Once a person has approved it, it lands by itself.
   if (review?.verdict === 'pass' && isPerson(review.by)) return false
   return findTask(tasks, taskId)?.status === 'done' && !landsWithParent(card, worktrees)

@@ -1,6 +1,7 @@
 /** Cards that several people's computers start: one runs each, and the others leave it to that one. */
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { LiveSync } from '../../../src/main/server/liveSync'
+import { needsMyReview } from '../../../src/shared/board/people'
 import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
@@ -237,9 +238,24 @@ it.runIf(hasKeyring)(
     hers.office.saveCard({ id: 'menu', title: 'Menu' })
     await expect.poll(() => his.cardOf('menu').title).toBe('Menu')
 
+    // What is in a pull request is there for everybody.
+    await share(hers, his, 'sign', 'ben')
+    await his.act(startOf('sign'))
+    await runsOnlyAt(his, hers, 'sign')
+    await his.end('sign')
+    const offered = { branch: 'halvo/sign', prUrl: 'https://github.com/shop/site/pull/1' }
+    const review = { verdict: 'pass', notes: '', by: 'me', at: 1 } as const
+    his.office.saveCard({ id: 'sign', reviewer: 'me', review, ...offered })
+    await expect
+      .poll(() => hers.cardOf('sign'))
+      .toMatchObject({ ...offered, reviewer: 'person:Ben', review: { by: 'person:Ben' } })
+
     await server.sql('delete from team_members where user_id = $1', ben.id)
     const blocked = expect.stringContaining("computer of Ben, who isn't in the team any more")
     await expect.poll(() => hers.cardOf('menu')).toMatchObject({ column: 'todo', blocked, report: {} })
+    await expect.poll(() => hers.cardOf('sign').taskId).toBeUndefined()
+    expect(hers.cardOf('sign')).toMatchObject({ column: 'review', ...offered })
+    expect(needsMyReview(hers.cardOf('sign'), hers.office.myReviews())).toBe(true)
 
     // Back in the team, he has it still.
     await server.sql(
@@ -250,6 +266,7 @@ it.runIf(hasKeyring)(
     await (his.office.sync as LiveSync).catchUp({ mayHaveMissed: true })
     await expect.poll(() => hers.cardOf('menu').column).toBe('review')
     expect(hers.cardOf('menu').blocked).toBeUndefined()
+    await expect.poll(() => hers.cardOf('sign').taskId).toBe(his.taskOf('sign').id)
   },
 )
 

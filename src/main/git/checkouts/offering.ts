@@ -7,7 +7,7 @@ import { baseName } from '../../../shared/landing/onGitHub'
 import { CARD_SENT } from '../../../shared/landing/texts'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { A_MINUTE, git, tryGit, WITH_HOOKS } from '../git'
-import { baseRef, localRef, originRef } from '../names'
+import { baseRef, localRef, originRef, plainName } from '../names'
 import { isBranchNow } from '../github/merging'
 import { following } from '../origin'
 import { commitOf, isAncestor, leftAt } from '../repository'
@@ -41,6 +41,19 @@ export const takeInOthers = async (record: WorktreeRecord): Promise<readonly str
   }
   await markSent(top, theirs)
   return differingPaths(top, before, 'HEAD')
+}
+
+/**
+ * Has this repository go on with the branch of somebody's pull request. One of that name with work of its own is kept under
+ * another one.
+ */
+export const takeUpCopy = async (folder: string, branch: string, keptAs: string): Promise<void> => {
+  const copy = originRef(branch)
+  await git(folder, ['fetch', '--quiet', '--no-tags', 'origin', `+${localRef(branch)}:${copy}`], A_MINUTE)
+  const own = await commitOf(folder, localRef(branch))
+  if (own && !(await isAncestor(folder, own, copy)))
+    await git(folder, ['branch', '-m', plainName(branch), plainName(keptAs)])
+  await git(folder, [...following(branch), 'branch', '--force', '--track', plainName(branch), copy])
 }
 
 export const hasNews = async (checkout: Checkout): Promise<boolean> =>

@@ -172,6 +172,7 @@ export const sharingMethods = {
       const [old, card] = [before[at], this.board.get(id)]
       if (old && card) this.followTeammate(old, card)
     })
+    this.watchPullRequests()
     // A card here may have waited for a teammate's.
     const isDone = cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')
     if (isDone || deleted !== undefined) this.freeWaiting()

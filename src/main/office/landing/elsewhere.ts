@@ -5,6 +5,7 @@
  */
 import { messageOf } from '../../../shared/basics/messageOf'
 import { type BoardCard, isUnstartedColumn, PARK_OPTIONS, parkChoice } from '../../../shared/board/board'
+import { isLeftOnGitHub } from '../../../shared/board/leftWork'
 import { ELSEWHERE_OPTIONS, WORK_ELSEWHERE } from '../../../shared/landing/texts'
 import { BRANCH_PREFIX, checkoutName, idEnding } from '../../git/checkouts/places'
 import { lockCheckout, lockWorktree } from '../../git/checkouts/lock'
@@ -96,8 +97,13 @@ export const elsewhereMethods = {
     if (this.isElsewhere(card) || this.hasGivenWay(card)) return false
     if (this.state.worktrees.has(id)) return true
     return lockWorktree(`${this.folder}#${id}`, async () => {
+      const isLeft = isLeftOnGitHub(card) && isBranchOf(card, card.branch)
+      if (isLeft && !this.state.worktrees.has(id)) await this.fetchLeft(card.branch)
       const branch = await this.branchWithWork(card)
-      if (branch && !this.state.worktrees.has(id)) await this.makeCheckout(card, branch)
+      if (branch && !this.state.worktrees.has(id)) {
+        await this.makeCheckout(card, branch)
+        if (isLeft) this.ownLeft(card)
+      }
       return branch !== undefined
     })
   },

@@ -7,6 +7,7 @@ import { conflictsMethods } from './conflicts'
 import { elsewhereMethods } from './elsewhere'
 import { landedWorkMethods } from './landedWork'
 import { landingMethods } from './landing'
+import { leftWorkMethods } from './leftWork'
 import { onGitHubMethods } from './onGitHub'
 import { otherVersionsMethods } from './otherVersions'
 import { pullRequestsMethods } from './pullRequests'
@@ -76,6 +77,7 @@ export const landingRoom = {
     teammatesMethods,
     pullRequestsMethods,
     onGitHubMethods,
+    leftWorkMethods,
     pushPlacesMethods,
     landingMethods,
     landedWorkMethods,

@@ -263,8 +263,9 @@ export const landingMethods = {
   /** Lands a card on its own branch in the place of moving it to Done; gives whether it does. */
   doneLands(this: Office, cardId: string): boolean {
     const card = this.board.get(cardId)
-    if (!card || card.column === 'done' || !this.state.worktrees.has(cardId) || this.isRunning(card))
-      return false
+    if (!card || card.column === 'done' || this.isRunning(card)) return false
+    if (!this.state.worktrees.has(cardId))
+      return this.goOnWithLeft(cardId, 'approve', () => this.approveLand(cardId))
     this.approveLand(cardId)
     return true
   },

@@ -6,6 +6,7 @@ import {
   leaveMerged,
   pushBranch,
   takeInOthers,
+  takeUpCopy,
 } from '../../git/checkouts/offering'
 import { listWorktrees } from '../../git/checkouts/places'
 import { rebaseOnBase } from '../../git/checkouts/rebasing'
@@ -51,6 +52,7 @@ export const landingOps = {
   cardPrs,
   hasNews,
   takeInOthers,
+  takeUpCopy,
   isSent,
   pushBranch,
   leaveMerged,

@@ -263,7 +263,7 @@ export const onGitHubMethods = {
   },
 
   watchPullRequests(this: Office): void {
-    if (this.timers.has('pull requests') || !this.offeredCards().length) return
+    if (this.timers.has('pull requests') || !(this.offeredCards().length || this.leftCards().length)) return
     this.setTimer('pull requests', LOOK_EVERY_MS, () => this.soon(() => this.lookAtPullRequests()))
   },
 
@@ -275,10 +275,12 @@ export const onGitHubMethods = {
 
   async lookOnGitHub(this: Office): Promise<void> {
     const offered = this.offeredCards()
-    if (!offered.length || this.disposed) return
+    const left = this.leftCards().flatMap(({ branch = [] }) => branch)
+    if (!(offered.length || left.length) || this.disposed) return
     try {
-      const branches = offered.map(([, { branch }]) => branch)
+      const branches = [...offered.map(([, { branch }]) => branch), ...left]
       const prs = await landingOps.cardPrs(this.folder, branches)
+      this.closeMergedLeft(prs)
       await this.cleanupMergedPrs(prs)
       for (const [id, { branch }] of offered) await this.followPr(id, prs.get(branch))
     } catch (error) {

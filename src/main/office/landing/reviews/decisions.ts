@@ -21,7 +21,12 @@ export const decisionsMethods = {
     const card = this.board.get(cardId)
     if (!card) return
     const task = this.taskById(card.taskId)
-    if (!task) return this.decideForTeammate(card, decision, note)
+    if (!task) {
+      const isLeft = this.goOnWithLeft(cardId, decision === 'approve' ? decision : 'other', () =>
+        this.decideReview(cardId, decision, note),
+      )
+      return isLeft ? undefined : this.decideForTeammate(card, decision, note)
+    }
     const isParked = card.needsInput?.reason === 'review' && task.status === 'input'
     if (decision === 'approve' && isParked) this.useAsItIs(card, task)
     else if (!isFinished(card, this.state.tasks)) return
