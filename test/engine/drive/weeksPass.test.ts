@@ -129,6 +129,27 @@ test('after its first run, a standing job costs its own work alone, and begins a
   ])
 })
 
+test('a standing job that had to wait for days begins once on the day on which it can', async () => {
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  office.held = true
+  const maya = office.mustGet('maya')
+  office.addRoutine('sales', { title: 'Post', brief: '', hireId: 'maya', every: 'day' })
+  const runsAt = (time: string): number => {
+    vi.setSystemTime(at(time))
+    office.checkRoutines()
+    return office.state.tasks.size
+  }
+  expect(runsAt('06-01T09:05')).toBe(1)
+  const waiting = await vi.waitFor(() => maya.queue[0] ?? expect.unreachable())
+  vi.setSystemTime(at('06-03T08:30'))
+  office.beginTask(maya, waiting)
+  office.updateTask(office.state.tasks.list[0] ?? expect.unreachable(), { status: 'done' })
+  // The home names the day on which it comes next.
+  expect(office.areaById('sales')?.routines?.[0]?.nextAt).toBe(at('06-04T09:00'))
+  expect([runsAt('06-03T09:05'), runsAt('06-04T09:05')]).toEqual([1, 2])
+})
+
 /** The jobs that were started are done, and the owner took them. */
 const finishJobs = ({ office }: Business): void => {
   for (const { id, status } of office.state.tasks.list) {

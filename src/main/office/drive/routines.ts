@@ -120,6 +120,23 @@ export const routinesMethods = {
     this.persistNow()
   },
 
+  /**
+   * A run of a standing job begins to work. That may be days after its date, as when its agent was busy or a plan was used
+   * up, and another on the same day would do the same work twice.
+   */
+  noteRunBegins(this: Office, routineId: string): void {
+    const now = Date.now()
+    for (const { id: areaId, routines = [] } of this.state.areas) {
+      const routine = routines.find(({ id }) => id === routineId)
+      if (!routine || (routine.lastAt && localDay(routine.lastAt) === localDay(now))) continue
+      this.changeRoutine(areaId, routineId, {
+        lastAt: now,
+        nextAt: nextStart({ ...routine, lastAt: now }, now),
+      })
+      this.driveChanged()
+    }
+  },
+
   /** A date that lies behind the next slot was set while the clock ran ahead, or in another time zone. */
   followClockInRoutines(this: Office): void {
     const now = Date.now()

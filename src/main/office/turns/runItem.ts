@@ -96,6 +96,7 @@ export const runItemMethods = {
     }
     const whole = this.withUnheard(item)
     if (task.status === 'running') return whole
+    if (task.routineId && !task.turnsUsed) this.noteRunBegins(task.routineId)
     const isFresh = task.freshSession ?? this.beginsApart(agent, task)
     this.showTask(agent.info.id, taskId)
     this.updateTask(task, {
