@@ -49,6 +49,16 @@ it.each([
   expect(mergeTexts(old, ours, theirs)).toBe(merged)
 })
 
+it('is quick with a whole handbook, during which nothing else gets done', () => {
+  const book = Array.from({ length: 1000 }, (_, at) => `${'So geht es „gut“. '.repeat(10)}${at}.\n\n`).join(
+    '',
+  )
+  const [ours, theirs] = [book.replace(' 3.', ' drei.'), book.replace(' 900.', ' 900 und mehr.')]
+  const began = performance.now()
+  expect(mergeTexts(book, ours, theirs)).toBe(ours.replace(' 900.', ' 900 und mehr.'))
+  expect(performance.now() - began).toBeLessThan(5000)
+})
+
 it('keeps all words of two texts that nobody knows the origin of', () => {
   const [ours, theirs] = ['Soup. Hot.\n\nBread.', 'Soup.\n\nBread. Warm.']
   expect(mergeTexts(commonText(ours, theirs), ours, theirs)).toBe('Soup. Hot.\n\nBread. Warm.')

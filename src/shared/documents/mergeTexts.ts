@@ -11,18 +11,22 @@ export const mergeTexts = (old: string, ours: string, theirs: string): string =>
   const words = wordsOf(old.trimEnd())
   const mine = changesOf(words, wordsOf(ours.trimEnd()))
   const other = changesOf(words, wordsOf(theirs.trimEnd()))
-  const merged = [...words, '']
-    .map((word, at) => {
-      const added = bothAdded(mine.added.get(at) ?? '', other.added.get(at) ?? '')
-      return mine.gone.has(at) || other.gone.has(at) ? added : beside(added, word)
-    })
-    .reduce(beside, '')
-  return merged + theirs.slice(theirs.trimEnd().length)
+  const merged = [...words, ''].flatMap((word, at) => {
+    const added = bothAdded(mine.added.get(at) ?? '', other.added.get(at) ?? '')
+    return mine.gone.has(at) || other.gone.has(at) ? [added] : [added, word]
+  })
+  return inOne(merged) + theirs.slice(theirs.trimEnd().length)
 }
 
-/** What stood between two words may have gone with others. */
-const beside = (text: string, next: string): string =>
-  text && next && /^\S\S$/.test(`${text.at(-1)}${next[0]}`) ? `${text} ${next}` : text + next
+/**
+ * One text of many pieces, with a gap where what stood between two of them has gone with others. It is put together at
+ * once: to look at the end of a long text that still grows takes as long as copying it.
+ */
+const inOne = (pieces: Pieces, gap = ' '): string => {
+  const told = pieces.filter(piece => piece !== '')
+  const isApart = (at: number): boolean => /^\S\S$/.test(`${told[at - 1]?.at(-1)}${told[at]?.[0]}`)
+  return told.map((piece, at) => (at > 0 && isApart(at) ? gap + piece : piece)).join('')
+}
 
 /** The words that two texts share, for when nobody knows what both were made from. */
 export const commonText = (one: string, other: string): string => {
@@ -119,11 +123,13 @@ const bothAdded = (ours: string, theirs: string): string => {
   if (isPartOf(ours, theirs) || hasAll(theirs, ours)) return theirs
   if (isPartOf(theirs, ours) || hasAll(ours, theirs)) return ours
   const words = together(wordsOf(theirs), wordsOf(ours), 'del')
-  if (isMostlySame(words)) return words.map(({ thing }) => thing).reduce(beside, '')
+  if (isMostlySame(words)) return inOne(words.map(({ thing }) => thing))
   const gap = `${theirs}${ours}`.includes('\n') ? '\n' : ' '
-  return together(linesOf(theirs), linesOf(ours), 'del')
-    .map(({ thing }) => thing)
-    .reduce((text, line) => (/\s$/.test(text) || /^\s/.test(line) ? text + line : text + gap + line))
+  const lines = together(linesOf(theirs), linesOf(ours), 'del')
+  return inOne(
+    lines.map(({ thing }) => thing),
+    gap,
+  )
 }
 
 /** Whether two additions are one that each side has heard another part of. */
