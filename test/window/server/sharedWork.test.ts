@@ -101,7 +101,11 @@ it.runIf(hasKeyring)(
     ben.wire.set('cut')
     await upload(ben, 'menu.txt', Buffer.from('Soup'))
     await his.sees("Couldn't upload: Can't reach the team server at")
+    await ben.app.page.locator('.place::-p-text(Board)').click()
+    await openDocuments(ben)
+    await his.sees("Couldn't load files: Can't reach the team server at")
     ben.wire.set('up')
+    await ben.app.page.waitForSelector('.docs-list:not(:has(.file-failed))', TURNS)
   },
 )
 

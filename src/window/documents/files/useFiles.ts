@@ -53,6 +53,9 @@ const uploadsIn = windowMap<readonly Upload[]>([])
 /** How many have ended well in each project. */
 const uploadedTo = windowMap(0)
 
+/** How soon a list that failed is asked for again while it shows, in milliseconds. */
+const RETRY = 10_000
+
 export const useFiles = (projectId: string): FilesModel => {
   const [files, setFiles] = useState<readonly FileDoc[]>([])
   const [loading, setLoading] = useState(true)
@@ -82,6 +85,12 @@ export const useFiles = (projectId: string): FilesModel => {
     if (isLatest()) setStorage(use ?? undefined)
   })
   useOnReturn(list)
+  const hasFailed = error !== undefined
+  useEffect(() => {
+    if (!hasFailed) return undefined
+    const timer = setInterval(() => void list(), RETRY)
+    return () => clearInterval(timer)
+  }, [hasFailed, list])
   const uploaded = uploadedTo.useValue(projectId)
   const listed = useRef(uploaded)
   useEffect(() => {
