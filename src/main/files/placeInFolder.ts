@@ -55,7 +55,8 @@ export const keepInProject = (file: string): void => {
  */
 export const needProject = (file: string): void => {
   const [, project] = IN_DATA_FOLDER.exec(file) ?? []
-  if (project === undefined || isInPlace(project)) return
+  // Places are known by paths without a slash at their end.
+  if (project === undefined || isInPlace(resolve(project))) return
   throw Object.assign(new Error("The project's folder is gone."), { code: 'ENOENT' })
 }
 

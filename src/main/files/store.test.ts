@@ -1,9 +1,11 @@
 import {
   existsSync,
   lstatSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -12,7 +14,8 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { holdPlace } from './projectPlace'
 import { onDamagedFile } from './readFile'
 import {
   flushSaves,
@@ -178,6 +181,17 @@ describe('writing', () => {
     expect(log).toHaveBeenCalledExactlyOnceWith(`Couldn't save ${file}`, expect.any(Error))
     expect(readText(file)).toBe('old')
     expect(others()).toEqual([])
+  })
+
+  test.each(ways)('a folder that took the name of a project’s gets nothing of it %s', async (_, write) => {
+    const project = join(folder, 'project')
+    mkdirSync(project)
+    onTestFinished(holdPlace(project))
+    renameSync(project, join(folder, 'renamed'))
+    mkdirSync(project)
+    const saving = async () => write(join(project, '.halvo', 'board.json'), '{}')
+    await saving().catch(() => {})
+    expect(readdirSync(project)).toEqual([])
   })
 
   test('a link planted as the temporary file is not followed', () => {
