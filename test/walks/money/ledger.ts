@@ -18,6 +18,9 @@ export const HELD = 'What the person stopped, paused or put off begins only when
 export const CAPPED = 'Money that is used up waits for the person.'
 export const SAME_PRICE = 'The same job costs on its thirtieth day what it cost on its first.'
 
+/** How the cards are held that go on with their run once the person has that go on. */
+const WITH_RUN: ReadonlySet<string | undefined> = new Set(['paused', 'stopped with the plan'])
+
 type Breach = { readonly promise: string; readonly what: string }
 
 const breach = (promise: string, what: string): Breach => ({ promise, what })
@@ -97,6 +100,11 @@ export class Ledger {
     this.#held = new Map([...this.#held].filter(([id]) => !cardIds.includes(id)))
   }
 
+  /** They have a run go on that they had paused. What they stopped or put back by itself stays so. */
+  goOn(cardIds: readonly string[]): void {
+    this.start(cardIds.filter(id => !this.#held.has(id) || WITH_RUN.has(this.#held.get(id))))
+  }
+
   /** They agree to jobs of which there is no card yet, or don't want them. */
   agree(titles: readonly string[], how: 'yes' | 'not now' = 'yes'): void {
     for (const title of titles) {
@@ -108,7 +116,8 @@ export class Ledger {
   /** They want them left alone. */
   hold(cardIds: readonly string[], how: string): void {
     this.#started = new Set([...this.#started].filter(id => !cardIds.includes(id)))
-    this.#held = new Map([...this.#held, ...cardIds.map(id => [id, how] as const)])
+    const held = cardIds.filter(id => !WITH_RUN.has(how) || !this.#held.has(id))
+    this.#held = new Map([...this.#held, ...held.map(id => [id, how] as const)])
   }
 
   /** Something calls for another turn of a task. */
@@ -132,6 +141,12 @@ export class Ledger {
   stop(agentId: string): void {
     const call = this.#calls.findLast(({ asker }) => asker?.agentId === agentId)
     if (call && !call.end) this.#stopped.add(call)
+  }
+
+  /** They put away the report of a task that failed, so nothing tries that again. */
+  putAway(taskId: string): void {
+    const call = this.#calls.findLast(({ asker }) => asker?.task?.id === taskId)
+    if (call) this.#stopped.add(call)
   }
 
   /** The person asks for something once more that the app puts to a model in these words. */

@@ -89,7 +89,7 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
   step(
     shop => runs(shop, 'paused'),
     async shop => {
-      shop.ledger.start(open(shop))
+      shop.ledger.goOn(open(shop))
       await shop.act({ type: 'autopilot_resume' })
       return 'The person has the run go on.'
     },

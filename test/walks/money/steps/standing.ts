@@ -25,7 +25,8 @@ export const STANDING_STEPS: readonly Step<Shop>[] = [
   ),
   step(
     ({ isOpen, computer }) => (isOpen ? computer.office.state.taskInbox : []),
-    async ({ act }, { id, title }) => {
+    async ({ act, ledger }, { id, title, taskId }) => {
+      ledger.putAway(taskId)
       await act({ type: 'inbox_dismiss', id })
       return `The person puts away what was reported of “${title}”.`
     },
