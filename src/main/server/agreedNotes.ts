@@ -11,12 +11,15 @@ import { dataDir } from '../files/dataDir'
 import { flushSave, readJson, writeTextSoon } from '../files/store'
 import type { NoteRow } from './syncRows'
 
+/** One that `isOffered` was to be new on the server, and no answer has said that it is. */
+type Kept = NoteRow & { readonly isOffered?: true }
+
 /** By their folders, then by their files. A sync may follow another one whose last writes are still on their way. */
-const known = new Map<string, Map<string, NoteRow | null>>()
+const known = new Map<string, Map<string, Kept | null>>()
 
 export class AgreedNotes {
   private readonly folder: string
-  private readonly rows: Map<string, NoteRow | null>
+  private readonly rows: Map<string, Kept | null>
 
   constructor(remoteId: string) {
     this.folder = folderOf(remoteId)
@@ -25,9 +28,20 @@ export class AgreedNotes {
   }
 
   get(id: string): NoteRow | undefined {
+    const row = this.base(id)
+    return row?.isOffered ? undefined : row
+  }
+
+  /** What all versions of it were made from, here and on the server. */
+  base(id: string): Kept | undefined {
     const file = this.file(id)
-    if (!this.rows.has(file)) this.rows.set(file, readJson<NoteRow | null>(file, null))
+    if (!this.rows.has(file)) this.rows.set(file, readJson<Kept | null>(file, null))
     return this.rows.get(file) ?? undefined
+  }
+
+  /** These are about to be new on the server. The answer may get lost, and others may change them by then. */
+  offer(rows: readonly NoteRow[]): void {
+    for (const row of rows) this.save(row.id, { ...row, isOffered: true })
   }
 
   /** To be called once the note's own file has it: after a crash, what is missing there would count as taken out. */
@@ -37,10 +51,10 @@ export class AgreedNotes {
 
   /** The server has it no longer. */
   forget(id: string): void {
-    if (this.get(id)) this.save(id, null)
+    if (this.base(id)) this.save(id, null)
   }
 
-  private save(id: string, row: NoteRow | null): void {
+  private save(id: string, row: Kept | null): void {
     const file = this.file(id)
     this.rows.set(file, row)
     // Once a copy is nobody's here any more, what still comes in for it is kept nowhere.

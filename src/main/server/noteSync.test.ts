@@ -28,7 +28,7 @@ it('sends what was written before the sync was live, though the server tells lat
   note = { ...note, body: 'Soup and bread', updatedAt: 2000 }
   sync.hear(ROW)
   await sync.merge()
-  sync.takeArrived()
+  await sync.takeArrived()
   expect(sent).toMatchObject([{ body: 'Soup and bread' }])
 })
 
@@ -39,6 +39,7 @@ it('keeps a note deleted though a teammate’s last words in it arrive meanwhile
   const stored = new Set(['menu'])
   const copy: Partial<ServerCopy> = {
     remoteId: 'project',
+    rowsOf: async () => [],
     remove: async (_, id) => {
       sync.hear(later)
       return stored.delete(id)
@@ -59,9 +60,9 @@ it('keeps a note deleted though a teammate’s last words in it arrive meanwhile
   // As each change of a private note does.
   await sync.remove('menu')
   sync.hear(later)
-  sync.takeArrived()
+  await sync.takeArrived()
   sync.hearDeletion('menu')
-  sync.takeArrived()
+  await sync.takeArrived()
   expect(taken).toEqual([{ deleteNote: 'menu' }])
 })
 
@@ -86,7 +87,61 @@ it('keeps a note deleted that was on its way up, though a teammate has changed i
   })
   await sync.send('menu')
   sync.hear(ROW)
-  sync.takeArrived()
+  await sync.takeArrived()
+})
+
+it('keeps a note that a merge has brought back before its deletion is heard', async () => {
+  setUserDataFolder(await temporaryFolder())
+  const copy: Partial<ServerCopy> = {
+    remoteId: 'project',
+    times: async () => new Map(),
+    add: async (_table, rows) => new Set(rows.map(({ id }) => id)),
+    rowsOf: async () => [ROW] as never,
+  }
+  const sync = new NoteSync({
+    copy: copy as ServerCopy,
+    target: { notes: () => [fromNoteRow(ROW, 'me')], applyRemote: () => expect.unreachable() } as never,
+    userId: 'me',
+    mergeSoon: () => expect.unreachable(),
+  })
+  await sync.merge()
+  sync.hearDeletion('menu')
+  await sync.takeArrived()
+})
+
+it('brings together a new note from before a restart, whose answer got lost, with what was written on both sides', async () => {
+  setUserDataFolder(await temporaryFolder())
+  const theirs = { ...ROW, body: 'Soup and bread', updated_at: new Date(3000).toISOString() }
+  const copy: Partial<ServerCopy> = {
+    remoteId: 'project',
+    times: async () => new Map(),
+    add: async (_table, rows) => {
+      if (rows.length) throw new Error('The answer got lost')
+      return new Set()
+    },
+  }
+  let note = fromNoteRow(ROW, 'me')
+  const taken: RemoteChange[] = []
+  const target: Partial<SyncTarget> = {
+    notes: () => [note],
+    noteBefore: () => note,
+    applyRemote: change => void taken.push(change),
+  }
+  const start = () =>
+    new NoteSync({
+      copy: copy as ServerCopy,
+      target: target as SyncTarget,
+      userId: 'me',
+      mergeSoon: () => expect.unreachable(),
+    })
+  await expect(start().merge()).rejects.toThrow('lost')
+  note = { ...note, body: 'Cold soup', updatedAt: 2000 }
+  copy.times = async () => new Map([[ROW.id, 3000]])
+  copy.rowsSince = async () => [theirs] as never
+  copy.replace = async () => true
+  await start().merge()
+  expect(taken).toMatchObject([{ notes: [{ body: 'Soup and bread' }] }])
+  expect(taken[0]?.agreed?.get('menu')).toMatchObject({ body: 'Soup' })
 })
 
 const ROW: NoteRow = {

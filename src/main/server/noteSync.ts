@@ -54,11 +54,15 @@ export class NoteSync {
     this.deleted.add(id)
   }
 
-  takeArrived(): void {
+  async takeArrived(): Promise<void> {
+    const gone = [...this.arrived].flatMap(([id, row]) => (row ? [] : id))
+    // A merge may have brought it back since the server told of that.
+    const rows = gone.length ? await this.sides.copy.rowsOf('notes', gone) : []
+    const back = new Set(rows.map(({ id }) => id))
     const arrived = [...this.arrived]
     this.arrived.clear()
     for (const [id, row] of arrived) {
-      if (row) continue
+      if (row || back.has(id)) continue
       this.sides.target.applyRemote({ deleteNote: id })
       this.agreed.forget(id)
     }
@@ -72,7 +76,8 @@ export class NoteSync {
     const here = new Map(target.notes().map(note => [note.id, note]))
     const isNews = (id: string, at: Timestamp): boolean => {
       const note = here.get(id)
-      return isSoundId(id) && (!note || at > (this.agreed.get(id) ? this.agreedAt(id) : timeOf(note)))
+      const base = this.agreed.base(id)
+      return isSoundId(id) && (!note || at > (base ? timeIn(base) : timeOf(note)))
     }
     let first = Infinity
     for (const [id, at] of times) if (isNews(id, at)) first = Math.min(first, at)
@@ -89,11 +94,19 @@ export class NoteSync {
       else if (at !== undefined && !(row && !isChanged(note, row))) await this.send(id)
     }
     const added = mine.flatMap(note => (times.has(note.id) ? [] : this.rowOf(note)))
-    const ids = await copy.add('notes', added)
-    for (const row of added) {
-      if (ids.has(row.id)) this.agreed.set(row)
-      else await this.send(row.id)
-    }
+    const ids = await this.add(added)
+    for (const { id } of added) if (!ids.has(id)) await this.send(id)
+  }
+
+  /** Writes the rows that aren't there yet, and gives their ids. */
+  private async add(rows: readonly NoteRow[]): Promise<ReadonlySet<string>> {
+    const news = rows.filter(({ id }) => !this.agreed.base(id))
+    this.agreed.offer(news)
+    const ids = await this.sides.copy.add('notes', rows)
+    for (const row of rows) if (ids.has(row.id)) this.agreed.set(row)
+    // What is there instead was never made from these.
+    for (const { id } of news) if (!ids.has(id)) this.agreed.forget(id)
+    return ids
   }
 
   /** Sends a note as it is now, unless the server has it so. */
@@ -103,9 +116,7 @@ export class NoteSync {
     const before = this.agreed.get(id)
     if (!note || !isSoundId(id) || (before && !isChanged(note, before))) return
     const row = this.rowOf(before ? stamped(fromNoteRow(before, ''), note) : note)
-    const isWritten = before
-      ? await copy.replace('notes', before, row)
-      : (await copy.add('notes', [row])).has(id)
+    const isWritten = before ? await copy.replace('notes', before, row) : (await this.add([row])).has(id)
     if (isWritten) return this.agreed.set(row)
     const theirs = await copy.row('notes', id)
     // Whoever deleted it just now says so. What was deleted while apart comes back with the next merge.
@@ -136,7 +147,7 @@ export class NoteSync {
     const { target, userId } = this.sides
     const agreed = new Map<string, Note>()
     for (const { id } of rows) {
-      const row = this.agreed.get(id)
+      const row = this.agreed.base(id)
       const before = row ? fromNoteRow(row, userId) : (target.noteBefore(id) ?? common)
       if (before) agreed.set(id, before)
     }
