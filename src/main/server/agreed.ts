@@ -14,22 +14,19 @@ import { type Synced, timeOf } from './syncRows'
 const SAVE_AFTER_MS = 1000
 
 /** By their files. A sync may follow another one whose last writes are still on their way. */
-const known = new Map<string, Map<string, Synced>>()
+const known = new Map<string, Entries<Synced>>()
 
 const FOLDERS = { cards: 'team-cards', sprints: 'team-sprints' } as const
 
 export class Agreed<Entry extends Synced> {
-  private readonly file: string
-  private readonly entries: Map<string, Entry>
+  private readonly entries: Entries<Entry>
   /** What they were made from that are to be new on the server, until an answer says that it took them. */
-  private readonly offered = new Map<string, Entry>()
+  private readonly offered: Entries<Entry>
 
   constructor(kind: keyof typeof FOLDERS, remoteId: string) {
-    this.file = fileOf(kind, remoteId)
-    const saved = () => readJson<readonly Entry[]>(this.file, [])
-    const held = known.get(this.file) as Map<string, Entry> | undefined
-    this.entries = held ?? new Map(saved().map(entry => [entry.id, entry]))
-    known.set(this.file, this.entries)
+    const [agreed, offered] = filesOf(kind, remoteId)
+    this.entries = entriesIn(agreed)
+    this.offered = entriesIn(offered)
   }
 
   get(id: string): Entry | undefined {
@@ -44,7 +41,7 @@ export class Agreed<Entry extends Synced> {
 
   /** These are about to go up. The answer may get lost, and others may change them by then. */
   offer(entries: readonly Entry[]): void {
-    for (const entry of entries) if (!this.base(entry.id)) this.offered.set(entry.id, entry)
+    this.offered.put(entries.filter(({ id }) => !this.base(id)))
   }
 
   /** What all versions of it were made from, here and on the server. */
@@ -59,19 +56,15 @@ export class Agreed<Entry extends Synced> {
   }
 
   set(entries: readonly Entry[]): void {
-    const news = entries.filter(entry => this.entries.get(entry.id) !== entry)
-    for (const entry of news) {
-      this.entries.set(entry.id, entry)
-      this.offered.delete(entry.id)
-    }
-    if (news.length) this.save()
+    this.entries.put(entries)
+    this.offered.drop(entries.map(({ id }) => id))
   }
 
   /** The server has it no longer. What goes up again from here is still made from `base`. */
   forget(id: string, base?: Entry): void {
-    if (base) this.offered.set(id, base)
-    else this.offered.delete(id)
-    if (this.entries.delete(id)) this.save()
+    if (base) this.offered.put([base])
+    else this.offered.drop([id])
+    this.entries.drop([id])
   }
 
   /**
@@ -79,22 +72,56 @@ export class Agreed<Entry extends Synced> {
    * had last tells nothing then. Those in `touched` have changed since the times were read.
    */
   isSetBack(times: ReadonlyMap<string, Timestamp>, touched: ReadonlySet<string>): boolean {
-    return [...this.entries.values()].some(
+    return this.entries.list.some(
       entry => !touched.has(entry.id) && (times.get(entry.id) ?? Infinity) < timeOf(entry),
     )
   }
 
   clear(): void {
-    this.entries.clear()
-    this.offered.clear()
-    this.save()
+    for (const entries of [this.entries, this.offered]) entries.drop(entries.list.map(({ id }) => id))
+  }
+}
+
+/** A list that is kept in a file. */
+class Entries<Entry extends Synced> {
+  private readonly file: string
+  private readonly byId: Map<string, Entry>
+
+  constructor(file: string) {
+    this.file = file
+    this.byId = new Map(readJson<readonly Entry[]>(file, []).map(entry => [entry.id, entry]))
+  }
+
+  get(id: string): Entry | undefined {
+    return this.byId.get(id)
+  }
+
+  get list(): readonly Entry[] {
+    return [...this.byId.values()]
+  }
+
+  put(entries: readonly Entry[]): void {
+    const news = entries.filter(entry => this.byId.get(entry.id) !== entry)
+    for (const entry of news) this.byId.set(entry.id, entry)
+    if (news.length) this.save()
+  }
+
+  drop(ids: readonly string[]): void {
+    const gone = ids.filter(id => this.byId.delete(id))
+    if (gone.length) this.save()
   }
 
   private save(): void {
     // Once a copy is nobody's here any more, what still comes in for it is kept nowhere.
-    if (known.get(this.file) !== this.entries) return
-    saveTextSoon(this.file, () => listContent(this.entries.values()), SAVE_AFTER_MS)
+    if (known.get(this.file) !== this) return
+    saveTextSoon(this.file, () => listContent(this.byId.values()), SAVE_AFTER_MS)
   }
+}
+
+const entriesIn = <Entry extends Synced>(file: string): Entries<Entry> => {
+  const entries = (known.get(file) as Entries<Entry> | undefined) ?? new Entries<Entry>(file)
+  known.set(file, entries)
+  return entries
 }
 
 export class AgreedCards extends Agreed<BoardCard> {
@@ -112,13 +139,15 @@ export class AgreedCards extends Agreed<BoardCard> {
 
 /** Takes what was kept of a copy off this computer. */
 export const forgetAgreed = (remoteId: string): void => {
-  for (const kind of ['cards', 'sprints'] as const) {
-    const file = fileOf(kind, remoteId)
+  for (const file of [...filesOf('cards', remoteId), ...filesOf('sprints', remoteId)]) {
     known.delete(file)
     flushSave(file)
     rmSync(file, { force: true })
   }
 }
 
-const fileOf = (kind: keyof typeof FOLDERS, remoteId: string): string =>
-  join(dataDir(), FOLDERS[kind], `${remoteId}.json`)
+/** Where the agreed ones lie, and those that were offered. */
+const filesOf = (kind: keyof typeof FOLDERS, remoteId: string): readonly [string, string] => {
+  const folder = join(dataDir(), FOLDERS[kind])
+  return [join(folder, `${remoteId}.json`), join(folder, `${remoteId}.offered.json`)]
+}

@@ -60,10 +60,13 @@ const startHere = async () => {
     runs: () => [],
     applyRemote: change => here.take(change),
   }
-  const sync = new LiveSync(copy as ServerCopy, target as SyncTarget, 'me')
-  await sync.start()
-  onTestFinished(() => sync.stop())
-  return { sync, here, copy, server: server ?? expect.unreachable() }
+  const start = async (): Promise<LiveSync> => {
+    const sync = new LiveSync(copy as ServerCopy, target as SyncTarget, 'me')
+    onTestFinished(() => sync.stop())
+    await sync.start().catch(() => undefined)
+    return sync
+  }
+  return { sync: await start(), startAgain: start, here, copy, server: server ?? expect.unreachable() }
 }
 
 it('takes over what a teammate changed while a change waited here that was sent already', async () => {
@@ -160,6 +163,30 @@ it('keeps what was added to a new card before anybody said that the server had i
   server.onRow.cards({ ...toCardRow('project', theirs, 'ana'), client_id: 'hers' })
   await vi.waitFor(() => expect(taken).toHaveBeenCalled())
   expect(taken.mock.lastCall?.[0].agreedCards?.get('tea')).toEqual(tea)
+})
+
+it('replaces and deletes a new card only as it was sent, also after a restart, while no answer has come', async () => {
+  const { sync, here, copy, startAgain } = await startHere()
+  const asked = vi.fn((_rows: unknown, _before: unknown) => Promise.reject(new Error('The answer got lost')))
+  copy.writeCards = asked
+  const tea = { ...MENU, id: 'tea', title: 'Tea', updatedAt: 2000 }
+  here.board = [MENU, tea]
+  await expect(sync.push({ card: tea })).rejects.toThrow('lost')
+  expect(asked.mock.lastCall?.[1]).toEqual({})
+
+  copy.times = async () => new Map([['menu', 1000]])
+  const again = await startAgain()
+  const green = { ...tea, title: 'Green tea', updatedAt: 3000 }
+  here.board = [MENU, green]
+  await expect(again.push({ card: green })).rejects.toThrow('lost')
+  expect(asked.mock.lastCall?.[1]).toEqual({ tea: new Date(2000).toISOString() })
+
+  const gone = vi.fn(async () => true)
+  copy.remove = gone
+  copy.writeCards = async () => []
+  here.board = [MENU]
+  await again.push({ deleteCard: 'tea' })
+  expect(gone).toHaveBeenCalledWith('cards', 'tea', 2000)
 })
 
 it('keeps what was written in a card that one teammate deleted and another one brought back', async () => {

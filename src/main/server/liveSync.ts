@@ -206,9 +206,10 @@ export class LiveSync implements TeamSync {
     const due = this.due(cards).filter(isSound)
     for (const card of cards) if (!due.includes(card)) this.leaveUnwritten(card.id)
     for (const sprint of sprints.filter(isSound)) await this.sendSprint(sprint)
+    // A new one may be there by now, though no answer said so, and somebody may have changed it since.
     const before = due.flatMap(({ id }) => {
-      const agreed = this.agreed.get(id)
-      return agreed ? [[id, isoTime(timeOf(agreed))]] : []
+      const base = this.agreed.base(id)
+      return base ? [[id, isoTime(timeOf(base))]] : []
     })
     const rows = due.map(card => toCardRow(remoteId, card, userId))
     this.agreed.offer(due)
@@ -231,11 +232,14 @@ export class LiveSync implements TeamSync {
     if (now?.updatedAt !== sprint.updatedAt) return this.leaveUnwritten(id)
     const row = toSprintRow(copy.remoteId, sprint, userId)
     const before = agreed.get(id)
+    const isFirst = !agreed.base(id)
     agreed.offer([sprint])
     const isWritten = before
       ? await copy.replace('sprints', toSprintRow(copy.remoteId, before, userId), row)
       : (await copy.add('sprints', [row])).has(id)
     if (isWritten) return agreed.set([sprint])
+    // What is there was never made from this one.
+    if (isFirst) agreed.forget(id)
     this.heldBack.delete(id)
     this.unheard.heard(id)
     const theirs = sprintsIn(await copy.rowsOf('sprints', [id]))
@@ -263,7 +267,7 @@ export class LiveSync implements TeamSync {
   /** Takes a card off the server that was deleted here. What somebody has changed in it since brings it back. */
   private async removeCard(id: string): Promise<void> {
     const { agreed, copy } = this
-    for (let before = agreed.get(id); ;) {
+    for (let before = agreed.base(id); ;) {
       const isGone = await copy.remove('cards', id, before && timeOf(before))
       const [theirs] = isGone || !before ? [] : this.cardsIn(await copy.rowsOf('cards', [id]))
       if (!theirs || !before || timeOf(theirs) === timeOf(before)) return agreed.forget(id)
@@ -360,7 +364,7 @@ export class LiveSync implements TeamSync {
     }
     this.lastTaken = Date.now()
     // Whether a note that is on its way up was made from this one shows once it is there.
-    this.inTurn(async () => this.notes.takeArrived()).catch(this.failedToTake)
+    this.inTurn(() => this.notes.takeArrived()).catch(this.failedToTake)
     if (!changes.length) return
     const gone = changes.filter(({ deleteCard }) => deleteCard)
     try {
@@ -423,7 +427,7 @@ export class LiveSync implements TeamSync {
     const board = target.board()
     const here = new Set(board.map(({ id }) => id))
     for (const id of target.deletedCards()) {
-      if (here.has(id) || !agreed.get(id) || !times.has(id)) continue
+      if (here.has(id) || !agreed.base(id) || !times.has(id)) continue
       touched.add(id)
       await this.removeCard(id)
     }
