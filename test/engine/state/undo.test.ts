@@ -132,6 +132,22 @@ test('what was written by hand in the same file since stays, or is lost only onc
   expect(['made.ts', 'b.ts'].map(name => textOf(again, name))).toEqual([undefined, 'before'])
 })
 
+test('a document that is open loses what the turn wrote into it, and keeps what was written since', async () => {
+  const { office } = await opened()
+  const { id } = office.saveNote({ title: 'Handbuch', body: 'eins\n\nzwei\n\ndrei' })
+  const file = office.docFile(id)
+  const turn = turnOf('t1')
+  office.rememberOriginal(turn, file)
+  writeFileSync(file, readFileSync(file, 'utf8').replace('eins', 'EINS'))
+  office.noteEdit(turn, file)
+  office.recordTurn(office.mustGet('lead'), turn)
+  office.takeInNotes()
+  office.saveNote({ id, body: 'EINS\n\nzwei\n\ndrei und vier' })
+  office.undoTurn('t1')
+  office.readChangedFiles(new Set(['notes']))
+  expect(office.notes[0]?.body.trim()).toBe('eins\n\nzwei\n\ndrei und vier')
+})
+
 test('what was written by hand while a turn ran isn’t the turn’s', async () => {
   const project = await opened()
   const { office } = project

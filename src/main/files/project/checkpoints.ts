@@ -71,7 +71,7 @@ export const restore = (folder: string, turnId: string, files: TurnChanges['file
     .filter(({ path, existed }) => {
       try {
         if (!isKept(folder, turnId, { path, existed })) return false
-        if (existed) copyBack(slotOf(folder, turnId, path), path, turnId)
+        if (existed) putBack(path, turnId, copy => copyFileSync(slotOf(folder, turnId, path), copy))
         else rmSync(path, { force: true })
         return true
       } catch (error) {
@@ -80,6 +80,10 @@ export const restore = (folder: string, turnId: string, files: TurnChanges['file
       }
     })
     .map(({ path }) => path)
+
+/** Has a file hold its text without a turn's change. */
+export const putBackText = (turnId: string, path: string, text: string): void =>
+  putBack(path, turnId, copy => writeFileSync(copy, text, { flush: true }))
 
 /** What a turn kept of a file, as text: empty for one that didn't exist, and nothing where that isn't known. */
 export const originalText = (
@@ -232,13 +236,16 @@ const keep = (
   }
 }
 
-/** Copies a file back, whole or not at all. One that is still there keeps its mode. */
-const copyBack = (slot: string, path: string, turnId: string) => {
+/**
+ * Puts a file back, whole or not at all. One that is still there keeps its mode. `replaceFile` is for what the app knows
+ * already: a note or an agent that came back through it wouldn't be read again, and the next save would undo the undo.
+ */
+const putBack = (path: string, turnId: string, fill: (copy: string) => void) => {
   const { path: place, mode } = placeOf(path)
   const copy = `${place}.${turnId}.tmp`
   mkdirSync(dirname(place), { recursive: true })
   try {
-    copyFileSync(slot, copy)
+    fill(copy)
     if (mode !== undefined) chmodSync(copy, mode)
     renameSync(copy, place)
   } catch (error) {

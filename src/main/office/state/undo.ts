@@ -14,12 +14,12 @@ import {
   originalMark,
   originalText,
   prune,
+  putBackText,
   restore,
   saveLeft,
   saveOriginal,
   textIn,
 } from '../../files/project/checkpoints'
-import { replaceFile } from '../../files/replaceFile'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -272,7 +272,7 @@ export const undoMethods = {
       const text = texts.get(path)
       if (text === undefined) return []
       try {
-        replaceFile(path, text)
+        putBackText(id, path, text)
         return path
       } catch (error) {
         console.error(`Couldn't take a change out of ${path}`, error)
