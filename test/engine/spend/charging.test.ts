@@ -3,7 +3,9 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { usageRecords } from '../../../src/main/accounts/usageLog'
+import { flushSaves } from '../../../src/main/files/store'
 import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
+import { readState } from '../../../src/main/office/state/projectState'
 import { localDay } from '../../../src/shared/basics/localDay'
 import { runCost } from '../../../src/shared/planning/run/runRules'
 import { card } from '../../kit/card'
@@ -103,14 +105,25 @@ test('what a turn had cost when the app ended counts from the next start on, onc
 
   // What waits to be saved is made only then.
   opened.office.persist()
+  flushSaves()
+  const { openBills } = readState(opened.office.stateFile).state
   vi.setSystemTime(new Date(2025, 3, 1, 8))
-  const { office } = await opened.reopen()
+  const again = await opened.reopen()
+  const { office } = again
   await vi.waitFor(() => expect(office.mustGet('lead').info.costUsd).toBeCloseTo(used, 9))
   expect([...office.state.spend]).toEqual([['2025-03-31', expect.closeTo(used, 9)]])
   await vi.waitFor(() => expect(office.lastReply('lead')).toBe('All read.'))
   await vi.waitFor(() => expect(office.mustGet('lead').running).toBe(false))
   expect(office.spendToday()).toBeLessThan(0.01)
-  expect(office.mustGet('lead').info.costUsd).toBeCloseTo(office.spendInAll(), 9)
+  const inAll = office.spendInAll()
+  expect(office.mustGet('lead').info.costUsd).toBeCloseTo(inAll, 9)
+
+  // An older version, which doesn't know of such bills, goes on with the session and leaves them in the file.
+  office.state.openBills = openBills
+  office.persist()
+  const { office: updated } = await again.reopen()
+  await vi.waitFor(() => expect(updated.state.openBills).toEqual([]))
+  expect(updated.spendInAll()).toBeCloseTo(inAll, 9)
 })
 
 test('a turn over midnight counts for both days, and no part of it twice', async () => {

@@ -33,6 +33,8 @@ export type OpenBill = {
   readonly sessionId?: string | undefined
   /** The session's dollars in all, on another program than Claude Code. */
   readonly sessionUsd?: number | undefined
+  /** `chargedOf` that session by then. */
+  readonly chargedUsd?: number | undefined
   readonly call: MeteredCall
 }
 
@@ -80,7 +82,16 @@ export const chargingMethods = {
     const { sessionId } = turn.acp ?? turn
     const runtime = turn.acp ? 'acp' : 'claude'
     const call = { ...this.turnFacts(agent), ...this.turnCard(agent), runtime, ...cost } as const
-    return { agentId: agent.info.id, day: turn.day ?? today(), sessionId, sessionUsd: turn.acp?.cost, call }
+    const agentId = agent.info.id
+    const day = turn.day ?? today()
+    return {
+      agentId,
+      day,
+      sessionId,
+      sessionUsd: turn.acp?.cost,
+      chargedUsd: this.chargedOf(sessionId),
+      call,
+    }
   },
 
   /** Charges what a turn has used, however it ended. */
@@ -113,11 +124,22 @@ export const chargingMethods = {
     this.persist()
   },
 
-  /** At opening: charges what turns had used when the app ended. */
+  /**
+   * At opening: charges what turns had used when the app ended. An older version that ran since leaves these bills as they
+   * are. Where it went on with a session, it has charged all of that.
+   */
   chargeCutOff(this: Office): void {
     const { openBills } = this.state
     this.state.openBills = []
-    for (const bill of openBills) this.chargeBill(bill)
+    const due = openBills.filter(({ sessionId, chargedUsd }) => {
+      return chargedUsd === undefined || chargedUsd === this.chargedOf(sessionId)
+    })
+    for (const bill of due) this.chargeBill(bill)
+  },
+
+  /** What of a session results have been charged for, in dollars. */
+  chargedOf(this: Office, sessionId: string | undefined): number {
+    return this.state.sessionUsage.get(sessionId ?? '')?.usd ?? 0
   },
 
   /** A turn on another program. Its dollars are a session's total, as Claude Code's are. */
