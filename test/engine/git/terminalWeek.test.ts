@@ -205,9 +205,12 @@ test.for([
     teammate.office.writeHire({ name: 'Kim', role: 'Cook', instructions: 'Cook well.' })
     teammate.office.setSettings({ ...teammate.office.getSettings(), instructions: 'Be quick.' })
     writeAreaNote(teammate.office.dataDir, 'kim', 'Pans.')
-    await pause(800)
     const theirGit = (...args: readonly string[]) =>
       git('-C', theirs, '-c', 'user.name=Kim', '-c', 'user.email=kim@example.com', ...args)
+    const theirNews = (): Promise<string> => theirGit('status', '--short', '--untracked-files=all')
+    await vi.waitFor(async () =>
+      expect(await theirNews()).toMatch(/agents\/kim[^]*agents\/lead[^]*area-notes\/kim[^]*settings/),
+    )
     await theirGit('add', '.')
     await theirGit('commit', '--quiet', '--message', 'Our team')
     await theirGit('push', '--quiet')
@@ -224,8 +227,7 @@ test.for([
       expect(office.settings.instructions).toBe('Be quick.')
     })
     expect(await read('.halvo/area-notes/kim.md')).toBe('Pans.\n')
-    await pause(800)
-    expect(await git('status', '--short')).toBe(left)
+    await vi.waitFor(async () => expect(await git('status', '--short')).toBe(left))
     expect(office.chatOf(office.leadId).list).toEqual([])
   },
 )
