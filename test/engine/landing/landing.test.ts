@@ -340,10 +340,11 @@ test("a held lock or an ignored file in the way is no conflict, and the file sta
   const shop = await openShop({ files: { '.gitignore': '*.local\n' } })
   await shop.git('switch', '-qc', 'dev')
   await shop.begin('conf', { '.gitignore': '', 'app.local': 'Card\n' })
-  await shop.write({ 'app.local': 'Mine\n', '.git/index.lock': '' })
+  await shop.write({ '.git/index.lock': '' })
   await shop.end('conf')
   expect(shop.cardOf('conf').landError?.detail).toContain('index.lock')
   await rm(join(shop.folder, '.git/index.lock'))
+  await shop.write({ 'app.local': 'Mine\n' })
   await shop.office.land('conf')
   expect(shop.cardOf('conf')).toMatchObject({
     column: 'review',
