@@ -111,6 +111,15 @@ test('a card whose blocker stops says so once, and waits on when that runs again
   expect(team.cardOf('first').column).toBe('doing')
 })
 
+test('a card that waits for one marked as blocked is blocked, until the mark is gone', async () => {
+  team.put('first', { assignee: 'ben', blocked: 'Not signed in' })
+  team.start('c', { blockedBy: ['first'] })
+  await labelIs("Blocked: “first” isn't running")
+  team.office.act({ type: 'card_save', card: { id: 'first', blocked: undefined } })
+  team.office.checkWaiters()
+  expect(team.cardOf('c').waiting?.blocked).toBeUndefined()
+})
+
 test('a card told to stop waiting goes on without the others, and hears why', async () => {
   await team.work('c')
   team.start('first', { assignee: 'ben' })

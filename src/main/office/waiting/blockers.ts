@@ -49,6 +49,8 @@ export const blockersMethods = {
     if (status === 'declined') return 'declined'
     if (status === 'failed') return ENDINGS.find(word => result.toLowerCase().startsWith(word)) ?? 'failed'
     if (this.isStopped(card)) return 'stopped'
+    // Its mark keeps it from starting, also where no run of it is left that says why.
+    if (card.blocked && !isUnderWay(this.taskById(card.taskId))) return 'not running'
     if (waiterId !== undefined && this.waitsOnCard(id, waiterId)) return 'loop'
     return this.orphaned(card) || this.isForsaken(card) ? 'not running' : undefined
   },
