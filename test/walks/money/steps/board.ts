@@ -60,9 +60,10 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
   ),
   step(
     shop => shop.cardsIn('doing', 'review'),
-    async ({ act, ledger, office }, { id, title, column }) => {
-      // What was finished in a run is to be done there once more.
-      if (column === 'review' && office.isInRun(id)) ledger.start([id])
+    async ({ act, ledger, office }, { id, title, column, sprintId }) => {
+      const isInSprint = office.sprintById(sprintId)?.status === 'active'
+      // What was finished in a run or a sprint is to be done there once more.
+      if (column === 'review' && (office.isInRun(id) || isInSprint)) ledger.start([id])
       else ledger.hold([id], 'put back')
       await act({ type: 'card_move', id, column: 'todo' })
       return `The person moves “${title}” back to To do.`
