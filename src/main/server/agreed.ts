@@ -6,12 +6,16 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { type BoardCard, isFinishedColumn } from '../../shared/board/board'
+import { baseWithSent } from '../../shared/server/teamCards'
 import { dataDir } from '../files/dataDir'
 import { listContent } from '../files/recordJson'
 import { flushSave, readJson, saveTextSoon } from '../files/store'
 import { type Synced, timeOf } from './syncRows'
 
 const SAVE_AFTER_MS = 1000
+
+/** How many versions of a card are remembered that went without an answer. */
+const SENT_KEPT = 20
 
 /** By their files. A sync may follow another one whose last writes are still on their way. */
 const known = new Map<string, Entries<Synced>>()
@@ -125,8 +129,39 @@ const entriesIn = <Entry extends Synced>(file: string): Entries<Entry> => {
 }
 
 export class AgreedCards extends Agreed<BoardCard> {
+  /** The versions that were sent since, oldest first. The server may have taken one, though no answer said so. */
+  private readonly sent = new Map<string, readonly BoardCard[]>()
+
   constructor(remoteId: string) {
     super('cards', remoteId)
+  }
+
+  override offer(cards: readonly BoardCard[]): void {
+    super.offer(cards)
+    for (const card of cards)
+      this.sent.set(card.id, [...(this.sent.get(card.id) ?? []), card].slice(-SENT_KEPT))
+  }
+
+  override set(cards: readonly BoardCard[]): void {
+    super.set(cards)
+    for (const { id } of cards) this.sent.delete(id)
+  }
+
+  override forget(id: string, base?: BoardCard): void {
+    super.forget(id, base)
+    this.sent.delete(id)
+  }
+
+  override clear(): void {
+    super.clear()
+    this.sent.clear()
+  }
+
+  /** What a card here and a teammate's version of it were made from, if it was changed here since. */
+  beforeBoth(mine: BoardCard, theirs: BoardCard): BoardCard | undefined {
+    const before = this.before(mine)
+    const sent = this.sent.get(mine.id)
+    return before && sent ? baseWithSent(before, sent, theirs) : before
   }
 
   /** The runs that finished some cards; nothing while it isn't known how the server has them. */

@@ -285,9 +285,11 @@ export class LiveSync implements TeamSync {
     const cards = found.filter(card => timeOf(card) >= agreed.timeOf(card.id))
     if (this.stopped || !cards.length) return
     const ids = cards.map(({ id }) => id)
-    const changed = target.cards(ids).flatMap(mine => {
-      const before = agreed.before(mine)
-      return before ? [[mine.id, before] as const] : []
+    const here = byId(target.cards(ids))
+    const changed = cards.flatMap(theirs => {
+      const mine = here.get(theirs.id)
+      const before = mine && agreed.beforeBoth(mine, theirs)
+      return before ? [[theirs.id, before] as const] : []
     })
     target.applyRemote({ cards, agreedCards: new Map(changed) })
     const now = byId(target.cards(ids))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { card } from '../../../test/kit/card'
 import type { BoardCard } from '../board/board'
-import { cardFromTeam, withOwnChanges } from './teamCards'
+import { baseWithSent, cardFromTeam, withOwnChanges } from './teamCards'
 
 test('a run that was finished meanwhile can’t be stopped any more, but finished work can be undone', () => {
   const mine = card('a', { taskId: 't', stoppedRun: 't', updatedAt: 3 })
@@ -24,6 +24,17 @@ test('what two people wrote in a card at once is joined, alike on both computers
       doneWhen: 'It is served.',
     })
   }
+})
+
+test('what a teammate got of a version whose answer was lost isn’t added again, and doesn’t undo what followed', () => {
+  const before = card('a', { updatedAt: 1 })
+  const sent = card('a', { description: 'Soup.', assignee: 'maya', updatedAt: 2 })
+  const mine = card('a', { description: 'For Monday.\n\nSoup.', assignee: 'joe', updatedAt: 3 })
+  const theirs = card('a', { description: 'Soup.\n\nBread.', assignee: 'maya', updatedAt: 4 })
+  expect(withOwnChanges(baseWithSent(before, [sent, mine], theirs), mine, theirs)).toMatchObject({
+    description: 'For Monday.\n\nSoup.\n\nBread.',
+    assignee: 'joe',
+  })
 })
 
 test('a card says no longer that nobody was assigned once a teammate has put somebody on it', () => {

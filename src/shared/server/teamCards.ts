@@ -4,7 +4,7 @@ import { justAfter } from '../basics/timestamp'
 import { type BoardCard, inColumn, isFinishedColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
 import { withDraftAfter } from '../board/fleshOut'
-import { mergeTexts } from '../documents/mergeTexts'
+import { mergeTexts, withHeard } from '../documents/mergeTexts'
 
 const COLUMNS = [
   'id',
@@ -122,6 +122,28 @@ export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: Board
   if (!PARTS.some(fields => differs(card, theirs, fields))) return theirs
   return { ...card, updatedAt: Math.max(mine.updatedAt, justAfter(theirs.updatedAt, card)) }
 }
+
+/**
+ * What a teammate's version and ours were made from, when `sent` has versions from here that they may have got though no
+ * answer said so. What of those is in theirs is no change of either side.
+ */
+export const baseWithSent = (before: BoardCard, sent: readonly BoardCard[], theirs: BoardCard): BoardCard => {
+  const heard = TEXTS.flatMap(field => {
+    const [old = '', news = ''] = [before[field], theirs[field]]
+    const texts = sent.map(card => withHeard(old, card[field] ?? '', news)).filter(text => text !== old)
+    return texts.length ? [[field, texts.at(-1)]] : []
+  })
+  const same = PARTS.flat().filter(
+    field => !isTextField(field) && sent.some(card => sameValue(card[field], theirs[field])),
+  )
+  return {
+    ...before,
+    ...Object.fromEntries(same.map(field => [field, theirs[field]])),
+    ...Object.fromEntries(heard),
+  }
+}
+
+const isTextField = (field: Travelling): boolean => TEXTS.some(text => text === field)
 
 /** The texts that both changed. Both computers may join them, and have to come to the same. */
 const joinedTexts = (before: BoardCard, mine: BoardCard, theirs: BoardCard): Partial<BoardCard> =>
