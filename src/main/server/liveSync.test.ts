@@ -77,7 +77,7 @@ it('takes over what a teammate changed while a change waited here that was sent 
   here.board = [{ ...MENU, title: 'Lunch', updatedAt: 2000 }]
   const pushes = [sync.push({ cards: here.board }), sync.push({ cards: here.board })]
   await vi.waitFor(() => expect(answers).toHaveLength(1))
-  server.onEcho('menu')
+  server.onEcho('menu', 'cards', 0)
   const theirs = { ...MENU, title: 'Dinner', updatedAt: 3000 }
   server.onRow.cards({ ...toCardRow('project', theirs, 'ana'), client_id: 'hers' })
   answers[0]?.()
@@ -95,7 +95,7 @@ it('keeps what was written over a teammate’s change that is still being gather
   say('third', 'Sell')
   here.sprints = [sprint('second', 'Mine')]
   await sync.push({ sprint: sprint('second', 'Mine') })
-  server.onEcho('second')
+  server.onEcho('second', 'sprints', 0)
   await vi.waitFor(() => expect(here.sprints).toMatchObject([{ goal: 'Sell' }]))
 })
 
@@ -120,7 +120,7 @@ it('keeps what was written since a change that the server tells of very late', a
   const now = { ...MENU, title: 'Lunch', updatedAt: 5000 }
   here.board = [now]
   await sync.push({ card: now })
-  server.onEcho('menu')
+  server.onEcho('menu', 'cards', 0)
   const late = { ...MENU, title: 'Dinner', updatedAt: 3000 }
   server.onRow.cards({ ...toCardRow('project', late, 'ana'), client_id: 'hers' })
   server.onDeletion('cards', 'menu', true)
@@ -158,7 +158,7 @@ it('keeps what was added to a new card before anybody said that the server had i
   await expect(sync.push({ card: tea })).rejects.toThrow('lost')
   here.board = [MENU, { ...tea, doneWhen: 'It is hot', updatedAt: 3000 }]
   const taken = vi.spyOn(here, 'take')
-  server.onEcho('tea')
+  server.onEcho('tea', 'cards', 0)
   const theirs = { ...tea, description: 'Green', updatedAt: 4000 }
   server.onRow.cards({ ...toCardRow('project', theirs, 'ana'), client_id: 'hers' })
   await vi.waitFor(() => expect(taken).toHaveBeenCalled())

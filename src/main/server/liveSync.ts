@@ -13,7 +13,7 @@ import { Agreed, AgreedCards } from './agreed'
 import { CardRuns } from './cardRuns'
 import { db, me } from './client'
 import { NoteSync } from './noteSync'
-import { type Rows, ServerCopy } from './serverCopy'
+import { type Rows, ServerCopy, type Table } from './serverCopy'
 import { Unheard } from './unheard'
 import {
   fromCardRow,
@@ -101,11 +101,12 @@ export class LiveSync implements TeamSync {
         },
         sprints: row => this.take(row.id, { sprints: sprintsIn([row]) }),
       },
-      onEcho: id => {
+      onEcho: (id, table, at) => {
         // What others did before it is overwritten there.
         this.arrived.delete(id)
         this.heldBack.delete(id)
         this.unheard.heard(id)
+        void this.inTurn(() => this.takeEcho(id, table, at)).catch(this.failedToTake)
       },
       onDeletion: (table, id, isBack) => {
         if (table === 'cards' && !isBack) this.take(id, { deleteCard: id })
@@ -330,6 +331,16 @@ export class LiveSync implements TeamSync {
     this.touched.add(id)
     this.arrived.set(id, change)
     this.takeSoon()
+  }
+
+  /**
+   * What was deleted before gets a later time than it was sent with. Until that is known here, what the server tells late of
+   * older versions passes for newer.
+   */
+  private async takeEcho(id: string, table: Table, at: Timestamp): Promise<void> {
+    if (table === 'notes') return this.notes.takeEcho(id, at)
+    if (table !== 'cards' || !this.agreed.get(id) || at <= this.agreed.timeOf(id)) return
+    this.takeCards(this.cardsIn(await this.copy.rowsOf('cards', [id])))
   }
 
   private holdBack(id: string, change: RemoteChange): void {

@@ -109,6 +109,38 @@ it('keeps a note that a merge has brought back before its deletion is heard', as
   await sync.takeArrived()
 })
 
+it('has its own text again after an older one that the server told late, before the later time that it gave ours', async () => {
+  setUserDataFolder(await temporaryFolder())
+  const taken: unknown[] = []
+  const at = (time: number, body: string): NoteRow => ({
+    ...ROW,
+    body,
+    updated_at: new Date(time).toISOString(),
+  })
+  const copy: Partial<ServerCopy> = {
+    remoteId: 'project',
+    times: async () => new Map(),
+    add: async (_table, rows) => new Set(rows.map(({ id }) => id)),
+    row: async () => at(2001, 'Soup') as never,
+  }
+  const target: Partial<SyncTarget> = {
+    notes: () => [fromNoteRow(ROW, 'me')],
+    noteBefore: () => undefined,
+    applyRemote: ({ notes = [] }) => void taken.push(...notes.map(({ body }) => body)),
+  }
+  const sync = new NoteSync({
+    copy: copy as ServerCopy,
+    target: target as SyncTarget,
+    userId: 'me',
+    mergeSoon: () => expect.unreachable(),
+  })
+  await sync.merge()
+  sync.hear(at(2000, 'Bread'))
+  await sync.takeArrived()
+  await sync.takeEcho('menu', 2001)
+  expect(taken).toEqual(['Bread', 'Soup'])
+})
+
 it('brings together a new note from before a restart, whose answer got lost, with what was written on both sides', async () => {
   setUserDataFolder(await temporaryFolder())
   const theirs = { ...ROW, body: 'Soup and bread', updated_at: new Date(3000).toISOString() }

@@ -69,6 +69,13 @@ export class NoteSync {
     this.take(arrived.flatMap(([, row]) => (row && this.isNewer(row) ? row : [])))
   }
 
+  /** A row that was written from here has come back, maybe with a later time than it was sent with. */
+  async takeEcho(id: string, at: Timestamp): Promise<void> {
+    if (!this.agreed.get(id) || at <= this.agreedAt(id)) return
+    const row = await this.sides.copy.row('notes', id)
+    if (row && this.isNewer(row)) this.take([row])
+  }
+
   async merge(): Promise<void> {
     const { copy, target } = this.sides
     this.removed.clear()

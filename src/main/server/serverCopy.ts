@@ -16,7 +16,7 @@ export type Listener = {
   /** Another computer wrote a row. */
   readonly onRow: { readonly [T in Table]: (row: Rows[T]) => void }
   /** A row that was written from here has come back. */
-  readonly onEcho: (id: string) => void
+  readonly onEcho: (id: string, table: Table, at: Timestamp) => void
   /** A row was deleted. If it `isBack`, somebody has written it again since. */
   readonly onDeletion: (table: Table, id: string, isBack: boolean) => void
   /** From now on it hears of every change. Those before may have gone unheard. */
@@ -182,8 +182,8 @@ export class ServerCopy {
       // With the whole copy gone, or out of this person's sight, what is here is all they have.
       return isThere ? onDeletion(table, id, row !== undefined) : this.leave()
     }
-    const { id, client_id: writer } = change.new
-    if (writer === clientId()) return onEcho(id)
+    const { id, client_id: writer, updated_at: at } = change.new
+    if (writer === clientId()) return onEcho(id, table, Date.parse(at))
     // A large row comes without its long texts.
     const row = change.errors?.length ? await this.row(table, id) : change.new
     if (!row || row.client_id === clientId()) return
