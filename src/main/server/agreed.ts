@@ -142,6 +142,11 @@ export class AgreedCards extends Agreed<BoardCard> {
       this.sent.set(card.id, [...(this.sent.get(card.id) ?? []), card].slice(-SENT_KEPT))
   }
 
+  /** The server answered that it didn't take what was sent last of these. */
+  refused(ids: Iterable<string>): void {
+    for (const id of ids) this.sent.set(id, (this.sent.get(id) ?? []).slice(0, -1))
+  }
+
   override set(cards: readonly BoardCard[]): void {
     super.set(cards)
     for (const { id } of cards) this.sent.delete(id)

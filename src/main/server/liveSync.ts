@@ -216,6 +216,7 @@ export class LiveSync implements TeamSync {
     this.agreed.offer(due)
     const changed = new Set(await copy.writeCards(rows, Object.fromEntries(before)))
     this.agreed.set(due.filter(({ id }) => !changed.has(id)))
+    this.agreed.refused(changed)
     if (!changed.size) return
     // Nothing of them went up. What comes of both sides' changes is sent by the office.
     for (const id of changed) {

@@ -109,6 +109,38 @@ it('keeps a note that a merge has brought back before its deletion is heard', as
   await sync.takeArrived()
 })
 
+it('knows its own words in a teammate’s version of a note, though no answer said that they got there', async () => {
+  setUserDataFolder(await temporaryFolder())
+  let note = fromNoteRow(ROW, 'me')
+  const theirs = { ...ROW, body: 'Soup\n\nBread\n\nTea', updated_at: new Date(3000).toISOString() }
+  const taken: RemoteChange[] = []
+  const copy: Partial<ServerCopy> = {
+    remoteId: 'project',
+    times: async () => new Map([[ROW.id, Date.parse(ROW.updated_at)]]),
+    add: async () => new Set(),
+    replace: () => Promise.reject(new Error('The answer got lost')),
+    row: async () => theirs as never,
+  }
+  const target: Partial<SyncTarget> = {
+    notes: () => [note],
+    noteBefore: () => undefined,
+    applyRemote: change => void taken.push(change),
+  }
+  const sync = new NoteSync({
+    copy: copy as ServerCopy,
+    target: target as SyncTarget,
+    userId: 'me',
+    mergeSoon: () => expect.unreachable(),
+  })
+  await sync.merge()
+  note = { ...note, body: 'Soup\n\nBread', updatedAt: 2000 }
+  await expect(sync.send('menu')).rejects.toThrow('lost')
+  copy.replace = async () => false
+  note = { ...note, body: 'Monday\n\nSoup\n\nBread', updatedAt: 2500 }
+  await sync.send('menu')
+  expect(taken[0]?.agreed?.get('menu')?.body).toBe('Soup\n\nBread')
+})
+
 it('has its own text again after an older one that the server told late, before the later time that it gave ours', async () => {
   setUserDataFolder(await temporaryFolder())
   const taken: unknown[] = []

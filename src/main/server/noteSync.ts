@@ -3,7 +3,7 @@
  * only replaced by one that was made from it, and what both sides wrote since they agreed is brought together here.
  */
 import type { Timestamp } from '../../shared/basics/timestamp'
-import { commonText } from '../../shared/documents/mergeTexts'
+import { commonText, withSent } from '../../shared/documents/mergeTexts'
 import type { Note } from '../../shared/documents/notes'
 import { stamped } from '../files/versions'
 import type { SyncTarget } from '../office/board/sharing'
@@ -123,8 +123,10 @@ export class NoteSync {
     const before = this.agreed.get(id)
     if (!note || !isSoundId(id) || (before && !isChanged(note, before))) return
     const row = this.rowOf(before ? stamped(fromNoteRow(before, ''), note) : note)
+    if (before) this.agreed.sending(row)
     const isWritten = before ? await copy.replace('notes', before, row) : (await this.add([row])).has(id)
     if (isWritten) return this.agreed.set(row)
+    if (before) this.agreed.refused(id)
     const theirs = await copy.row('notes', id)
     // Whoever deleted it just now says so. What was deleted while apart comes back with the next merge.
     if (!theirs) return this.sides.mergeSoon()
@@ -153,10 +155,13 @@ export class NoteSync {
     if (this.hasEnded || !rows.length) return
     const { target, userId } = this.sides
     const agreed = new Map<string, Note>()
-    for (const { id } of rows) {
+    for (const theirs of rows) {
+      const { id } = theirs
       const row = this.agreed.base(id)
       const before = row ? fromNoteRow(row, userId) : (target.noteBefore(id) ?? common)
-      if (before) agreed.set(id, before)
+      if (!before) continue
+      const body = withSent(before.body, this.agreed.sentOf(id), theirs.body ?? '')
+      agreed.set(id, { ...before, body })
     }
     target.applyRemote({ notes: rows.map(row => fromNoteRow(row, userId)), agreed })
     for (const row of rows) this.agreed.set(row)

@@ -4,7 +4,7 @@ import { justAfter } from '../basics/timestamp'
 import { type BoardCard, inColumn, isFinishedColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
 import { withDraftAfter } from '../board/fleshOut'
-import { mergeTexts, withHeard } from '../documents/mergeTexts'
+import { mergeTexts, withSent } from '../documents/mergeTexts'
 
 const COLUMNS = [
   'id',
@@ -129,9 +129,10 @@ export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: Board
  */
 export const baseWithSent = (before: BoardCard, sent: readonly BoardCard[], theirs: BoardCard): BoardCard => {
   const heard = TEXTS.flatMap(field => {
-    const [old = '', news = ''] = [before[field], theirs[field]]
-    const texts = sent.map(card => withHeard(old, card[field] ?? '', news)).filter(text => text !== old)
-    return texts.length ? [[field, texts.at(-1)]] : []
+    const old = before[field] ?? ''
+    const texts = sent.map(card => card[field] ?? '')
+    const text = withSent(old, texts, theirs[field] ?? '')
+    return text === old ? [] : [[field, text]]
   })
   const same = PARTS.flat().filter(
     field => !isTextField(field) && sent.some(card => sameValue(card[field], theirs[field])),
