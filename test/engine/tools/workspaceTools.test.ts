@@ -1,7 +1,7 @@
 /** The tools that every agent gets, called as another program would. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { REVIEW_READ_TOOLS, REVIEW_REFUSED } from '../../../src/main/office/tools/workspaceServer'
 import { openTeam, type Team } from '../../kit/team'
 
@@ -228,6 +228,38 @@ test('documents belong to their card or chat, and reach other projects only wher
   expect(await ben.call('doc_update', { id, body: 'Fish' })).toMatch(/^✗ Doc \w+ belongs to Project/)
   await ada.call('doc_update', { id, share: 'project' })
   expect(await ben.call('doc_read', { id })).toBe(`✗ No doc ${id}.`)
+})
+
+test('an agent that replaces a whole document with a part of it can be undone, also after the person has written on', async () => {
+  const { office } = team
+  const body = ['# Handbuch', 'Kapitel 1', 'Kapitel 2', 'Kapitel 3'].join('\n\n')
+  const { id } = office.saveNote({ title: 'Handbuch', body, kind: 'document', ownerId: 'ada' })
+  const undoing = async (...calls: readonly (readonly [string, Record<string, unknown>])[]) => {
+    await team.beginTurn('ada')
+    const { turn } = office.mustGet('ada')
+    await ada.call('doc_read', { id })
+    for (const [tool, input] of calls) await ada.call(tool, { id, ...input })
+    if (turn) office.recordTurn(office.mustGet('ada'), turn)
+    return async (title: string, whole: string): Promise<void> => {
+      office.undoTurn(turn?.id ?? '')
+      office.readChangedFiles(new Set(['notes']))
+      const found = (): unknown =>
+        office.notes.flatMap(note => (note.id === id ? [note.title, note.body.trim()] : []))
+      await vi.waitFor(() => expect(found()).toEqual([title, whole]))
+    }
+  }
+  const undoAll = await undoing(['doc_update', { body: 'Kapitel 2, kurz', title: 'Kapitel 2' }])
+  await undoAll('Handbuch', body)
+
+  const undoPart = await undoing(
+    ['doc_update', { body: body.replace('Kapitel 1', 'Eins') }],
+    ['notes_write', { title: 'Handbuch', body: body.replace('Kapitel 1', 'Erstes') }],
+  )
+  office.saveNote({
+    id,
+    body: body.replace('Kapitel 1', 'Erstes').replace('Kapitel 3', 'Kapitel 3, von mir'),
+  })
+  await undoPart('Handbuch', body.replace('Kapitel 3', 'Kapitel 3, von mir'))
 })
 
 test('what others wrote since an agent read a text stands beside what it writes', async () => {

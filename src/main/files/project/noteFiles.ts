@@ -100,6 +100,12 @@ const newContent = (file: string, note: Note): string => {
   return changeFrontmatter(before, keys, `\n${body}\n`)
 }
 
+/** What a note's file held before, under what the app itself writes above the text now: only the words differ then. */
+export const underHeadOf = (file: string, before: string): string => {
+  const { text, body } = parseFrontmatter(before)
+  return changeFrontmatter(file, { title: text('title') }, body)
+}
+
 export const deleteNote = (folder: string, id: string): void => {
   const file = noteFile(folder, id)
   keepInProject(notesDir(folder))

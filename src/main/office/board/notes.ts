@@ -9,9 +9,18 @@ import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
 import { appendChangelog, keepChangelog } from '../../files/project/changelog'
 import { ANY_TEXT, textInFolder } from '../../files/inFolder'
-import { bothChanges, deleteNote, noteFile, readNotes, writeNote } from '../../files/project/noteFiles'
+import { changeOriginal, originalText, textIn } from '../../files/project/checkpoints'
+import {
+  bothChanges,
+  deleteNote,
+  noteFile,
+  readNotes,
+  underHeadOf,
+  writeNote,
+} from '../../files/project/noteFiles'
 import { reasonOf, writeText } from '../../files/store'
 import { broughtBy, difference, stamped, timeAfter } from '../../files/versions'
+import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 
 const FACTS_FILE = 'facts.md'
@@ -35,6 +44,20 @@ export const notesMethods = {
     this.saveBoard()
     this.emit({ type: 'notes', notes: this.notes })
     this.push({ note })
+    return note
+  },
+
+  /** An agent's tool gives a note other words. Undoing the turn brings back those that were there. */
+  rewriteNote(this: Office, { info, turn }: LiveAgent, patch: NotePatch & { readonly id: string }): Note {
+    const file = this.docFile(patch.id)
+    if (turn) this.rememberOriginal(turn, file)
+    const note = this.saveNote(patch, info.id)
+    const now = turn?.files.get(file) ? textIn(file) : undefined
+    const before = turn && originalText(this.checkpointDir, turn.id, { path: file, existed: true })
+    if (turn && now !== undefined && before !== undefined) {
+      changeOriginal(this.checkpointDir, turn.id, file, underHeadOf(now, before))
+      this.noteEdit(turn, file)
+    }
     return note
   },
 

@@ -76,10 +76,12 @@ const docUpdate = defineTool({
       )
     }
     if (isKeptPrivate(office, share)) return refusal(KEPT_PRIVATE)
-    const saved = office.saveNote(
-      { id, title, body: joined, ...(share && { visibility: share }) },
-      agent.info.id,
-    )
+    const saved = office.rewriteNote(agent, {
+      id,
+      title,
+      body: joined,
+      ...(share && { visibility: share }),
+    })
     if (body !== undefined) noteSeen(agent, saved)
     office.recordOutput(agent.info.id, 'doc_update', office.docFile(id), id)
     return { text: `Updated doc ${id}.${joined === body ? '' : JOINED}` }

@@ -1,7 +1,7 @@
 /** The tools for the team's notes. The person's scratchpads are neither seen nor changed through them. */
 import { z } from 'zod'
 import type { BoardCard } from '../../../shared/board/board'
-import type { NotePatch } from '../../../shared/documents/notes'
+import type { Note } from '../../../shared/documents/notes'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
 import { noteView, searchNotes } from '../../tools/workspaceQueries'
 import { texts } from './inputs'
@@ -53,8 +53,7 @@ const notesWrite = defineTool({
       const saved = office.saveWorkNote(card, { id: noteId, title, body }, by)
       return { text: `Saved work note ${saved.id} on “${card.title}”.` }
     }
-    const saved = (patch: NotePatch): ToolReply => {
-      const note = office.saveNote(patch, by)
+    const saved = (note: Note): ToolReply => {
       noteSeen(agent, note)
       return { text: `Saved ${note.team ? 'team note' : 'note'} ${note.id}.` }
     }
@@ -70,14 +69,15 @@ const notesWrite = defineTool({
         )
       }
       if (note) {
-        const reply = saved({ id, title, body: joined, cardIds: cardIds && office.cardIds(cardIds) })
+        const patch = { id, title, body: joined, cardIds: cardIds && office.cardIds(cardIds) }
+        const reply = saved(office.rewriteNote(agent, patch))
         return joined === body ? reply : { text: reply.text + JOINED }
       }
     }
     const named = cardIds?.map(cardId => office.cardByAnyId(cardId)).find(Boolean)
     const card = named ?? office.turnWork(agent)?.card
     if (card) return onCard(card)
-    return saved({ title, body, team: true })
+    return saved(office.saveNote({ title, body, team: true }, by))
   },
 })
 
