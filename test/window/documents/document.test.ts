@@ -157,6 +157,7 @@ test(
     await page.locator('.doc-beside .note-title').click()
     await expect.poll(text).toBe('Something else.')
     expect(await noteBody(project.folder, id)).toBe('Something else.\n')
+    await page.locator('.changes-line ::-p-text(Draft)').wait()
 
     // It goes out as a file, and other projects may read it.
     const { press, named } = screenOf(page)

@@ -1,6 +1,6 @@
 /** Under a turn: the files that it changed, to look at, to review and to put back. */
 import { useContext, useState } from 'react'
-import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
+import { DATA_FOLDER, LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
 import { pathsOf } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
@@ -53,6 +53,10 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
         title: 'Changes from this turn',
       },
     })
+  /** A document's file is named by its id, which nobody knows it by. */
+  const nameOf = (path: string): string =>
+    office.notes.find(({ id }) => path === `${folder}/${DATA_FOLDER}/notes/${id}.md`)?.title ||
+    path.slice(path.lastIndexOf('/') + 1)
   const opensFiles = isAdvanced && open && !commit
   const openFile = (path: string, shown: string): void => {
     if (opensFiles) open(worktree ? path : shown)
@@ -93,7 +97,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
           data-tip={opensFiles ? `Open ${shown}` : `See what changed in ${shown}`}
           onClick={() => openFile(path, shown)}
         >
-          {shown.slice(shown.lastIndexOf('/') + 1)}
+          {nameOf(path)}
         </button>
       ))}
       {all > SHOWN && <span className="muted num">{`+${all - SHOWN}`}</span>}
