@@ -2,7 +2,7 @@
 import { messageOf } from '../../shared/basics/messageOf'
 import { lockIndex } from './checkouts/lock'
 import { A_MINUTE, git, tryGit, WITH_HOOKS } from './git'
-import { localRef } from './names'
+import { localRef, originRef } from './names'
 import { pastOwnFiles } from './ownFilesAside'
 import { currentBranch, originUrl, root } from './repository'
 
@@ -37,9 +37,9 @@ export const pushAddress = async (folder: string, remote?: string): Promise<stri
   return address?.trim() || remote
 }
 
-/** Whether anything was ever pushed to origin from this computer, as far as git remembers. */
-export const hasPushed = async (folder: string): Promise<boolean> => {
-  const pushes = ['--grep-reflog=^update by push', '--remotes=origin']
+/** Whether anything was ever pushed to origin from this computer, or to one of its branches, as far as git remembers. */
+export const hasPushed = async (folder: string, branch?: string): Promise<boolean> => {
+  const pushes = ['--grep-reflog=^update by push', branch ? originRef(branch) : '--remotes=origin']
   const last = ['log', '--walk-reflogs', '--max-count=1', '--no-show-signature', '--format=%gs', ...pushes]
   return Boolean((await tryGit(folder, last)).trim())
 }

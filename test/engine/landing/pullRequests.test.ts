@@ -369,3 +369,32 @@ withGitHub('a teammate goes on with the pull requests of somebody who has left t
   expect(github.git('show', 'halvo/hour-hour:hour.md')).toBe('Till 9')
   expect(github.pulls).toHaveLength(4)
 })
+
+withGitHub(
+  'work that is done anew on another computer leaves the pull request of the first alone',
+  async () => {
+    const { shop: his, github } = await open()
+    his.set({ reviewMode: 'off', landing: 'pr' })
+    await his.finish('menu', { 'menu.md': 'Soup\n' })
+
+    const project = await temporaryProject({ git: false, files: {} })
+    await project.git('clone', '--quiet', GITHUB_REMOTE, '.')
+    await project.write(TEAM_FILES)
+    const opened = await openOffice(project, { projectName: `Hers ${newId()}`, isShared: () => true })
+    const hers = shopOf(opened, project)
+    hers.set({ ...ON_BRANCHES, landing: 'pr' })
+    hers.office.applyRemote({ cards: [his.cardOf('menu')] })
+    hers.office.startOver(hers.cardOf('menu'))
+    await hers.run('menu', { 'menu.md': 'Salad\n' })
+    await hers.end('menu')
+    await vi.waitFor(() => expect(github.pulls).toHaveLength(2), TURNS)
+    const [first, second] = github.pulls
+    expect(hers.cardOf('menu')).toMatchObject({ branch: second?.headRefName, prUrl: second?.url })
+    expect(github.git('show', `${first?.headRefName}:menu.md`)).toBe('Soup')
+    expect(github.git('show', `${second?.headRefName}:menu.md`)).toBe('Salad')
+
+    hers.office.decideReview('menu', 'approve')
+    await hers.columnIs('menu', 'done')
+    expect(github.pulls.map(({ state }) => state)).toEqual(['OPEN', 'MERGED'])
+  },
+)

@@ -10,6 +10,7 @@ import { A_MINUTE, git, tryGit, WITH_HOOKS } from '../git'
 import { baseRef, localRef, originRef, plainName } from '../names'
 import { isBranchNow } from '../github/merging'
 import { following } from '../origin'
+import { hasPushed } from '../remote'
 import { commitOf, isAncestor, leftAt } from '../repository'
 import { LandConflict } from './errors'
 import { type Checkout, isIntact, topOf } from './places'
@@ -129,6 +130,21 @@ export const pushBranch = async (checkout: Checkout): Promise<void> => {
     : ['--force-with-lease', ...((await wasPushed(checkout)) ? ['--force-if-includes'] : [])]
   await git(top, [...following(checkout.branch), 'push', ...force, '-u', 'origin', ref], WITH_HOOKS)
   await markSent(top, await commitOf(top, ref))
+}
+
+/**
+ * Whether a branch's copy, whose newest commit is `head`, is somebody else's: a teammate's computer names its branch of a
+ * card alike.
+ */
+export const isTheirCopy = async (checkout: Checkout, head: string): Promise<boolean> => {
+  const top = topOf(checkout)
+  if ((await sentOf(top)).seen || (await wasPushed(checkout)) || (await hasPushed(top, checkout.branch)))
+    return false
+  return !(await isAncestor(top, head, localRef(checkout.branch)).catch(() => false))
+}
+
+export const renameBranch = async (checkout: Checkout, name: string): Promise<void> => {
+  await git(topOf(checkout), ['branch', '-m', plainName(checkout.branch), plainName(name)])
 }
 
 const wasPushed = async ({ branch, ...place }: Checkout): Promise<boolean> =>

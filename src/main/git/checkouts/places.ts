@@ -29,6 +29,13 @@ export const checkoutName = ({ id, title }: { readonly id: string; readonly titl
 /** How the names of a card's branches end. An id comes from a file that anyone may have written. */
 export const idEnding = (id: string): string => `-${id.replaceAll(/[^a-z\d]/gi, '').slice(0, 6)}`
 
+/** A name for another branch of the same card. */
+export const anotherName = (branch: string, id: string): string => {
+  const ending = idEnding(id)
+  const start = branch.endsWith(ending) ? branch.slice(0, -ending.length) : branch
+  return `${start}-${Date.now().toString(36)}${ending}`
+}
+
 const shortSlug = (text: string): string => slug(text).slice(0, 40) || 'card'
 
 export const topOf = ({ top, path }: Place): string => top ?? path

@@ -12,6 +12,7 @@ import type { PrStanding, PrWait } from '../../../shared/landing/onGitHub'
 import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
 import { landErrorReason, roundNote } from '../../../shared/landing/texts'
 import { lockCheckout } from '../../git/checkouts/lock'
+import { anotherName } from '../../git/checkouts/places'
 import type { CardPr } from '../../git/github/cardPrs'
 import { isAway } from '../../git/github/gh'
 import { currentBranch } from '../../git/repository'
@@ -75,8 +76,12 @@ export const onGitHubMethods = {
    * successor. The caller holds the checkout's lock.
    */
   async offerCard(this: Office, card: BoardCard, isNewRound: boolean): Promise<Offered> {
-    const record = await this.standOnGitHub(card.id)
-    const latest = await this.latestPr(record)
+    const standing = await this.standOnGitHub(card.id)
+    const found = await this.latestPr(standing)
+    const isOthers = found?.state === 'OPEN' && found.url !== card.prUrl
+    const isTheirs = isOthers && (await landingOps.isTheirCopy(standing, found.head))
+    const record = isTheirs ? await this.renameBranch(card, standing) : standing
+    const latest = isTheirs ? undefined : found
     const pr = latest && (await this.isPrOf(card, record, latest)) ? latest : undefined
     if (pr?.state === 'MERGED') return { isLanded: true, pr }
     if (pr?.state === 'CLOSED' && !isNewRound) throw new PersonNeeded('closed')
@@ -102,6 +107,15 @@ export const onGitHubMethods = {
       if (note) await landingOps.commentOnPr(this.folder, pr, note).catch(() => undefined)
     }
     return { isLanded: false }
+  },
+
+  /** Leaves the name of a card's branch to a teammate, who has offered their work on the card under it. */
+  async renameBranch(this: Office, { id }: BoardCard, record: WorktreeRecord): Promise<WorktreeRecord> {
+    const branch = anotherName(record.branch, id)
+    await landingOps.renameBranch(record, branch)
+    this.changeCheckout(id, { branch })
+    if (this.board.get(id)) this.saveCard({ id, branch, prUrl: undefined })
+    return { ...record, branch }
   },
 
   /** From now on a card's branch stands on the base as GitHub has it. */
