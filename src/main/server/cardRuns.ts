@@ -9,6 +9,8 @@ type Server = {
   /** Begins a run, or gives the cards of it that another computer has. Fails when the server is out of reach. */
   readonly begin: (run: CardRun) => Promise<readonly OtherRun[]>
   readonly cards: (ids: readonly string[]) => Promise<readonly BoardCard[]>
+  /** What the cards here were made from, when both had the same. */
+  readonly agreed: (ids: readonly string[]) => ReadonlyMap<string, BoardCard>
 }
 
 export class CardRuns {
@@ -56,7 +58,8 @@ export class CardRuns {
         return cardIds
       }
       // How they stand there comes live too, if it can't be read now.
-      this.target.giveWay(run, others, await this.server.cards(cardIds).catch(() => []))
+      const cards = await this.server.cards(cardIds).catch(() => [])
+      this.target.giveWay(run, others, cards, this.server.agreed(cardIds))
     } catch (error) {
       this.known.delete(taskId)
       throw error

@@ -86,6 +86,7 @@ export class LiveSync implements TeamSync {
     const server = {
       begin: (run: CardRun) => copy.beginRun(run, this.agreed.finishedRuns(run.cardIds)),
       cards: async (ids: readonly string[]) => this.cardsIn(await copy.rowsOf('cards', ids)),
+      agreed: (ids: readonly string[]) => byId(ids.flatMap(id => this.agreed.base(id) ?? [])),
     }
     this.runs = new CardRuns(server, target)
   }

@@ -96,7 +96,7 @@ test('what gave way to a teammate’s run never lands in its place, and is there
   await shop.begin('menu', { 'menu.md': 'Half a soup\n' })
   const { path, branch } = shop.checkoutOf('menu')
   const theirs = { cardId: 'menu', taskId: 'theirs', userId: 'robin' }
-  office.giveWay({ taskId: shop.taskOf('menu').id, cardIds: ['menu'] }, [theirs], [])
+  office.giveWay({ taskId: shop.taskOf('menu').id, cardIds: ['menu'] }, [theirs], [], new Map())
   await vi.waitFor(() => expect(office.state.worktrees.has('menu')).toBe(false), TURNS)
   receive(shop, 'menu', { column: 'review', branch })
 

@@ -95,6 +95,24 @@ it.runIf(hasKeyring)('runs a card once that two start at the same moment', async
   await expect.poll(() => his.office.taskById(draft.id)?.status).toBe('superseded')
 })
 
+it.runIf(hasKeyring)('keeps what somebody wrote on a card whose run gives way to a teammate’s', async () => {
+  const { hers, his } = await twoComputers()
+  await share(hers, his, 'menu', 'ada')
+  his.wire.set('cut')
+  his.office.saveCard({ id: 'menu', doneWhen: 'It hangs at the door.' })
+  await his.act(startOf('menu'))
+  await hers.act(startOf('menu'))
+  await expect.poll(() => hers.working()).toContain('menu')
+  his.wire.set('up')
+  await his.catchUp()
+  await runsOnlyAt(hers, his, 'menu')
+  for (const one of [his, hers]) {
+    await expect
+      .poll(() => one.cardOf('menu').doneWhen, { timeout: 10_000 })
+      .toContain('It hangs at the door.')
+  }
+})
+
 it.runIf(hasKeyring)('has teammates leave alone what the manager of a business takes on', async () => {
   const { hers, his } = await twoComputers()
   const ids = ['menu', 'sign']

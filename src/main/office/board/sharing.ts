@@ -69,8 +69,16 @@ export type SyncTarget = {
   readonly noteBefore: (id: string) => Note | undefined
   readonly applyRemote: (change: RemoteChange) => void
   readonly runs: () => readonly CardRun[]
-  /** Leaves a run's cards to the computers that have them. `cards` are as the team has them. */
-  readonly giveWay: (run: CardRun, others: readonly OtherRun[], cards: readonly BoardCard[]) => void
+  /**
+   * Leaves a run's cards to the computers that have them. `cards` are as the team has them, and `agreed` as they were when
+   * both had the same.
+   */
+  readonly giveWay: (
+    run: CardRun,
+    others: readonly OtherRun[],
+    cards: readonly BoardCard[],
+    agreed: ReadonlyMap<string, BoardCard>,
+  ) => void
 }
 
 /** How long changed cards are gathered before they go up together. */
@@ -90,7 +98,7 @@ export const sharingMethods = {
       noteBefore: id => this.notesBefore.get(id),
       applyRemote: change => this.applyRemote(change),
       runs: () => this.cardRuns(),
-      giveWay: (run, others, cards) => this.giveWay(run, others, cards),
+      giveWay: (...run) => this.giveWay(...run),
     }
   },
 

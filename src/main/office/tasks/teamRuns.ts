@@ -6,10 +6,10 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { MINUTE } from '../../../shared/basics/durations'
 import { withTimeout } from '../../../shared/basics/withTimeout'
 import { type BoardCard, inColumn, isFinishedColumn, isUnstartedColumn } from '../../../shared/board/board'
-import { cardFromTeam } from '../../../shared/server/teamCards'
+import { cardFromTeam, isEdited, withOwnChanges, withRunOf } from '../../../shared/server/teamCards'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
-import type { CardRun, OtherRun } from '../board/sharing'
+import type { CardRun, SyncTarget } from '../board/sharing'
 import type { Office } from '../office'
 
 /** How many times as long a start waits for the server while a teammate is at work, who may start the same card. */
@@ -48,33 +48,39 @@ export const teamRunsMethods = {
     })
   },
 
-  /** Leaves a run's cards to the computers that have them. `cards` are as the team has them. */
+  /** Leaves a run's cards to the computers that have them. What the person wrote on them meanwhile stays. */
   giveWay(
     this: Office,
-    { taskId, cardIds }: CardRun,
-    others: readonly OtherRun[],
-    cards: readonly BoardCard[],
+    ...[{ taskId, cardIds }, others, cards, agreed]: Parameters<SyncTarget['giveWay']>
   ): void {
     const task = this.taskById(taskId)
     const card = this.cardForTask(taskId)
     if (!task || !card || !isUnderWay(task)) return
+    const written: string[] = []
     for (const mine of this.board.withIds(cardIds)) {
-      const other = others.find(({ cardId }) => cardId === mine.id)
-      const theirs = cards.find(({ id }) => id === mine.id)
+      const { id } = mine
+      const other = others.find(({ cardId }) => cardId === id)
+      const theirs = cards.find(card => card.id === id)
+      const before = agreed.get(id)
+      const words = before && withoutRun(mine, before)
       const left: BoardCard = {
         ...inColumn(mine, other ? 'doing' : 'todo'),
         taskId: other?.taskId,
         bundledWith: undefined,
         // Whatever the team has of it counts as newer.
-        updatedAt: mine.createdAt,
+        updatedAt: before && words ? before.updatedAt + 1 : mine.createdAt,
       }
       // Their start may be on its way still.
       const isKnown = theirs && (!other || theirs.taskId === other.taskId)
-      this.board.put(isKnown ? cardFromTeam(left, theirs) : left)
+      const both = isKnown && before && words ? withOwnChanges(before, words, theirs) : theirs
+      this.board.put(isKnown && both ? cardFromTeam(left, both) : left)
+      if (both !== theirs) written.push(id)
     }
     this.saveBoard(new Set(cardIds))
     const [other] = others
     this.leaveRun(task, card.id, other?.userId)
+    for (const id of written) this.pushCards.add(id)
+    this.flushSoon()
   },
 
   /** Whether a teammate changed a card before they heard what became of it here. */
@@ -140,4 +146,10 @@ export const teamRunsMethods = {
     this.leaveCheckout(cardId)
     this.refreshWaiting(agentId)
   },
+}
+
+/** A card with what changed on it since `before` but for its run; nothing if that was all. */
+const withoutRun = (card: BoardCard, before: BoardCard): BoardCard | undefined => {
+  const words = withRunOf(before, card)
+  return isEdited(words, before) ? words : undefined
 }
