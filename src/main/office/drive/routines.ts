@@ -5,6 +5,7 @@ import { newId } from '../../../shared/basics/newId'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { andList, quoted, sameName } from '../../../shared/basics/words'
 import type { Area, Routine } from '../../../shared/focused/business'
+import { isFinishedColumn } from '../../../shared/board/board'
 import { nextSlot, rhythmLine } from '../../../shared/focused/rhythms'
 import { LONGEST_JOB_TITLE } from '../../../shared/focused/weekPlan'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -100,8 +101,10 @@ export const routinesMethods = {
       // After a flight west, its day comes once more. And what had waited for a sign-in may have begun this morning.
       const starts = [lastAt, waiting ? undefined : latest?.createdAt]
       if (starts.some(at => at && localDay(at) === localDay(now))) continue
-      // An Autopilot run tries its cards again itself.
-      const isUnderWay = runs.some(({ status }) => OPEN.has(status)) || this.isInRun(waiting?.id ?? '')
+      // An Autopilot run begins its cards itself, and tries them again.
+      const card = last ?? this.board.get(latest?.runOf)
+      const isRuns = card !== undefined && !isFinishedColumn(card.column) && this.isInRun(card.id)
+      const isUnderWay = isRuns || runs.some(({ status }) => OPEN.has(status))
       if (!agentId || isUnderWay) continue
       this.changeRoutine(areaId, routineId, {
         lastAt: now,
