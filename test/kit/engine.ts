@@ -6,7 +6,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { connect } from 'puppeteer-core'
-import type { Browser, Page } from 'puppeteer-core'
+import type { Browser, Page, Target } from 'puppeteer-core'
 import { WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import './surePress'
 
@@ -41,7 +41,9 @@ type Running = Pick<ChildProcess, 'exitCode'>
 /** The page of the window that an engine opens. */
 export async function windowPage(userData: string, engine: Running): Promise<Page> {
   const browser = await attach(userData, engine)
-  const target = await browser.waitForTarget(target => isApp(target.url()), { timeout: PATIENCE_MS })
+  // A worker that the page has started lies at the same address.
+  const isPage = (target: Target): boolean => target.type() === 'page' && isApp(target.url())
+  const target = await browser.waitForTarget(isPage, { timeout: PATIENCE_MS })
   const page = await target.page()
   if (!page) throw new Error('The window has no page.')
   page.setDefaultTimeout(PATIENCE_MS)
