@@ -11,11 +11,9 @@ import { dataDir } from '../files/dataDir'
 import { listContent } from '../files/recordJson'
 import { flushSave, readJson, saveTextSoon } from '../files/store'
 import { type Synced, timeOf } from './syncRows'
+import { Unanswered } from './unanswered'
 
 const SAVE_AFTER_MS = 1000
-
-/** How many versions of a card are remembered that went without an answer. */
-const SENT_KEPT = 20
 
 /** By their files. A sync may follow another one whose last writes are still on their way. */
 const known = new Map<string, Entries<Synced>>()
@@ -129,8 +127,7 @@ const entriesIn = <Entry extends Synced>(file: string): Entries<Entry> => {
 }
 
 export class AgreedCards extends Agreed<BoardCard> {
-  /** The versions that were sent since, oldest first. The server may have taken one, though no answer said so. */
-  private readonly sent = new Map<string, readonly BoardCard[]>()
+  private readonly sent = new Unanswered<BoardCard>()
 
   constructor(remoteId: string) {
     super('cards', remoteId)
@@ -138,23 +135,22 @@ export class AgreedCards extends Agreed<BoardCard> {
 
   override offer(cards: readonly BoardCard[]): void {
     super.offer(cards)
-    for (const card of cards)
-      this.sent.set(card.id, [...(this.sent.get(card.id) ?? []), card].slice(-SENT_KEPT))
+    for (const card of cards) this.sent.sending(card.id, card)
   }
 
   /** The server answered that it didn't take what was sent last of these. */
   refused(ids: Iterable<string>): void {
-    for (const id of ids) this.sent.set(id, (this.sent.get(id) ?? []).slice(0, -1))
+    for (const id of ids) this.sent.refused(id)
   }
 
   override set(cards: readonly BoardCard[]): void {
     super.set(cards)
-    for (const { id } of cards) this.sent.delete(id)
+    for (const { id } of cards) this.sent.settle(id)
   }
 
   override forget(id: string, base?: BoardCard): void {
     super.forget(id, base)
-    this.sent.delete(id)
+    this.sent.settle(id)
   }
 
   override clear(): void {
@@ -165,8 +161,8 @@ export class AgreedCards extends Agreed<BoardCard> {
   /** What a card here and a teammate's version of it were made from, if it was changed here since. */
   beforeBoth(mine: BoardCard, theirs: BoardCard): BoardCard | undefined {
     const before = this.before(mine)
-    const sent = this.sent.get(mine.id)
-    return before && sent ? baseWithSent(before, sent, theirs) : before
+    const sent = this.sent.of(mine.id)
+    return before && sent.length ? baseWithSent(before, sent, theirs) : before
   }
 
   /** The runs that finished some cards; nothing while it isn't known how the server has them. */

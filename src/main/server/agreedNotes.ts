@@ -10,6 +10,7 @@ import type { Note } from '../../shared/documents/notes'
 import { dataDir } from '../files/dataDir'
 import { flushSave, readJson, writeTextSoon } from '../files/store'
 import type { NoteRow } from './syncRows'
+import { Unanswered } from './unanswered'
 
 /** One that `isOffered` was to be new on the server, and no answer has said that it is. */
 type Kept = NoteRow & { readonly isOffered?: true }
@@ -17,14 +18,11 @@ type Kept = NoteRow & { readonly isOffered?: true }
 /** By their folders, then by their files. A sync may follow another one whose last writes are still on their way. */
 const known = new Map<string, Map<string, Kept | null>>()
 
-/** How many texts of a note are remembered that went without an answer. */
-const SENT_KEPT = 20
-
 export class AgreedNotes {
   private readonly folder: string
   private readonly rows: Map<string, Kept | null>
-  /** The texts that were sent since, oldest first. The server may have taken one, though no answer said so. */
-  private readonly sent = new Map<string, readonly string[]>()
+  /** The texts that went up in the place of what both have. */
+  readonly sent = new Unanswered<string>()
 
   constructor(remoteId: string) {
     this.folder = folderOf(remoteId)
@@ -49,20 +47,6 @@ export class AgreedNotes {
     for (const row of rows) this.save(row.id, { ...row, isOffered: true })
   }
 
-  /** One is about to go up in the place of what both have. */
-  sending({ id, body }: NoteRow): void {
-    this.sent.set(id, [...this.sentOf(id), body ?? ''].slice(-SENT_KEPT))
-  }
-
-  /** The server answered that it didn't take what was sent last. */
-  refused(id: string): void {
-    this.sent.set(id, this.sentOf(id).slice(0, -1))
-  }
-
-  sentOf(id: string): readonly string[] {
-    return this.sent.get(id) ?? []
-  }
-
   /** To be called once the note's own file has it: after a crash, what is missing there would count as taken out. */
   set(row: NoteRow): void {
     this.save(row.id, row)
@@ -74,7 +58,7 @@ export class AgreedNotes {
   }
 
   private save(id: string, row: Kept | null): void {
-    this.sent.delete(id)
+    this.sent.settle(id)
     const file = this.file(id)
     this.rows.set(file, row)
     // Once a copy is nobody's here any more, what still comes in for it is kept nowhere.

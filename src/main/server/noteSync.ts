@@ -123,10 +123,10 @@ export class NoteSync {
     const before = this.agreed.get(id)
     if (!note || !isSoundId(id) || (before && !isChanged(note, before))) return
     const row = this.rowOf(before ? stamped(fromNoteRow(before, ''), note) : note)
-    if (before) this.agreed.sending(row)
+    if (before) this.agreed.sent.sending(id, row.body ?? '')
     const isWritten = before ? await copy.replace('notes', before, row) : (await this.add([row])).has(id)
     if (isWritten) return this.agreed.set(row)
-    if (before) this.agreed.refused(id)
+    if (before) this.agreed.sent.refused(id)
     const theirs = await copy.row('notes', id)
     // Whoever deleted it just now says so. What was deleted while apart comes back with the next merge.
     if (!theirs) return this.sides.mergeSoon()
@@ -160,7 +160,7 @@ export class NoteSync {
       const row = this.agreed.base(id)
       const before = row ? fromNoteRow(row, userId) : (target.noteBefore(id) ?? common)
       if (!before) continue
-      const body = withSent(before.body, this.agreed.sentOf(id), theirs.body ?? '')
+      const body = withSent(before.body, this.agreed.sent.of(id), theirs.body ?? '')
       agreed.set(id, { ...before, body })
     }
     target.applyRemote({ notes: rows.map(row => fromNoteRow(row, userId)), agreed })

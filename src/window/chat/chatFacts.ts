@@ -25,10 +25,9 @@ export const shownMessages = (
 ): readonly ChatMessage[] => {
   if (view === 'developer') return messages
   const taskOf = ({ taskId }: TaskMessage): Task | undefined => tasksById(tasks).get(taskId)
+  const inRows = new Set(messages.flatMap(message => (message.kind === 'task' ? message.taskId : [])))
   const asksInRow = ({ needs, tone }: NoteMessage): boolean =>
-    needs !== undefined &&
-    tone !== 'error' &&
-    messages.some(message => message.kind === 'task' && message.taskId === needs.taskId)
+    needs !== undefined && tone !== 'error' && inRows.has(needs.taskId)
   const isLeftOut = (message: ChatMessage): boolean =>
     message.kind === 'note' &&
     (technicalNote(message) ||

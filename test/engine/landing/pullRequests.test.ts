@@ -327,6 +327,17 @@ withGitHub(
   },
 )
 
+/** Another person's computer, with a clone of what is on GitHub. */
+const teammate = async () => {
+  const project = await temporaryProject({ git: false, files: {} })
+  await project.git('clone', '--quiet', GITHUB_REMOTE, '.')
+  await project.write(TEAM_FILES)
+  const opened = await openOffice(project, { projectName: `Hers ${newId()}`, isShared: () => true })
+  const hers = shopOf(opened, project)
+  hers.set({ ...ON_BRANCHES, landing: 'pr' })
+  return { project, hers }
+}
+
 withGitHub('a teammate goes on with the pull requests of somebody who has left the team', async () => {
   const { shop: his, github } = await open()
   const ids = ['menu', 'sign', 'list', 'hour']
@@ -337,12 +348,7 @@ withGitHub('a teammate goes on with the pull requests of somebody who has left t
     return { ...his.cardOf(id), taskId: undefined, report }
   })
 
-  const project = await temporaryProject({ git: false, files: {} })
-  await project.git('clone', '--quiet', GITHUB_REMOTE, '.')
-  await project.write(TEAM_FILES)
-  const opened = await openOffice(project, { projectName: `Hers ${newId()}`, isShared: () => true })
-  const hers = shopOf(opened, project)
-  hers.set({ ...ON_BRANCHES, landing: 'pr' })
+  const { project, hers } = await teammate()
   // What she had begun of one herself has given way to his.
   await project.git('branch', 'halvo/list-list', 'origin/main')
   await project.git('worktree', 'add', '--quiet', '../own', 'halvo/list-list')
@@ -377,12 +383,7 @@ withGitHub(
     his.set({ reviewMode: 'off', landing: 'pr' })
     await his.finish('menu', { 'menu.md': 'Soup\n' })
 
-    const project = await temporaryProject({ git: false, files: {} })
-    await project.git('clone', '--quiet', GITHUB_REMOTE, '.')
-    await project.write(TEAM_FILES)
-    const opened = await openOffice(project, { projectName: `Hers ${newId()}`, isShared: () => true })
-    const hers = shopOf(opened, project)
-    hers.set({ ...ON_BRANCHES, landing: 'pr' })
+    const { hers } = await teammate()
     hers.office.applyRemote({ cards: [his.cardOf('menu')] })
     hers.office.startOver(hers.cardOf('menu'))
     await hers.run('menu', { 'menu.md': 'Salad\n' })
