@@ -347,6 +347,8 @@ withGitHub('a teammate goes on with the pull requests of somebody who has left t
     const report = { text: `${id} is written.`, files: [`${id}.md`], at: 'person:Ben' }
     return { ...his.cardOf(id), taskId: undefined, report }
   })
+  // His computer doesn't look after them any more either.
+  his.office.dispose()
 
   const { project, hers } = await teammate()
   // What she had begun of one herself has given way to his.
