@@ -40,7 +40,11 @@ export const cardState = (
   // What goes on by itself, as after a limit, waits for nobody.
   if (card.needsInput) return waitsByItself(card.needsInput, known) ? 'queued' : 'waiting on you'
   if (blockers.some(({ askerId, cardId: held }) => askerId && held === cardId)) return 'waiting on you'
-  if (skipped) return 'skipped'
+  if (skipped) {
+    // The person may have started it since.
+    if (isWorkedOn(card, tasks)) return 'running'
+    return needOfCard(card, known) ? 'waiting on you' : 'skipped'
+  }
   if (tag === 'needs-you' && status !== 'awaiting') return 'waiting on you'
   // Finished work that waits for their yes, or couldn't land.
   if (card.column === 'review' && blockers.some(blocker => blocker.cardId === cardId)) return 'waiting on you'

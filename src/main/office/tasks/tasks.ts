@@ -197,6 +197,8 @@ export const tasksMethods = {
     if (isActiveTask(status) || status === 'waiting') {
       this.mayAssign(card.id, false)
       this.releaseCards([card.id])
+      // Whatever had kept it from starting is over, whoever started it.
+      if (card.blocked) this.saveCard({ id: card.id, blocked: undefined })
     }
     const column = columnFor(timed, status, this.state.worktrees.has(card.id))
     if (column === card.column) this.saveBoard()

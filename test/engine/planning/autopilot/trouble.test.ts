@@ -1,6 +1,7 @@
 /** What a run does about cards that fail or ask, by itself and at the person's word. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setAppView } from '../../../../src/main/basics/appView'
+import { cardState } from '../../../../src/shared/planning/phaseView'
 import { atEnd } from '../../../kit/cleanup'
 import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
@@ -116,6 +117,17 @@ test('Skip it stops the card; what the plan puts after it stays out, and what is
   await team.act({ type: 'autopilot_run' })
   await team.end('a')
   expect(team.working()).toEqual(['b'])
+})
+
+test('a card that was skipped is at work like any other once the person hands it to somebody', async () => {
+  await team.run([{ a: {}, b: {} }])
+  await team.fix('a', 'skip')
+  await team.act({ type: 'card_delegate', id: 'a', agentId: 'ben' })
+  const { autopilot, board, tasks } = team.office.snapshot()
+  const entry = team.entryOf('a')
+  expect(team.cardOf('a')).toMatchObject({ column: 'doing', assignee: 'ben' })
+  expect(team.cardOf('a').blocked).toBeUndefined()
+  expect(entry && cardState(autopilot, entry, board, tasks)).toBe('running')
 })
 
 test('an older run’s skipped cards learn which card they were skipped for', async () => {
