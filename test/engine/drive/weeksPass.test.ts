@@ -299,6 +299,10 @@ test('a look-back that fails is tried again a day later, and one that comes ends
       vi.setSystemTime(at('06-01T00:00') + day * DAY + hour * HOUR)
       if (!office.maybeLookBack()) continue
       asked.push(day)
+      // The manager may not get to it for a day, in which the owner asks too.
+      vi.setSystemTime(Date.now() + DAY)
+      expect([office.maybeLookBack(), office.maybeLookBack({ asked: true })]).toEqual([false, false])
+      vi.setSystemTime(Date.now() - DAY)
       await shop.reply('lead', asked.length > 2 ? 'All is well.' : undefined)
     }
   }

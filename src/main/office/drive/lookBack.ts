@@ -11,6 +11,11 @@ export const lookBackMethods = {
   /** Gives whether the manager was asked for one. A week in which nothing was finished gets none by itself. */
   maybeLookBack(this: Office, { asked = false } = {}): boolean {
     if (!this.drives()) return false
+    // The manager gets to it once it has the time, however long that takes.
+    if (this.lookingBack) {
+      this.lookingBack = { asked: asked || this.lookingBack.asked }
+      return false
+    }
     const now = Date.now()
     const { lookBackAt = Infinity, lookBackAskedAt } = this.state.learning
     const start = asked ? now - WEEK : lookBackAt
@@ -28,13 +33,16 @@ export const lookBackMethods = {
       sentBack: sentBackSince(this, start),
       learned: learnedSince(this, start),
     }
+    this.lookingBack = { asked }
     this.managerTurn(lookBackPrompt(week), (body, isStopped) => {
+      const isAwaited = this.lookingBack?.asked
+      this.lookingBack = undefined
       // The owner wants none of this week.
       if (body || isStopped) this.saveLearning({ lookBackAt: now, lookBackAskedAt: undefined })
       if (body) return this.saveLookBack(body)
       if (isStopped) return
       const text = "The look-back couldn't be written. Ask again in a while."
-      if (asked) this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
+      if (isAwaited) this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
     })
     return true
   },
