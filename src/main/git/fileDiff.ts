@@ -3,7 +3,7 @@ import { lstat, readFile, readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { assertNever } from '../../shared/basics/assertNever'
 import { cutText } from '../../shared/basics/cutText'
-import type { DiffMode, FileVersions } from '../../shared/channels/branches'
+import type { FileVersions, GitDiffMode } from '../../shared/channels/branches'
 import { isWithin } from '../files/isWithin'
 import { entryAt } from '../files/placeInFolder'
 import { checkoutOn } from './checkouts/places'
@@ -44,7 +44,7 @@ export const gitDiff = async (
 export const gitFileVersions = async (
   folder: string,
   file: string,
-  mode: DiffMode,
+  mode: GitDiffMode,
   from = file,
 ): Promise<FileVersions> => {
   const top = await root(folder)
@@ -60,7 +60,7 @@ const STAGED = ':0'
 const sidesOf = async (
   top: string,
   file: string,
-  mode: DiffMode,
+  mode: GitDiffMode,
   before: string,
 ): Promise<[string, string | undefined]> => {
   const at = (revision: string, path = file): Promise<string> =>

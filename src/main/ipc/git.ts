@@ -1,6 +1,6 @@
 /** The channels of a project's working tree. */
 import { folderOf } from '../app/projects/projects'
-import { offices } from '../app/state'
+import { officeOf, offices } from '../app/state'
 import { replacedTexts } from '../files/project/ownTexts'
 import {
   gitCommit,
@@ -23,7 +23,11 @@ export const registerGit = (): void => {
   handle('git:init', id => gitInit(folderOf(id)))
   handle('git:status', id => gitStatus(folderOf(id)))
   handle('git:diff', (id, file, staged, from) => gitDiff(folderOf(id), file, staged, from))
-  handle('git:versions', (id, file, mode, from) => gitFileVersions(folderOf(id), file, mode, from))
+  handle('git:versions', (id, file, mode, from) =>
+    mode.kind === 'turn'
+      ? officeOf(id).turnVersions(mode.turnId, file)
+      : gitFileVersions(folderOf(id), file, mode, from),
+  )
 
   handle('git:stage', (id, paths) => lockIndex(folderOf(id), folder => gitStage(folder, paths)))
   handle('git:unstage', (id, paths) => lockIndex(folderOf(id), folder => gitUnstage(folder, paths)))

@@ -2,6 +2,7 @@
 import type { Profile } from '../agents/profile'
 import type { Project } from '../app/projects'
 import type { OfficeAction } from './actions'
+import type { FileChange } from './git'
 import type { Snapshot, WindowEvent } from './officeEvents'
 
 /** Everything the window starts from. */
@@ -73,6 +74,8 @@ export type AppRequests = {
   'profile:set': (profile: Profile) => void
   /** The files that were edited by hand after a turn, in ways that undoing it would lose. */
   'turn:lost-with-undo': (projectId: string, turnId: string) => readonly string[]
+  /** What a turn itself changed in the project's folder, whatever else its files hold. Their paths begin there. */
+  'turn:files': (projectId: string, turnId: string) => readonly FileChange[]
 }
 
 export type AppOneWays = {

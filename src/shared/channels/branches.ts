@@ -120,6 +120,11 @@ export type BranchCommit = {
 
 /** Which two sides of a file to compare. */
 export type DiffMode =
+  | GitDiffMode
+  /** What one turn of an agent found, and what it left. The file is named from the project's folder. */
+  | { readonly kind: 'turn'; readonly turnId: string }
+
+export type GitDiffMode =
   /** What is staged, and the file on disk. */
   | { readonly kind: 'working' }
   /** The last commit, and what is staged. */

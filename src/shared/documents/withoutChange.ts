@@ -1,5 +1,6 @@
 /** Taking one change back out of a text that others have changed since. */
 import { align, MAX_ALIGNED } from '../basics/align'
+import { sum } from '../basics/lists'
 
 /** Some lines of the old text, from `from` up to `to`, that gave way to others. */
 type Hunk = { readonly from: number; readonly to: number; readonly lines: readonly string[] }
@@ -19,6 +20,19 @@ export const withoutChange = (before: string, after: string, now: string): strin
   const changes = [...back, ...later].toSorted((a, b) => b.from - a.from)
   for (const { from, to, lines: instead } of changes) lines.splice(from, to - from, ...instead)
   return lines.join('')
+}
+
+/** How many lines a change adds and removes. */
+export const changedLines = (
+  before: string,
+  after: string,
+): { readonly insertions: number; readonly deletions: number } => {
+  const [old, now] = [linesOf(before), linesOf(after)]
+  const hunks = hunksOf(old, now) ?? [{ from: 0, to: old.length, lines: now }]
+  return {
+    insertions: sum(hunks.map(({ lines }) => lines.length)),
+    deletions: sum(hunks.map(({ from, to }) => to - from)),
+  }
 }
 
 const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []

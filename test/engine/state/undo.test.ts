@@ -56,6 +56,29 @@ test('undo puts back what a turn changed, once, and tells its agent', async () =
   expect(textOf(again, 'a.ts')).toBe('later')
 })
 
+test('what a turn changed is told apart from all else in its files, which git may never have seen', async () => {
+  const project = await openOffice(await temporaryProject())
+  const { office } = project
+  const [list, menu] = ['Price list.csv', 'menu.md'].map(file => join(office.folder, file))
+  writeFileSync(list ?? '', 'Tea,Cup\nEarl Grey,3.60\nSencha,3.90\nRooibos,3.40\n')
+  const turn = turnOf('t1')
+  for (const path of [list, menu]) office.rememberOriginal(turn, path ?? '')
+  writeFileSync(list ?? '', 'Tea,Cup\nEarl Grey,3.80\n')
+  writeFileSync(menu ?? '', 'Earl Grey\n')
+  office.recordTurn(office.mustGet('lead'), turn)
+  writeFileSync(list ?? '', 'Tea,Cup\nEarl Grey,3.80\nMatcha,5.50\n')
+
+  expect(office.turnFiles('t1')).toEqual([
+    { path: 'Price list.csv', status: 'M', insertions: 1, deletions: 3 },
+    { path: 'menu.md', status: 'A', insertions: 1, deletions: 0 },
+  ])
+  expect(await office.turnVersions('t1', 'Price list.csv')).toEqual({
+    original: 'Tea,Cup\nEarl Grey,3.60\nSencha,3.90\nRooibos,3.40\n',
+    modified: 'Tea,Cup\nEarl Grey,3.80\n',
+    binary: false,
+  })
+})
+
 test('undo finds a turn’s files in the folder that the project’s was renamed to', async () => {
   const project = await opened()
   const { office } = project

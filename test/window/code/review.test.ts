@@ -76,6 +76,27 @@ test('what a turn changed is reviewed line by line, edited, and put back', WALK,
   expect(await project.git('status', '--short', 'src', 'new.md', 'other.md')).toBe(' M other.md')
 })
 
+test('an owner sees what a turn took out of a file that nobody ever committed', WALK, async () => {
+  const { app, model, project, write } = await openTeam([], { view: 'simple' })
+  const { page } = app
+  const { press, sees, textsOf } = screenOf(page)
+  await project.write({ 'Price list.csv': 'Tea,Cup\nEarl Grey,3.60\nRooibos,3.40\n' })
+  const list = `${project.folder}/Price list.csv`
+  model.on(
+    /Raise the prices/,
+    tool('Read', { file_path: list }),
+    tool('Write', { file_path: list, content: 'Tea,Cup\nEarl Grey,3.80\n' }),
+    'Raised.',
+  )
+  await write('Raise the prices')
+  await sees('Raised.')
+  await press('Review')
+  await sees('Changes from this turn')
+  await expect.poll(() => textsOf('.review-head .line-counts')).toEqual(['+1−2'])
+  await expect.poll(editorOf(page).lines, SLOW).toContain('Earl Grey,3.80')
+  expect(await textsOf('.diff-one-sided')).toEqual([])
+})
+
 test('a card’s checkout is reviewed as its branch, also by an owner', WALK, async () => {
   const settings = { '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, reviewMode: 'agent+human' }) }
   const menu = card('Menu', { description: 'Write the menu.', assignee: 'ada' })

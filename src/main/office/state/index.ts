@@ -9,6 +9,7 @@ import { savingMethods } from './saving'
 import { settingsMethods } from './settings'
 import { snapshotMethods } from './snapshot'
 import { thrownTextsMethods } from './thrownTexts'
+import { turnChangesMethods } from './turnChanges'
 import { undoMethods } from './undo'
 import { WrittenFields } from './writtenFields'
 
@@ -39,6 +40,7 @@ export const stateRoom = {
     settingsMethods,
     snapshotMethods,
     thrownTextsMethods,
+    turnChangesMethods,
     undoMethods,
   ],
   fields: () => new StateFields(),

@@ -45,14 +45,13 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const whole = commit
     ? changesIn(commit, card?.title ?? 'Changes from this turn', card?.id)
     : worktree && card && changesOf(card, office.worktrees)
-  const reviewAll = (): void =>
-    setReview({
-      source: whole ?? {
-        kind: 'working',
-        only: files.map(({ shown }) => shown),
-        title: 'Changes from this turn',
-      },
-    })
+  /** An owner reads what the turn did. A developer goes over the files as they are now, and edits them there. */
+  const changesTo = (only: readonly string[], title: string): ReviewSource =>
+    isAdvanced ? { kind: 'working', only, title } : { kind: 'turn', turnId, only, title }
+  const reviewAll = (): void => {
+    const all = files.map(({ shown }) => shown)
+    setReview({ source: whole ?? changesTo(all, 'Changes from this turn') })
+  }
   /** A document's file is named by its id, which nobody knows it by. */
   const nameOf = (path: string): string =>
     office.notes.find(({ id }) => path === `${folder}/${DATA_FOLDER}/notes/${id}.md`)?.title ||
@@ -60,10 +59,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const opensFiles = isAdvanced && open && !commit
   const openFile = (path: string, shown: string): void => {
     if (opensFiles) open(worktree ? path : shown)
-    else
-      setReview(
-        whole ? { source: whole, path: shown } : { source: { kind: 'working', only: [shown], title: shown } },
-      )
+    else setReview(whole ? { source: whole, path: shown } : { source: changesTo([shown], shown) })
   }
   const undo = async (): Promise<void> => {
     const question = `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`

@@ -1,5 +1,7 @@
 /** Reads a set of changes file by file, and sends what the person has to say about them to an agent. */
 import { useContext, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { assertNever } from '../../../shared/basics/assertNever'
+import type { DiffMode } from '../../../shared/channels/branches'
 import { plural } from '../../../shared/basics/words'
 import { sum } from '../../../shared/basics/lists'
 import { atFirstUse } from '../../app/atFirstUse'
@@ -73,7 +75,7 @@ const OneReview = ({ projectId, source, path: first, onClose }: DiffViewerProps)
   }
   const title =
     source.title ??
-    (source.kind === 'working' ? 'Uncommitted changes' : `Changes against ${review?.base ?? source.base}`)
+    (source.kind === 'branch' ? `Changes against ${review?.base ?? source.base}` : 'Uncommitted changes')
   return (
     <Modal label={title} width={10_000} className="review" onClose={close}>
       <header className="review-head">
@@ -192,11 +194,20 @@ const FileDiff = ({ source, file, comments, ...rest }: FileDiffProps) => {
     () => comments.filter(comment => comment.path === path).map(({ line }) => line),
     [comments, path],
   )
-  const mode =
-    source.kind === 'branch'
-      ? ({ kind: 'branch', base: source.base, ...(source.head && { head: source.head }) } as const)
-      : ({ kind: staged ? 'staged' : 'working' } as const)
-  return <DiffArea {...{ path, from, mode, commented }} {...rest} />
+  return <DiffArea {...{ path, from, mode: modeOf(source, staged), commented }} {...rest} />
+}
+
+const modeOf = (source: ReviewSource, staged: true | undefined): DiffMode => {
+  switch (source.kind) {
+    case 'branch':
+      return { kind: 'branch', base: source.base, ...(source.head && { head: source.head }) }
+    case 'turn':
+      return { kind: 'turn', turnId: source.turnId }
+    case 'working':
+      return { kind: staged ? 'staged' : 'working' }
+    default:
+      return assertNever(source)
+  }
 }
 
 const STEPS: ReadonlyMap<string, 1 | -1> = new Map([

@@ -61,7 +61,7 @@ export const reviewedCard = (
   source: ReviewSource,
   { board, worktrees }: Pick<OfficeState, 'board' | 'worktrees'>,
 ): BoardCard | undefined => {
-  if (source.kind === 'working') return undefined
+  if (source.kind !== 'branch') return undefined
   const { cardId, head } = source
   if (cardId) return cardsById(board).get(cardId)
   return head ? board.find(({ id }) => worktrees[id]?.branch === head) : undefined

@@ -9,6 +9,13 @@ import { ownFirst } from '../changes/groups'
 export type ReviewSource =
   /** Changes that aren't committed yet: all, or those of some files, named from the project's folder. */
   | { readonly kind: 'working'; readonly only?: readonly string[]; readonly title?: string }
+  /** What one turn itself changed, or some files of that, named from the project's folder. */
+  | {
+      readonly kind: 'turn'
+      readonly turnId: string
+      readonly only?: readonly string[]
+      readonly title: string
+    }
   /** What a branch adds to its base; without a head, the one that is checked out. */
   | {
       readonly kind: 'branch'
@@ -58,6 +65,11 @@ export const useReviewFiles = (
 }
 
 const read = async (projectId: string, source: ReviewSource): Promise<Review> => {
+  if (source.kind === 'turn') {
+    const changed = await api.turnFiles(projectId, source.turnId)
+    const files = changed.filter(({ path }) => source.only?.includes(path) ?? true)
+    return { files, commits: [], below: '' }
+  }
   const status = await api.gitStatus(projectId)
   const { below } = status
   if (source.kind === 'branch') {
