@@ -29,6 +29,15 @@ export type SentPlan = { readonly rows: readonly SentRow[]; readonly choices?: r
 export const LONGEST_JOB_TITLE = 80
 export const MOST_CHOICES = 3
 
+/** What the message box begins with when the owner wants the plan changed. */
+export const planToChange = (heading: string, lines: readonly string[]): string =>
+  [`${heading}:`, ...lines.map(line => `- ${line}`), '', CHANGE].join('\n')
+
+const CHANGE = "I'd like to change: "
+
+/** Whether a message asks for a change of the plan that it repeats. */
+export const changesPlan = (text: string): boolean => text.includes(`\n\n${CHANGE.trim()}`)
+
 /** The rows that somebody can do, and their choices. `leftOut` names those whom the other rows were for. */
 export const tidyPlan = (
   sent: SentPlan,

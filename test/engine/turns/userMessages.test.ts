@@ -7,7 +7,9 @@ import { setAppView } from '../../../src/main/basics/appView'
 import { DATA_FOLDER } from '../../../src/shared/app/brand'
 import { type BoardCard, PARK_OPTIONS, type ParkReason } from '../../../src/shared/board/board'
 import type { Upload } from '../../../src/shared/chat/chat'
+import { withReply } from '../../../src/shared/chat/reply'
 import { LONG_REQUEST_NOTE } from '../../../src/shared/chat/turnNotes'
+import { planToChange } from '../../../src/shared/focused/weekPlan'
 import { openBusiness } from '../../kit/business'
 import { card } from '../../kit/card'
 import { idle, say } from '../../kit/lead'
@@ -80,6 +82,16 @@ test('files go into the running turn, and those that wait outlast a restart', as
   const last = model.requests.at(-1)
   expect(shown(last)).toEqual([inline(picture)])
   expect(last?.text).toContain(`logo.png (image/png)\n${LONG_REQUEST_NOTE}`)
+})
+
+test('what a message only quotes isn’t planned as new work', async () => {
+  setAppView('developer')
+  const { office } = await openOffice(await temporaryProject())
+  const things = ['Write the menu', 'Call the printer', 'Post the photo']
+  const isPlanned = (text: string): boolean => office.isToBePlanned(office.mustGet('lead'), text)
+  expect(isPlanned(things.join('\n'))).toBe(true)
+  expect(isPlanned(withReply({ text: things.join('\n') }, 'Yes, do that.'))).toBe(false)
+  expect(isPlanned(`${planToChange('The plan', things)}The menu comes last.`)).toBe(false)
 })
 
 test('a text brings no file along that it only names, from wherever it is', async () => {

@@ -9,6 +9,7 @@ import type { Attachment, Upload } from '../../../shared/chat/chat'
 import { clarifyPrompt } from '../../../shared/chat/clarify'
 import { splitReply } from '../../../shared/chat/reply'
 import { LONG_REQUEST_NOTE } from '../../../shared/chat/turnNotes'
+import { changesPlan } from '../../../shared/focused/weekPlan'
 import { appView } from '../../basics/appView'
 import { isWithin } from '../../files/isWithin'
 import { errorCode } from '../../files/replaceFile'
@@ -86,7 +87,9 @@ export const userMessagesMethods = {
    */
   isToBePlanned(this: Office, { config }: LiveAgent, text: string): boolean {
     const isAlone = appView() === 'simple' && !this.hiresNow().length
-    return config.orchestrator && !isAlone && isLongRequest(text)
+    // What they quote isn't asked for again.
+    const isLong = !changesPlan(text) && isLongRequest(splitReply(text).words)
+    return config.orchestrator && !isAlone && isLong
   },
 
   /** Adds a message to the turn under way, when whoever wrote it had that turn started. */

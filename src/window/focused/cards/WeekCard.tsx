@@ -6,7 +6,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Rhythm, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
 import { startProgress } from '../../../shared/focused/jobs/atWork'
 import { rhythmLine } from '../../../shared/focused/rhythms'
-import { chosenRhythm } from '../../../shared/focused/weekPlan'
+import { chosenRhythm, planToChange } from '../../../shared/focused/weekPlan'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
 import { windowMap } from '../../app/state/windowMap'
@@ -53,11 +53,11 @@ export const WeekCard = ({ week, office: { agents }, act, managerName, onChange 
     act({ type: 'week_start', planId: week.id, rows: ticked, choices: picks })
   }
   const change = (): void => {
-    const plan = [
-      ...rows.map(row => `- ${hireOf(row)?.name ?? NOBODY}: ${row.title}`),
-      ...choices.map(({ id, text }) => `- ${text} ${picks[id]}`),
+    const lines = [
+      ...rows.map(row => `${hireOf(row)?.name ?? NOBODY}: ${row.title}`),
+      ...choices.map(({ id, text }) => `${text} ${picks[id]}`),
     ]
-    onChange(`${heading}:\n${plan.join('\n')}\n\nI'd like to change: `)
+    onChange(planToChange(heading, lines))
   }
   return (
     <section className="card offer week" aria-label={heading}>
