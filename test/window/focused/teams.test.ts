@@ -161,7 +161,10 @@ test('the catch-up counts from the last visit, though no snapshot told of that',
     name,
     folder: id,
   }))
-  const { page, press, shows, told } = await openHome({}, { 'app:snapshot': () => ({ projects, offices }) })
+  const { page, press, shows, told, send } = await openHome(
+    {},
+    { 'app:snapshot': () => ({ projects, offices }) },
+  )
   await shows('.dock-hello p').toBe('While you were away: 1 job finished, 1 needs you.')
   await press('Dismiss')
 
@@ -187,6 +190,9 @@ test('the catch-up counts from the last visit, though no snapshot told of that',
     now + 2 * HOUR,
   )
   await shows('.dock-hello p').toBe('While you were away: 1 thing needs you.')
+  // They see to it.
+  send({ type: 'agent', agent: hire('Ines', 'members') })
+  await shows('.dock-hello').toBe('')
 })
 
 test('no manager, nine teams, one of them called Other, and endless names', SLOW, async () => {

@@ -66,7 +66,9 @@ test.each([
   [4 * HOUR, 3, 'While you were away: 3 things need you.'],
   [4 * HOUR, 0, undefined],
   [6 * HOUR - 20 * MINUTE, 3, undefined],
-  [undefined, 3, undefined],
 ])('away since %s with %i needs', (awayAt, needs, line) =>
   expect(catchUpLine(work, awayAt, 6 * HOUR, needs)).toBe(line),
 )
+
+test('what finishes once the owner is back isn’t what they missed', () =>
+  expect(catchUpLine(work, 0, 2 * HOUR, 0)).toBe('While you were away: 1 job finished.'))

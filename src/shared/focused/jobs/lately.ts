@@ -97,14 +97,14 @@ const AWAY_MS = 30 * MINUTE
 /** "While you were away: 3 jobs finished, 2 need you." A job that ran twice is one job. */
 export const catchUpLine = (
   { tasks, board }: Pick<Snapshot, 'tasks' | 'board'>,
-  awayAt: Timestamp | undefined,
-  now: Timestamp,
+  awayAt: Timestamp,
+  backAt: Timestamp,
   needs: number,
 ): string | undefined => {
-  if (awayAt === undefined || now - awayAt < AWAY_MS) return undefined
+  if (backAt - awayAt < AWAY_MS) return undefined
   const finished = tasks.filter(
     ({ id, status, finishedAt = 0 }) =>
-      status === 'done' && finishedAt > awayAt && cardsById(board).named(id),
+      status === 'done' && finishedAt > awayAt && finishedAt <= backAt && cardsById(board).named(id),
   ).length
   const news = [
     finished > 0 && `${plural(finished, 'job')} finished`,

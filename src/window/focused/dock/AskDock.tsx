@@ -12,7 +12,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { SendButton } from '../../ui/buttons/SendButton'
 import { askFromHome, homeAsks } from './homeAsks'
-import { catchUps } from './Presence'
+import { catchUpOf, catchUps } from './Presence'
 import { ReplyStrip } from './ReplyStrip'
 import '../../chat/composer/Composer.css'
 import './AskDock.css'
@@ -37,7 +37,7 @@ export const AskDock = ({ ref, projectId, office, act, onOpenAgent }: AskDockPro
 
   const manager = managerIn(office.agents)
   const welcome = office.welcome?.seen ? undefined : office.welcome
-  const hello = welcome?.text ?? catchUp
+  const hello = welcome?.text ?? (catchUp && catchUpOf(office, catchUp))
   const dropHello = (): void => {
     if (welcome) act({ type: 'welcome_seen' })
     catchUps.delete(projectId)

@@ -7,8 +7,14 @@ import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
 import { needsCount } from '../needs/officeNeeds'
 
-/** By project: what its home has to tell the owner, who is back. */
-export const catchUps = new Map<string, string>()
+type Absence = { readonly awayAt: Timestamp; readonly backAt: Timestamp }
+
+/** By project: when the owner was away, while its home has to tell them what they missed. */
+export const catchUps = new Map<string, Absence>()
+
+/** What they missed, with what needs them by now: they may have seen to some of it since they are back. */
+export const catchUpOf = (office: OfficeState, { awayAt, backAt }: Absence): string | undefined =>
+  catchUpLine(office, awayAt, backAt, needsCount(office))
 
 /** By project: when the owner was last there. The engine keeps that too, but tells it only with a snapshot. */
 const stamps = new Map<string, Timestamp>()
@@ -22,10 +28,10 @@ export const Presence = ({ projectId, office }: PresenceProps): null => {
   const catchUp = useEffectEvent(() => {
     const { welcome, ownerAwayAt = 0 } = office
     if (welcome && !welcome.seen) return
-    const awayAt = Math.max(ownerAwayAt, stamps.get(projectId) ?? 0) || undefined
-    const line = catchUpLine(office, awayAt, Date.now(), needsCount(office))
-    if (!line) return
-    catchUps.set(projectId, line)
+    const awayAt = Math.max(ownerAwayAt, stamps.get(projectId) ?? 0)
+    const absence = { awayAt, backAt: Date.now() }
+    if (!awayAt || !catchUpOf(office, absence)) return
+    catchUps.set(projectId, absence)
     raise('app:catch-up', projectId)
   })
   const hasArrived = office.projectId === projectId
