@@ -41,7 +41,9 @@ export async function sendAnswer(
       response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`)
     }
     response.writeHead(200, { 'content-type': 'text/event-stream' })
-    send({ type: 'message_start', message })
+    // How much it writes is known only at its end.
+    const output_tokens = Math.min(1, message.usage.output_tokens)
+    send({ type: 'message_start', message: { ...message, usage: { ...message.usage, output_tokens } } })
     for await (const event of contentEvents(acts)) {
       if (response.destroyed) return
       send(event)

@@ -171,3 +171,25 @@ test('an answer counts as one turn, however many files the agent reads in it', a
   expect(opened.office.taskById('t')).toMatchObject({ status: 'done', turnsUsed: 3 })
   expect(usageRecords()[before]?.turns).toBe(3)
 })
+
+test('what a helper has cost after the reply counts as soon as it is stopped', async () => {
+  const model = await scriptedModel()
+  const held = hold()
+  const read = tool('Glob', { pattern: '*.md' })
+  model.on(/Look at all files/, [usage({ output_tokens: 50_000 }), read], held, 'Never heard.')
+  const input = { description: 'Look', prompt: 'Look at all files.', subagent_type: 'general-purpose' }
+  model.replies(tool('Agent', input), 'Somebody looks now.')
+  model.replies('You are welcome.')
+  const opened = await openOffice(await temporaryProject())
+  const { office } = opened
+  office.act({ type: 'send', agentId: 'lead', text: 'Have somebody look.' })
+  await held.reached
+  await vi.waitFor(() => expect(office.lastReply('lead')).toBe('Somebody looks now.'))
+  office.act({ type: 'stop', agentId: 'lead' })
+  await vi.waitFor(() => expect(office.mustGet('lead').running).toBe(false))
+  const used = office.spendToday()
+  expect(used).toBeGreaterThan(1)
+  // The session's next result has all of that in it as well.
+  await run(opened, { prompt: 'Thanks.', source: 'user' })
+  expect(office.spendToday() - used).toBeLessThan(0.05)
+})

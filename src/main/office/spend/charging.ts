@@ -10,6 +10,7 @@ import { acpUsage, type CallCost, reportedCost } from '../../accounts/metering'
 import {
   countFrom,
   FRESH,
+  type ResultMessage,
   sessionUsageOf,
   tokensOf,
   type SessionTotals,
@@ -37,6 +38,9 @@ export type OpenBill = {
   readonly chargedUsd?: number | undefined
   readonly call: MeteredCall
 }
+
+/** The end of a run, as far as it tells what its session has cost. */
+type Totals = ResultMessage & Pick<SDKResultMessage, 'session_id'>
 
 /** What a turn counts for, beside its agent. */
 type ChargedTo = Partial<Pick<TurnRecord, 'taskId' | 'cardId' | 'day'>>
@@ -92,6 +96,17 @@ export const chargingMethods = {
       chargedUsd: this.chargedOf(sessionId),
       call,
     }
+  },
+
+  /** Charges what a run has used after its last result, such as by a helper that worked on until it was stopped. */
+  chargeStopped(this: Office, agent: LiveAgent): void {
+    const { sessionId, run, meter } = agent.turn ?? {}
+    const { total_cost_usd = 0, model_usage: modelUsage } = run?.totals ?? {}
+    if (!sessionId || total_cost_usd <= this.chargedOf(sessionId)) return
+    const message: Totals = { type: 'result', session_id: sessionId, total_cost_usd, modelUsage }
+    meter?.observe(message)
+    const { usd, lines } = this.turnCost(agent, message)
+    this.charge(agent, usd, dayTokens(tokensIn(lines)))
   },
 
   /** Charges what a turn has used, however it ended. */
@@ -199,9 +214,10 @@ export const chargingMethods = {
   },
 
   /** The cost of a run on Claude Code, which is recorded with it. */
-  turnCost(this: Office, agent: LiveAgent, message: SDKResultMessage): CallCost {
+  turnCost(this: Office, agent: LiveAgent, message: Totals): CallCost {
     const base = this.sessionBase(message)
-    const reported = reportedCost(Math.max(0, message.total_cost_usd - base.usd))
+    const { total_cost_usd: total = 0 } = message
+    const reported = reportedCost(Math.max(0, total - base.usd))
     const cost = agent.turn?.meter?.result(message, base) ?? reported
     recordUsage({ ...this.turnFacts(agent, message), ...this.turnCard(agent), runtime: 'claude', ...cost })
     return cost
@@ -211,7 +227,7 @@ export const chargingMethods = {
    * The session's totals at its last result, from which this one counts. They are kept across restarts, since a
    * session that goes on later starts with the totals that it had.
    */
-  sessionBase(this: Office, message: SDKResultMessage): SessionTotals {
+  sessionBase(this: Office, message: Totals): SessionTotals {
     const { session_id: id } = message
     const now = sessionUsageOf(message)
     const base = countFrom(this.state.sessionUsage.get(id), now)
@@ -275,7 +291,7 @@ export const chargingMethods = {
   turnFacts(
     this: Office,
     { info, turn }: LiveAgent,
-    message?: SDKResultMessage,
+    message?: ResultMessage,
   ): Omit<MeteredCall, 'lines' | 'usd'> {
     return {
       kind: 'turn',

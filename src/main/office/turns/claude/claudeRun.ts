@@ -3,6 +3,7 @@ import type {
   Options,
   Query,
   SDKBackgroundTasksChangedMessage,
+  SDKControlGetUsageResponse,
   SDKControlInterruptResponse,
   SDKMessage,
   SDKUserMessage,
@@ -50,6 +51,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   readonly #calls = new Map<string, string | undefined>()
   #cancelHurry: (() => void) | undefined
   #abandoned: readonly BackgroundWork[] = []
+  #totals: SDKControlGetUsageResponse['session'] | undefined
 
   /** Starts Claude Code on what there is to read in the input. The signal stops it and all that it started. */
   static async start(
@@ -101,6 +103,11 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     return this.#abandoned
   }
 
+  /** What its session has used in all, where it was stopped after its last result and no other came. */
+  get totals(): SDKControlGetUsageResponse['session'] | undefined {
+    return this.#totals
+  }
+
   /** Gives a wait that is under way at most this much longer, whatever signs of life there are. */
   hurry(ms: number): void {
     if (this.awaited.length) this.#cancelHurry ??= after(ms, () => this.#abandon(), { keepAlive: false })
@@ -138,11 +145,19 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
    * never say what it had cost.
    */
   async #stop(): Promise<void> {
+    const onlyWaits = this.awaited.length > 0
     this.#isStopping = true
     this.#setTimer(STOP_MS, () => this.#kill.abort())
     this.#input.stop()
     const receipt = await this.session.interrupt({ cancelQueued: true }).catch(() => undefined)
     for (const uuid of receipt?.cancelled ?? []) this.#input.mark(uuid, false)
+    // Helpers may have worked on after the reply, and only a result tells what they cost.
+    if (onlyWaits) {
+      const usage = this.session.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET({
+        skipBehaviors: true,
+      })
+      this.#totals = (await usage.catch(() => undefined))?.session
+    }
     this.#input.close()
   }
 

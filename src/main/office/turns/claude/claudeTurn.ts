@@ -219,6 +219,7 @@ export const claudeTurnMethods = {
     agent.stream = undefined
     try {
       if (this.disposed) return
+      this.chargeStopped(agent)
       this.chargeRest(agent)
       this.emit({ type: 'delta_clear', agentId: agent.info.id })
       this.endOpenSteps(agent, turn)
