@@ -1,11 +1,24 @@
 /** A turn that has replied stays open for the commands that it left running. */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { scriptedModel, tool } from '../../kit/model'
 import { openTeam, type Team, TURNS } from '../../kit/team'
 
 const command = 'echo $$ > shell; sleep 600'
+const runs = tool('Bash', { command, description: 'Serve', run_in_background: true })
+
+/** Ada works on a card, and her command runs. Gives its process. */
+const begun = async (team: Team): Promise<number> => {
+  team.set({ defaults: { permissionMode: 'bypassPermissions' } })
+  team.office.hurriedWaitMs = 50
+  team.start('c')
+  return await vi.waitFor(() => {
+    expect(team.office.mustGet('ada').info.activity).toMatchObject({ label: `Waiting for: ${command}` })
+    return Number(readFileSync(join(team.office.folder, 'shell'), 'utf8')) || expect.unreachable()
+  }, TURNS)
+}
 
 test.each([
   {
@@ -17,20 +30,30 @@ test.each([
 ])('the wait names its command, and ends it and finishes the card when $how', async ({ end, notes }) => {
   const model = await scriptedModel()
   model.on(() => true, 'Finished.')
-  model.on(/Do c\./, tool('Bash', { command, description: 'Serve', run_in_background: true }), 'All done.')
+  model.on(/Do c\./, runs, tool('mcp__workspace__finish_card', { status: 'done' }), 'All done.')
   const team = await openTeam()
-  const { office } = team
-  team.set({ defaults: { permissionMode: 'bypassPermissions' } })
-  office.hurriedWaitMs = 50
-  team.start('c')
-  const shell = await vi.waitFor(() => {
-    expect(office.mustGet('ada').info.activity).toMatchObject({ label: `Waiting for: ${command}` })
-    return Number(readFileSync(join(office.folder, 'shell'), 'utf8')) || expect.unreachable()
-  }, TURNS)
+  const shell = await begun(team)
   end(team)
   await team.taskIs('c', 'done')
   await team.idle()
   expect(team.taskOf('c').result).toBe('All done.')
   expect(team.notesOf('ada').filter(note => !note.includes('Sonnet'))).toEqual(notes)
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), TURNS)
+})
+
+test('a card whose agent waits for a command before it goes on isn’t done: no other work hurries it, and a Stop stops it', async () => {
+  const model = await scriptedModel()
+  model.on(() => true, 'Finished.')
+  model.on(/Do c\./, runs, 'I look at it once it is built.')
+  const team = await openTeam()
+  const shell = await begun(team)
+  team.start('next')
+  await pause(500)
+  expect([team.taskOf('c').status, team.taskOf('next').status]).toEqual(['running', 'queued'])
+  team.office.stop('ada')
+  await team.taskIs('c', 'failed')
+  await team.taskIs('next', 'done')
+  await team.idle()
+  expect(team.taskOf('c').result).toBe('Stopped.')
   await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), TURNS)
 })

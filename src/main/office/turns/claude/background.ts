@@ -1,6 +1,6 @@
 /** A turn that has replied stays open for the commands that it left running, but not for long when others wait. */
 import { summarizeTool } from '../../../../shared/chat/toolSummaries'
-import type { LiveAgent } from '../../agents/liveAgent'
+import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import type { BackgroundWork, ClaudeRun } from './claudeRun'
 
@@ -11,7 +11,13 @@ export const backgroundMethods = {
     if (!run?.awaited.length) return
     const names = run.awaited.map(work => this.nameOfWork(work))
     this.setActivity(agent, 'tool', `Waiting for: ${names.join(', ')}`)
-    if (agent.queue.length) run.hurry(this.hurriedWaitMs)
+    if (agent.queue.length && !this.isUnfinished(agent.turn)) run.hurry(this.hurriedWaitMs)
+  },
+
+  /** A card's agent often ends its reply to wait for a build or a test. It says so itself when the card is done. */
+  isUnfinished(this: Office, turn: TurnRecord | undefined): boolean {
+    const task = this.taskById(turn?.taskId)
+    return task !== undefined && !task.endedDone
   },
 
   /** Says what a turn ended because its wait was over. */

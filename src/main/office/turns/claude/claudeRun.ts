@@ -51,6 +51,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   readonly #calls = new Map<string, string | undefined>()
   #cancelHurry: (() => void) | undefined
   #abandoned: readonly BackgroundWork[] = []
+  #cutOff: readonly BackgroundWork[] = []
   #totals: SDKControlGetUsageResponse['session'] | undefined
 
   /** Starts Claude Code on what there is to read in the input. The signal stops it and all that it started. */
@@ -103,6 +104,11 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     return this.#abandoned
   }
 
+  /** What it still waited for when somebody stopped it. */
+  get cutOff(): readonly BackgroundWork[] {
+    return this.#cutOff
+  }
+
   /** What its session has used in all, where it was stopped after its last result and no other came. */
   get totals(): SDKControlGetUsageResponse['session'] | undefined {
     return this.#totals
@@ -118,7 +124,10 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
    * in the background has ended.
    */
   async *[Symbol.asyncIterator](): AsyncGenerator<SDKMessage, void> {
-    const stop = (): void => void this.#stop()
+    const stop = (): void => {
+      this.#cutOff = this.awaited
+      void this.#stop()
+    }
     this.#signal.addEventListener('abort', stop, { once: true })
     try {
       for await (const message of this.session) {

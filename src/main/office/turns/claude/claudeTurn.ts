@@ -95,7 +95,7 @@ export const claudeTurnMethods = {
       await this.closeTurn(agent, turn, input).catch((error: unknown) => this.tellTurnProblem(agent, error))
     }
     const [first] = results
-    if (!first) signal.throwIfAborted()
+    if (!first || (turn.run?.cutOff.length && this.isUnfinished(turn))) signal.throwIfAborted()
     // A message that came late is answered below the reply.
     return { ok: first?.ok ?? false, text: results.flatMap(({ text }) => text || []).join('\n\n') }
   },
