@@ -54,6 +54,16 @@ test('a report tells a card that cost nothing from one that was never metered, a
   expect(sprintEstimate(cards)).toEqual({ usd: 12.5, missing: 2 })
 })
 
+test('the figures of a model without a list price are those of its provider, and are a card’s own to the cent', () => {
+  const [call] = [record('menu', day(3, 2), 'newest', null)]
+  const month = (reportedUsd?: number) =>
+    monthlyReport('2026-03', [entry('menu', day(3, 9))], [{ ...call, usd: reportedUsd ?? 0, reportedUsd }])
+  const known = month(0.0750064)
+  expect(known).toMatchObject({ costUsd: 0.08, shipped: [{ actualUsd: 0.075006 }] })
+  expect(known).not.toHaveProperty('partial')
+  expect(month()).toMatchObject({ partial: true })
+})
+
 test('a month has what was finished and spent in it', () => {
   const changelog = [
     entry('menu', day(3, 9)),

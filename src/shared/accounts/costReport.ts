@@ -10,12 +10,13 @@ import { roundToCents } from '../basics/roundToCents'
 import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard } from '../board/board'
 import type { ChangelogEntry } from '../board/changelog'
-import type { CallRecord } from './costs'
+import { type CallRecord, lacksPrice } from './costs'
+import { toCredits } from './pricing'
 
 /** The middle of the $75 to $150 that freelancers charge. */
 export const FREELANCER_USD_PER_HOUR = 112.5
 
-type Metered = Pick<CallRecord, 'cardId' | 'at' | 'usd' | 'unpriced' | 'lines'>
+type Metered = Pick<CallRecord, 'cardId' | 'at' | 'usd' | 'unpriced' | 'reportedUsd' | 'lines'>
 
 /** The sum of the cards' estimates, and how many cards have none. */
 export const sprintEstimate = (
@@ -44,8 +45,9 @@ export const actualsByCard = (records: readonly Metered[]): ReadonlyMap<string, 
       .map(([model, lines]) => ({ model, usd: sum(lines.map(line => line.usd ?? line.reportedUsd ?? 0)) }))
       .toSorted((a, b) => b.usd - a.usd)
       .map(({ model }) => model)
-    const usd = Math.round(spent(own) * 1e4) / 1e4
-    actuals.set(cardId, { usd, models, unpriced: own.some(({ unpriced }) => unpriced) })
+    // Any coarser, it would be a cent off the same card's figure on the board now and then.
+    const usd = toCredits(spent(own)) / 1_000_000
+    actuals.set(cardId, { usd, models, unpriced: own.some(lacksPrice) })
   }
   return actuals
 }
@@ -139,7 +141,7 @@ export const monthlyReport = (
     month,
     shipped: [...shipped.values()],
     ...(own.length > 0 && { costUsd, hours: freelancerHours(costUsd) }),
-    ...(own.some(({ unpriced }) => unpriced) && { partial: true }),
+    ...(own.some(lacksPrice) && { partial: true }),
     ...(keptSince !== undefined && monthOf(keptSince) === month && { isCut: true }),
   }
 }

@@ -64,6 +64,12 @@ export type CallRecord = RecordBase & {
   readonly credits: number
 }
 
+/** Whether a call has cost something that nobody can tell: its model has no known price, and no provider gave a figure. */
+export const lacksPrice = ({
+  unpriced,
+  reportedUsd,
+}: Pick<CallRecord, 'unpriced' | 'reportedUsd'>): boolean => Boolean(unpriced) && !reportedUsd
+
 /** How a task ended, or moved on, and what it had cost by then. */
 export type OutcomeRecord = RecordBase & {
   readonly kind: 'outcome'

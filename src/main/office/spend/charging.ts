@@ -1,6 +1,6 @@
 /** What turns cost: each is recorded once, and counts for its agent, the day, its task and its card. */
 import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
-import type { CostLine, OfProject, Tokens } from '../../../shared/accounts/costs'
+import { type CostLine, lacksPrice, type OfProject, type Tokens } from '../../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
 import { sum } from '../../../shared/basics/lists'
 import { today } from '../../../shared/basics/localDay'
@@ -133,7 +133,7 @@ export const chargingMethods = {
     } else if (sessionId && sessionUsd) this.keepSessionUsage(sessionId, { usage: {}, usd: sessionUsd })
     const { usd, lines, taskId, cardId } = call
     const agent = this.agents.get(agentId)
-    const isUnpriced = call.unpriced && !call.reportedUsd
+    const isUnpriced = lacksPrice(call)
     if (agent) this.charge(agent, usd, dayTokens(tokensIn(lines)), isUnpriced, { taskId, cardId, day })
     else this.countSpend(usd, day)
     this.persist()
