@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DAY } from '../../../shared/basics/durations'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { duration } from '../../ui/format'
 import { groupTurns } from './turnGroups'
@@ -48,6 +49,15 @@ test('a run that no message started leaves the earlier answer in its turn, and t
   ])
   expect(turns.map(({ items }) => ids(items))).toEqual(['answer drafted', 'look news'])
   expect(turns.map(turn => foldTurn(turn)?.durationMs)).toEqual([undefined, 20 * SECOND])
+})
+
+test('what the app notes on a later day isn’t of the last answer’s turn, also in a part of the chat', () => {
+  const later = { ...note('look-back', { keep: true }), at: 3 * DAY }
+  const chat = [user('u'), reply('a'), note('same day'), later, note('odd clock'), reply('b', 3 * DAY)]
+  const turnsFrom = (start: number) =>
+    toTurns(chat.slice(start)).map(({ head, items }) => `${head?.id}: ${ids(items)}`)
+  expect(turnsFrom(0)).toEqual(['u: a same day', 'look-back: odd clock b'])
+  expect(turnsFrom(3)).toEqual(['look-back: odd clock b'])
 })
 
 test('a finished turn folds its work away and leaves the answer and what can be acted on', () => {

@@ -1,10 +1,11 @@
 /** Groups a chat into turns, and folds the work of a finished turn away from its answer. */
+import { localDay } from '../../../shared/basics/localDay'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { plural } from '../../../shared/basics/words'
 import type { AssistantMessage, ChangesMessage, ChatMessage, ToolMessage } from '../../../shared/chat/chat'
 import { isOwn } from '../../../shared/chat/chat'
 
-/** A message of the person, or the start of a run, and all that follows until the next. */
+/** A message of the person, the start of a run or the first news of a day, and all that follows until the next. */
 export type TranscriptTurn = {
   /** Absent when the chat begins in the middle of a turn, and when no message started the run. */
   readonly head?: ChatMessage
@@ -28,7 +29,8 @@ export const toTurns = (
   for (const message of messages) {
     const turn = turns.at(-1)
     const runStart = isOwn(message) ? message.runStart : undefined
-    if (message.kind === 'user' || startsTurn(message)) turns.push({ head: message, items: [] })
+    if (message.kind === 'user' || startsTurn(message) || isOfLaterDay(message, turn))
+      turns.push({ head: message, items: [] })
     else if (!turn || isOver(turn, runStart)) turns.push({ runStart, items: [message] })
     else {
       turn.runStart ??= runStart
@@ -40,6 +42,16 @@ export const toTurns = (
     const earlier = known.get(firstOf(turn))
     return earlier && sameTurn(earlier, turn) ? earlier : turn
   })
+}
+
+/**
+ * Whether a message that no run brought, such as a note of the app's, came on a later day than the turn before it. There it
+ * would seem to be of that turn's day. The first of a chat, or of a part of it, counts as one.
+ */
+const isOfLaterDay = (message: ChatMessage, turn: TranscriptTurn | undefined): boolean => {
+  if (isOwn(message) || message.kind === 'changes') return false
+  const last = turn && (turn.items.at(-1) ?? turn.head)
+  return !last || localDay(last.at) < localDay(message.at)
 }
 
 /** Whether a turn holds an earlier run than this one. Its answer would fold away with the new run's work. */
