@@ -23,6 +23,7 @@ const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [{ risk: 'delete', target: UNSAVED }, "throw away the folder's unsaved changes"],
   [{ risk: 'install', target: 'the web', program: '' }, 'install a tool'],
   [{ risk: 'send', target: 'ann@shop.example' }, 'send something to ann@shop.example'],
+  [{ risk: 'send', target: 'origin' }, 'send the work to its online copy'],
   [{ risk: 'signin', target: 'the clipboard' }, 'read the clipboard'],
   [{ risk: 'outside', target: '/tmp/a' }, "change files outside this business's folder"],
   [{ input: { command: 'python3 make.py' } }, 'run a small program'],

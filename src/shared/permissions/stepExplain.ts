@@ -109,6 +109,10 @@ const TOOL_USES = new Map([
   ['playwright', 'used to drive a web browser'],
 ])
 
+/** What git calls the place that the work came from, which an owner has never heard of. */
+const ORIGIN = 'origin'
+const ONLINE_COPY = 'its online copy'
+
 /** What the step wants, where its target can be named. */
 const namedWhat = (risk: StepRisk | undefined, target: string): string | undefined => {
   if (!target) return undefined
@@ -127,7 +131,7 @@ const namedWhat = (risk: StepRisk | undefined, target: string): string | undefin
       return `install ${target}${kind ? `, ${kind}` : ''}`
     }
     case 'send':
-      return `send something to ${target}`
+      return target === ORIGIN ? `send the work to ${ONLINE_COPY}` : `send something to ${target}`
     case 'spend':
       return `pay for something on ${target}`
     case 'form':
@@ -247,7 +251,7 @@ const installs = (target: string) => {
 const sends = (target: string, command: unknown) => {
   if (isMailAddress(target)) return `Send an email to ${target}, outside your business.`
   if (isText(command) && /^git\b/.test(firstCommand(command)[0] ?? '')) {
-    return `Copy the work to ${target && target !== 'origin' ? target : 'its online copy'}, outside this ${SYSTEM.computer}.`
+    return `Copy the work to ${target && target !== ORIGIN ? target : ONLINE_COPY}, outside this ${SYSTEM.computer}.`
   }
   return target
     ? `Send something to ${target}, outside your business.`
