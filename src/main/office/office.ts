@@ -26,7 +26,6 @@ import { readChangelog } from '../files/project/changelog'
 import { readHandoffs } from '../files/project/handoffFiles'
 import { MessageLog } from '../files/project/messageLog'
 import { readNotes } from '../files/project/noteFiles'
-import { learnTexts } from '../files/project/ownTexts'
 import { sprintList } from '../files/project/sprintsFile'
 import { holdPlace } from '../files/projectPlace'
 import { dropSave, flushSave, liveFile } from '../files/store'
@@ -227,7 +226,7 @@ export class Office {
     this.notes = readNotes(folder)
     this.takeUnsaved()
     this.handoffs = readHandoffs(folder)
-    this.changelog = [...readChangelog(folder)]
+    this.changelog = [...readChangelog(folder, this.changelogCopy())]
 
     // The others: the window, the projects that read this one's documents, and whoever changes its files.
     const { shownName = () => projectName } = options
@@ -238,7 +237,6 @@ export class Office {
       changed => this.readChangedFiles(changed),
       () => this.hasFolder(),
     )
-    this.soon(() => learnTexts(folder))
     this.soon(() => atLeisure(() => this.learnMyName()))
     if (!state.pushPlaces) this.soon(() => atLeisure(() => this.learnOrigin()))
     this.soon(() => atLeisure(() => keepOwnListsOut(folder)).catch(() => undefined))
@@ -289,6 +287,7 @@ export class Office {
     for (const agent of this.agents.values()) this.chargeRest(agent)
     this.persist()
     this.writeDueNotes()
+    this.keepTexts()
     this.keepLog()
     this.close()
     this.flushBoard()

@@ -125,6 +125,41 @@ test.each([
   },
 )
 
+test.each(['-fdq', '-xfdq'])(
+  'what was never committed of notes and the changelog outlasts a “git clean %s” between two starts',
+  async flags => {
+    const project = await temporaryProject({
+      files: { '.halvo/agents/kim.md': '---\nname: Kim\norchestrator: true\n---\n' },
+    })
+    const { git, read, write } = project
+    const opened = await openOffice(project)
+    for (const id of ['menu', 'old']) opened.office.saveNote({ id, title: id, body: 'Soup. Crème brûlée.' })
+    opened.office.logEntry({ kind: 'note', agentId: 'kim', summary: 'Salted twice.' })
+    await write({ '.halvo/agents/ben.md': '---\nname: Ben\n---\n' })
+    await vi.waitFor(() => expect(opened.office.agents.has('ben')).toBe(true))
+    opened.office.deleteNote('old')
+    opened.office.dispose()
+    await git('clean', flags)
+
+    const again = await opened.reopen()
+    await vi.waitFor(() => expect(again.office.notes).toMatchObject([{ id: 'menu', title: 'menu' }]))
+    expect(await read(NOTE)).toContain('Crème brûlée.')
+    await vi.waitFor(() => expect([...again.office.agents.keys()]).toContain('ben'))
+    expect(again.office.changelog).toMatchObject([{ summary: 'Salted twice.' }])
+    expect(again.office.chatOf(again.office.leadId).list).toMatchObject([
+      { text: expect.stringContaining('git has it nowhere else') },
+    ])
+
+    // What the person deletes from now on stays deleted, also when the app is killed.
+    again.office.deleteNote('menu')
+    again.office.logEntry({ kind: 'note', agentId: 'kim', summary: 'Not again.' })
+    const { office } = await again.reopen()
+    await pause(800)
+    expect(office.notes).toEqual([])
+    expect(office.changelog).toMatchObject([{ summary: 'Salted twice.' }, { summary: 'Not again.' }])
+  },
+)
+
 test('a tracked board keeps neither stashes from coming back nor a rebase from going on while cards change', async () => {
   const project = await temporaryProject({
     files: { 'menu.txt': 'Soup\n', [BOARD]: JSON.stringify({ cards: [card('busy')] }) },
@@ -294,6 +329,7 @@ describe("a start that finds none of the team's files", () => {
     await project.write({
       '.halvo/agents/kim.md': KIM,
       '.halvo/settings.json': JSON.stringify({ denyRules: ['Bash(rm *)'] }),
+      [NOTE]: 'Soup.\n',
     })
     const opened = await openOffice(project)
     for (const id of ['a', 'b', 'c']) opened.office.saveCard({ id, title: id })

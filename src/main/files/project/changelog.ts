@@ -1,4 +1,5 @@
 /** The project's permanent record of finished work. It travels with the folder, and its entries never change. */
+import { copyFileSync, existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { dollars } from '../../../shared/basics/dollars'
@@ -10,11 +11,16 @@ import { appendRecords, readRecords } from '../jsonLines'
 import { isInPlace } from '../projectPlace'
 import { fileMark, placeOf } from '../replaceFile'
 
-/** Every entry, oldest first; none when there is no changelog that can be read. */
-export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
+/**
+ * Every entry, oldest first; none when there is no changelog that can be read. While the project has no such file, those of
+ * its copy count, and are written there with the next entry.
+ */
+export const readChangelog = (folder: string, copy?: string): readonly ChangelogEntry[] => {
   try {
-    marks.set(folder, fileMark(changelogFile(folder)))
-    return readRecords(placeOf(changelogFile(folder)).path)
+    const mark = fileMark(changelogFile(folder))
+    const isGone = copy !== undefined && mark === undefined && existsSync(copy)
+    marks.set(folder, isGone ? 'gone' : mark)
+    return readRecords(isGone ? copy : placeOf(changelogFile(folder)).path)
       .filter(isEntry)
       .map(withoutOddFields)
   } catch (error) {
@@ -41,6 +47,13 @@ export const keepChangelog = (folder: string, entries: readonly ChangelogEntry[]
   const there = new Set(readChangelog(folder).map(({ id }) => id))
   const lost = entries.filter(({ id }) => !there.has(id))
   if (lost.length) append(folder, lost)
+}
+
+/** Copies the file out of the project's folder, where a "git clean" takes it along. It only grows. */
+export const copyChangelog = (folder: string, copy: string): void => {
+  const { path } = placeOf(changelogFile(folder))
+  const [size, copied] = [path, copy].map(file => statSync(file, { throwIfNoEntry: false })?.size)
+  if (size !== undefined && size !== copied) copyFileSync(path, copy)
 }
 
 /** Each changelog as it was last read or written here. */

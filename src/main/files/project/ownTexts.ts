@@ -5,10 +5,11 @@
 import { readdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
+import { isText } from '../../../shared/basics/shapes'
 import { inBatches } from '../../basics/inBatches'
 import { ANY_TEXT, readInFolder, readInFolderSoon } from '../inFolder'
 import { fileMark, ownMark } from '../replaceFile'
-import { writeText } from '../store'
+import { readJson, writeJson, writeText } from '../store'
 
 const FOLDERS = ['agents', 'notes', 'handoffs', 'area-notes'] as const
 const FILES = ['settings.json', 'facts.md'] as const
@@ -21,15 +22,41 @@ type Seen = { readonly mark: string | undefined; readonly content: Buffer }
 /** By the project's folder, and in it by the file's path from there. */
 const seen = new Map<string, Map<string, Seen>>()
 
-/** Reads them once, for the looks that follow. */
-export const learnTexts = async (folder: string): Promise<void> => {
+/**
+ * Reads them once, for the looks that follow. What the copy in `file` has besides is missed from now on: it was deleted
+ * while the project was closed. Gives whether there is any.
+ */
+export const learnTexts = async (folder: string, file: string): Promise<boolean> => {
   const found = await inBatches(textPaths(folder), async path => {
     const mark = fileMark(join(folder, path))
     const content = await readInFolderSoon(folder, path, ANY_TEXT).catch(() => undefined)
     return content ? [[path, { mark, content }] as const] : []
   })
-  seen.set(folder, new Map(found.flat()))
+  const there = new Map<string, Seen>(found.flat())
+  const missing = copiedTexts(file).filter(
+    ([path]) => !there.has(path) && fileMark(join(folder, path)) === undefined,
+  )
+  seen.set(folder, new Map([...missing, ...there]))
+  return missing.length > 0
 }
+
+/** Copies them into a file outside the project's folder, with what went so lately that nobody has asked git about it. */
+export const copyTexts = (folder: string, file: string): void => {
+  const known = seen.get(folder)
+  if (!known) return
+  const before = [...known]
+  replacedTexts(folder)
+  const all = [...before, ...known].map(([path, { content }]) => [path, content.toString(AS_BYTES)] as const)
+  if (all.length) writeJson(file, Object.fromEntries(all))
+}
+
+const copiedTexts = (file: string): readonly (readonly [string, Seen])[] =>
+  Object.entries(readJson<Readonly<Record<string, unknown>>>(file, {})).flatMap(([path, text]) =>
+    isText(text) ? [[path, { mark: undefined, content: Buffer.from(text, AS_BYTES) }]] : [],
+  )
+
+/** Git tells a file by each of its bytes, and an old text may be in any encoding. */
+const AS_BYTES = 'latin1'
 
 /** A file that another program deleted, or whose content it replaced. */
 export type Replaced = { readonly path: string; readonly before: Buffer; readonly now?: Buffer }

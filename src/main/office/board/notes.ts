@@ -7,7 +7,7 @@ import type { ChangelogEntry } from '../../../shared/board/changelog'
 import type { Note, NotePatch, SharedDoc } from '../../../shared/documents/notes'
 import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
-import { appendChangelog, keepChangelog } from '../../files/project/changelog'
+import { appendChangelog, copyChangelog, keepChangelog } from '../../files/project/changelog'
 import { ANY_TEXT, textInFolder } from '../../files/inFolder'
 import { changeOriginal, originalText, textIn } from '../../files/project/checkpoints'
 import {
@@ -239,10 +239,15 @@ export const notesMethods = {
     return added
   },
 
-  /** As the project closes: a later start reads the changelog from its file alone. */
+  changelogCopy(this: Office): string {
+    return `${this.stateFile.replace(/\.json$/, '')}.changelog.jsonl`
+  },
+
+  /** As the project closes: a later start reads the changelog from its file, or from the copy when that is gone. */
   keepLog(this: Office): void {
     try {
       if (!this.isTeamElsewhere()) keepChangelog(this.folder, this.changelog)
+      copyChangelog(this.folder, this.changelogCopy())
     } catch (error) {
       console.error(`Couldn't add to the changelog of ${this.projectName}`, error)
     }

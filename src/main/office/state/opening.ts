@@ -98,7 +98,8 @@ export const openingMethods = {
     for (const { pid } of this.state.inFlight) if (pid) void endStray(pid)
     this.restoreWork(waiting)
     this.soon(() => this.resumeReviews())
-    this.soon(() => this.findTeam())
+    // New files would pass for a sign that somebody deleted the others by hand.
+    this.soon(() => this.findTexts().finally(() => this.findTeam()))
     this.knowLimits()
     this.failCutOffPlanning()
     this.linkSkips()

@@ -2,11 +2,19 @@
  * Agents, notes and settings lie in the project's folder, where a "git clean", "restore" or "reset" in a terminal takes
  * whatever was never committed. What git doesn't have anywhere comes back.
  */
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
-import { bringBackText, OWN_TEXTS, type Replaced } from '../../files/project/ownTexts'
+import {
+  bringBackText,
+  copyTexts,
+  learnTexts,
+  OWN_TEXTS,
+  type Replaced,
+  replacedTexts,
+} from '../../files/project/ownTexts'
 import { writeText } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
 import { BACKUPS, keepUntouchedOut } from '../../git/excludeList'
@@ -16,6 +24,35 @@ import type { Office } from '../office'
 const NAMED_FILES = 5
 
 export const thrownTextsMethods = {
+  textsCopy(this: Office): string {
+    return `${this.stateFile.replace(/\.json$/, '')}.texts.json`
+  },
+
+  /** At opening: looks at the texts as they are, and has those come back that git took while the project was closed. */
+  async findTexts(this: Office): Promise<void> {
+    const { folder } = this
+    const hasLost = await learnTexts(folder, this.textsCopy())
+    if (this.disposed || !this.hasFolder()) return
+    if (hasLost) {
+      // A whole team is found by itself, with its lists.
+      const isAway = this.isTeamElsewhere()
+      await this.bringBackThrown(replacedTexts(folder).filter(({ path }) => !isAway || !CHOICES.test(path)))
+      this.takeInNotes()
+      this.readChangedTexts(new Set(['handoffs', 'settings.json', 'agents']))
+    }
+    // It holds for one start: what is deleted from now on is to stay so.
+    rmSync(this.textsCopy(), { force: true })
+  },
+
+  /** As the project closes: a clean in a terminal may come before the next start. */
+  keepTexts(this: Office): void {
+    try {
+      if (this.hasFolder()) copyTexts(this.folder, this.textsCopy())
+    } catch (error) {
+      console.error(`Couldn't copy the notes of ${this.projectName}`, error)
+    }
+  },
+
   /** Has git pass by the files that only the app has written. A failure leaves them as new files, which git names. */
   async leaveOutUntouched(this: Office): Promise<void> {
     try {
