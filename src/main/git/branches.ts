@@ -3,6 +3,7 @@ import { DATA_FOLDER, PRODUCT_ID } from '../../shared/app/brand'
 import type { CheckoutAnswer } from '../../shared/channels/branches'
 import { workBranchPlan } from '../../shared/git/workBranch'
 import { lockIndex } from './checkouts/lock'
+import { nameNow } from './formerTips'
 import { A_MINUTE, git, gitAgrees, gitCommitting, tryGit, WITH_HOOKS } from './git'
 import { ownMessages, underRules } from './messageRules'
 import { ALL_BUT_APP_DATA, localRef, originRef, plainName } from './names'
@@ -118,6 +119,12 @@ export const ensureWorkBranch = async (folder: string, name: string): Promise<vo
   if (other)
     throw new Error(
       `Git can't have a branch ${name} beside ${other}. Choose another work branch in the project's settings.`,
+    )
+  // What has landed there would be missing from another one.
+  const now = await nameNow(folder, name)
+  if (now)
+    throw new Error(
+      `${name} is called ${now} now. Choose ${now} as the work branch in the project's settings, or make a new ${name} with “git branch ${name}” in the project's folder.`,
     )
   const plan = workBranchPlan(locals, name, await baseBranch(folder, locals))
   if (!plan.create) return

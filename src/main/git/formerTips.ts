@@ -1,5 +1,6 @@
 /** Where a branch has stood. Git remembers it for some months, and forgets it with the branch. */
 import { git, tryGit } from './git'
+import { localRef } from './names'
 
 type FormerTip = {
   readonly commit: string
@@ -11,6 +12,13 @@ type FormerTip = {
 export const formerTips = async (folder: string, ref: string): Promise<readonly FormerTip[]> => {
   const said = await tryGit(folder, ['log', '-g', '--no-show-signature', '--format=%H %gs', ref, '--'])
   return Array.from(said.matchAll(/^([\da-f]+) (.*)$/gm), ([, commit = '', how = '']) => ({ commit, how }))
+}
+
+/** What a missing branch is called since somebody gave it another name, which takes what git remembers of it along. */
+export const nameNow = async (folder: string, branch: string): Promise<string | undefined> => {
+  const entry = ['--fixed-strings', `--grep-reflog=renamed ${localRef(branch)} to `]
+  const said = await tryGit(folder, ['log', '-g', '-1', '--format=%gD', ...entry, '--branches', '--'])
+  return /^(?:refs\/heads\/)?(.+)@\{/.exec(said)?.[1]
 }
 
 /** Whether a branch took a commit over from elsewhere, rather than that it was made there. */

@@ -578,6 +578,22 @@ test("work for a branch of the person's that they deleted waits for it, and says
   expect(await shop.git('show', 'autumn:menu.md')).toBe('Soup')
 })
 
+test('a card on a work branch that was renamed lands there once the person has chosen it, and on no second one', async () => {
+  const shop = await openShop()
+  await shop.finish('soup', { 'soup.md': 'Soup\n' })
+  await shop.columnIs('soup', 'done')
+  await shop.begin('menu', { 'menu.md': 'Menu\n' })
+  await shop.git('branch', '-m', 'dev', 'develop')
+  await shop.end('menu')
+  expect(shop.cardOf('menu').landError?.detail).toContain('dev is called develop now.')
+  expect(await shop.git('branch', '--list', 'dev')).toBe('')
+
+  shop.set({ workBranch: 'develop' })
+  await shop.office.land('menu')
+  await shop.columnIs('menu', 'done')
+  expect(await shop.git('log', '--format=%s', 'develop')).toBe('menu\nsoup\nFirst commit')
+})
+
 test('a parent lands only when its child has ended, and comes back for a child that ends later', async () => {
   const shop = await openShop()
   await shop.begin('site', { 'site.md': 'Site\n' })

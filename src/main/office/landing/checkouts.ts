@@ -5,6 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { ensureWorkBranch } from '../../git/branches'
+import { nameNow } from '../../git/formerTips'
 import { lockCheckout, lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { createWorktree, restoreWorktree } from '../../git/checkouts/making'
 import { checkoutName, checkoutsFolder, isIntact } from '../../git/checkouts/places'
@@ -89,11 +90,21 @@ export const checkoutsMethods = {
 
   /**
    * The person may delete a branch once it is merged, while a card that was cut from it still runs. Only the work branch
-   * is sure to be wanted again: what merged into another unasked might never be seen.
+   * is sure to be wanted again: what merged into another unasked might never be seen. Gives the record with the name that
+   * the work branch has now.
    */
-  async restoreBase(this: Office, { base }: WorktreeRecord): Promise<void> {
-    if (await hasBranch(this.folder, base)) return
-    if (base === this.settings.workBranch) return ensureWorkBranch(this.folder, base)
+  async restoreBase(this: Office, cardId: string, record: WorktreeRecord): Promise<WorktreeRecord> {
+    const { base } = record
+    const { workBranch } = this.settings
+    if (await hasBranch(this.folder, base)) return record
+    if (base === workBranch) {
+      await ensureWorkBranch(this.folder, base)
+      return record
+    }
+    if (workBranch && (await nameNow(this.folder, base)) === workBranch) {
+      this.changeCheckout(cardId, { base: workBranch })
+      return { ...record, base: workBranch }
+    }
     throw new Error(
       `This merges into ${base}, and that branch is gone. Make it again with “git branch ${base}” in the project's folder, then try again.`,
     )

@@ -135,10 +135,10 @@ export const landingMethods = {
     if (!isIntact(known) && !(await hasBranch(folder, known.branch))) {
       throw new Error(`Its checkout and the branch ${known.branch} are both gone.`)
     }
-    const record = (await this.intactCheckout(cardId)) ?? known
+    const intact = (await this.intactCheckout(cardId)) ?? known
     const route = await this.landingRouteNow(card)
-    await stopPreviewIn(record.path)
-    if (route === 'local') await this.restoreBase(record)
+    await stopPreviewIn(intact.path)
+    const record = route === 'local' ? await this.restoreBase(cardId, intact) : intact
     await landingOps.commitAll(record, card.title)
     if (route === 'pr')
       return (await this.mergeOnGitHub(card, () => wanted() !== undefined)) ? route : undefined

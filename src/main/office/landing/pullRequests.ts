@@ -67,12 +67,12 @@ export const pullRequestsMethods = {
    */
   async catchUpBranch(this: Office, card: BoardCard): Promise<void> {
     const { id, title } = card
-    const record = await this.intactCheckout(id)
+    const intact = await this.intactCheckout(id)
     // A child is at work there. The landing does both again.
-    if (!record || this.isWorkedIn(id)) return
+    if (!intact || this.isWorkedIn(id)) return
     this.rebaseDue.delete(id)
     const route = await this.landingRouteNow(card)
-    if (route === 'local') await this.restoreBase(record)
+    const record = route === 'local' ? await this.restoreBase(id, intact) : intact
     await landingOps.commitAll(record, title)
     if (route === 'pr') await this.offerCard(card, true)
     else await landingOps.rebaseOnBase(this.standHere(id, record))
