@@ -19,6 +19,15 @@ export const keepOutOfCommits = async (folder: string, paths: readonly string[])
   )
 }
 
+/**
+ * Lists what Python leaves behind where its files run or packages are installed. Nobody wants that in a commit, and a project
+ * in another language, or a young one, doesn't say so itself.
+ */
+export const keepPythonsOut = async (folder: string): Promise<void> => {
+  const list = listFor(folder)
+  if (list) await addMissing(list.file, ['__pycache__/', '.venv/'])
+}
+
 const lineOf = ({ prefix }: List, path: string): string => `/${escaped(prefix + path)}`
 
 const escaped = (path: string): string => path.replaceAll(/[\\*?[ ]/g, String.raw`\$&`)

@@ -62,6 +62,14 @@ printf '#!%s/.venv/bin/python3\\nimport shop, tool\\nprint(tool.name)\\nshop.mai
   },
 )
 
+test("what Python leaves in a card's checkout doesn't land, though the project has no list of ignored files", async () => {
+  const shop = await openShop()
+  const made = ['tools/__pycache__/menu.cpython-313.pyc', '.venv/pyvenv.cfg', '.venv/lib/pytest.py']
+  await shop.begin('soup', Object.fromEntries(['tools/menu.py', ...made].map(file => [file, ''])))
+  await shop.end('soup')
+  expect(await shop.git('show', '--format=', '--name-only', 'dev')).toBe('tools/menu.py')
+})
+
 test('packages of one JavaScript repository load each other from their own checkout', async () => {
   const shop = await openShop({
     files: {

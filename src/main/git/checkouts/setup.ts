@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { endOfText } from '../../../shared/basics/cutText'
 import { MINUTE } from '../../../shared/basics/durations'
 import { runShell } from '../../runtimes/runShell'
-import { keepOutOfCommits } from '../excludeList'
+import { keepOutOfCommits, keepPythonsOut } from '../excludeList'
 import { hasEntry, reuseDependencies } from './dependencies/reuse'
 import { type Place, topOf } from './places'
 
@@ -30,6 +30,7 @@ export const isEnvFile = (name: string): boolean =>
 /** Gets a new checkout ready to work in, and says how in a line. */
 export const setUpCheckout = async (folder: string, place: Place, command: string): Promise<string> => {
   const { path: checkout } = place
+  await keepPythonsOut(folder)
   await copyEnvFiles(folder, checkout)
   const since = Date.now()
   const differ = await lockfilesDiffer(folder, checkout)
