@@ -32,6 +32,8 @@ export class Crew {
   readonly seats: readonly Seat[]
   /** Those who aren't in the team at the moment. */
   readonly out = new Set<Seat>()
+  /** Those who were taken back, whose computers may not know of it yet. Nobody has heard what they did meanwhile. */
+  readonly returning = new Set<Seat>()
   /** What somebody typed and nobody has deleted. */
   readonly words = new Map<string, Word>()
   readonly runs: Runs
@@ -99,6 +101,7 @@ export class Crew {
   async takeBack(seat: Seat): Promise<void> {
     await joinTeam(this.#owner, this.#share.teamId, seat.person)
     this.out.delete(seat)
+    this.returning.add(seat)
     for (const { hiddenFrom } of this.words.values()) hiddenFrom.delete(seat)
     await this.settle()
   }
@@ -192,6 +195,7 @@ export class Crew {
     }
     // Within two minutes, everybody looks who is in the team.
     await this.pass(2.5 * MINUTE, 10)
+    this.returning.clear()
     this.#quietSince = Date.now()
   }
 

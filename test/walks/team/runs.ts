@@ -12,13 +12,14 @@ export class Runs {
   }
 
   /** Somebody starts a card, on which no other run follows if one is under way that the server can tell them of. */
-  start({ members, turns }: Crew, by: Seat, cardId: string): void {
+  start({ members, returning, turns }: Crew, by: Seat, cardId: string): void {
     const isReached = (seat: Seat): boolean => members.includes(seat) && seat.line.state === 'up'
     // One that somebody ended from afar may go on until its computer hears of that.
     const ended = by.office.board.get(cardId)?.stoppedRun
     const isTaken = turns.some(({ seat, turn: { call } }) => {
       const { card, item } = call.asker ?? {}
-      return seat !== by && isReached(seat) && card?.id === cardId && item?.taskId !== ended
+      const isKnown = isReached(seat) && !returning.has(seat)
+      return seat !== by && isKnown && card?.id === cardId && item?.taskId !== ended
     })
     if (isReached(by) && isTaken) return
     this.#asked.set(cardId, (this.#asked.get(cardId) ?? 0) + 1)
