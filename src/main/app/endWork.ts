@@ -20,10 +20,9 @@ export const endWork = async (): Promise<void> => {
   await Promise.all([app.win?.close(), stopAllTerminals(), signInsEnded])
   mcpHost.stop()
 
-  // Agents worked on until now. Their turns end here without a trace, as after a crash, so that the next start
-  // finds them under way and goes on with them: a disposed office records nothing more.
+  // Agents worked on until now.
   save()
-  for (const office of offices.values()) office.disposed = true
+  for (const office of offices.values()) office.quit()
   await Promise.all([endAgentProcesses(), endCommands(), stopLanguageServers()])
   if (app.release) await (await import('./updates/autoUpdate')).installAtQuit()
 }

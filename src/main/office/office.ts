@@ -287,13 +287,24 @@ export class Office {
     for (const agent of this.agents.values()) this.chargeRest(agent)
     this.persist()
     this.writeDueNotes()
-    this.keepTexts()
-    this.keepLog()
+    this.keepCopies()
     this.close()
     this.flushBoard()
     const { stateFile } = this
     for (const file of [stateFile, liveFile(stateFile), this.teamCopy(), this.sprintsCopy()]) flushSave(file)
     this.leavePlace()
+  }
+
+  /** The app quits. Turns end without a trace, as after a crash, so that the next start finds them under way. */
+  quit(): void {
+    this.keepCopies()
+    this.disposed = true
+  }
+
+  /** What lies in the project's folder alone may be gone from there at the next start. */
+  private keepCopies(): void {
+    this.keepTexts()
+    this.keepLog()
   }
 
   /**

@@ -138,7 +138,7 @@ test.each(['-fdq', '-xfdq'])(
     await write({ '.halvo/agents/ben.md': '---\nname: Ben\n---\n' })
     await vi.waitFor(() => expect(opened.office.agents.has('ben')).toBe(true))
     opened.office.deleteNote('old')
-    opened.office.dispose()
+    opened.office.quit()
     await git('clean', flags)
 
     const again = await opened.reopen()
