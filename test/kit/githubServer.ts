@@ -41,6 +41,8 @@ export type GitHub = Hub & {
   readonly check: (number: number, name: string, conclusion: 'SUCCESS' | 'FAILURE') => void
   /** Merges what waits in the queue. */
   readonly runQueue: () => void
+  /** Its checks fail in the queue, or a teammate takes it out. */
+  readonly leaveQueue: (number: number) => void
   /** Makes an account's fork, and gives its address. */
   readonly fork: (account: string) => string
 }
@@ -197,6 +199,7 @@ const hubOf = (bare: string): GitHub => {
       for (const { number, state, queuedOid, headRefName } of github.pulls)
         if (state === 'OPEN' && queuedOid && queuedOid === tipOf(headRefName)) github.merge(number)
     },
+    leaveQueue: number => void (mustFind(number).queuedOid = undefined),
     fork: account => {
       execFileSync('git', ['clone', '--quiet', '--bare', bare, forkOf(account)])
       return `git@github.com:${account}/site.git`

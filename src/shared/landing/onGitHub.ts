@@ -16,6 +16,8 @@ export type PrStanding = {
   readonly changesBy?: readonly string[] | undefined
   /** The reviews that speak of an earlier round. */
   readonly spent?: readonly string[] | undefined
+  /** The commit with which it is in GitHub's queue, or was until something took it out. */
+  readonly queued?: string | undefined
 }
 
 /** In the words that stand on the card. */

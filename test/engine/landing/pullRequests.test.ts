@@ -262,6 +262,50 @@ withGitHub(
   },
 )
 
+withGitHub(
+  'what GitHub takes out of its merge queue joins it again only once somebody asks for that',
+  async () => {
+    const { shop, github } = await open()
+    const { office } = shop
+    github.merges = 'in a queue'
+    const stands = async (): Promise<string | undefined> => {
+      await office.lookAtPullRequests()
+      await shop.quiet()
+      return (
+        shop.cardOf('menu').landError?.reason ?? waitsOnGitHub(shop.cardOf('menu'), office.state.worktrees)
+      )
+    }
+    const IN_QUEUE = "Waits in GitHub's merge queue"
+    const TAKEN_OUT = "Not merged: GitHub's merge queue took it out."
+    await shop.finish('menu', { 'menu.md': 'Soup\n' })
+    await shop.review('menu', 'VERDICT: PASS')
+    github.leaveQueue(1)
+    expect([await stands(), await stands()]).toEqual([TAKEN_OUT, TAKEN_OUT])
+    office.retryLandings(true)
+    expect([await stands(), github.pulls[0]?.queuedOid]).toEqual([TAKEN_OUT, undefined])
+    expect(shop.notices()).toEqual(["Couldn't merge: menu"])
+
+    office.act({ type: 'blocker_retry', cardId: 'menu' })
+    expect(await stands()).toBe(IN_QUEUE)
+    github.leaveQueue(1)
+    expect(await stands()).toBe(TAKEN_OUT)
+    office.decideReview('menu', 'approve')
+    expect(await stands()).toBe(IN_QUEUE)
+
+    // Nothing was wrong with the work, so a further round changes nothing.
+    github.leaveQueue(1)
+    expect(await stands()).toBe(TAKEN_OUT)
+    office.decideReview('menu', 'send_back', 'Look at the failed checks')
+    await shop.run('menu')
+    await shop.end('menu')
+    await shop.review('menu', 'VERDICT: PASS')
+    expect(await stands()).toBe(IN_QUEUE)
+    github.runQueue()
+    await office.lookAtPullRequests()
+    await shop.columnIs('menu', 'done')
+  },
+)
+
 withGitHub("an issue's pull request says what changed, and goes when the work is thrown away", async () => {
   const { shop, github } = await open()
   const issueUrl = 'https://github.com/shop/site/issues/200'

@@ -76,6 +76,7 @@ export const onGitHubMethods = {
    * successor. The caller holds the checkout's lock.
    */
   async offerCard(this: Office, card: BoardCard, isNewRound: boolean): Promise<Offered> {
+    if (isNewRound) this.queueAnew(card.id)
     const standing = await this.standOnGitHub(card.id)
     const found = await this.latestPr(standing)
     const isOthers = found?.state === 'OPEN' && found.url !== card.prUrl
@@ -196,11 +197,18 @@ export const onGitHubMethods = {
 
   /** What only the person can do about a pull request that is to merge; call it once its standing is noted. */
   personNeededFor(this: Office, cardId: string, pr: CardPr): PersonNeeded | undefined {
-    const { approved, pr: { changesBy = [] } = {} } = this.state.worktrees.get(cardId) ?? {}
+    const { approved, pr: { changesBy = [], queued } = {} } = this.state.worktrees.get(cardId) ?? {}
     const unheard = changesBy.filter(by => !approved?.over.includes(by))
     if (pr.state === 'CLOSED') return new PersonNeeded('closed')
     if (pr.hasFailed) return new PersonNeeded('checks')
-    return unheard.length ? new PersonNeeded('changes', unheard) : undefined
+    if (unheard.length) return new PersonNeeded('changes', unheard)
+    // In there it would fail again, and have the checks of all behind it start anew each time.
+    return pr.hasQueue && !pr.isQueued && queued === pr.head ? new PersonNeeded('queue') : undefined
+  },
+
+  /** Has a pull request join GitHub's queue again, whatever took it out. */
+  queueAnew(this: Office, cardId: string): void {
+    if (this.state.worktrees.get(cardId)?.pr?.queued) this.keepStanding(cardId, { queued: undefined })
   },
 
   /** Whether another card already asks the person for what holds up all of them, such as a new sign-in. */
@@ -220,7 +228,7 @@ export const onGitHubMethods = {
   /** Notes how an open or closed pull request stands, and gives that. */
   seeStanding(this: Office, cardId: string, pr: CardPr): PrStanding {
     const card = this.board.get(cardId)
-    const { approved, pr: { spent = [] } = {} } = this.state.worktrees.get(cardId) ?? {}
+    const { approved, pr: { spent = [], queued } = {} } = this.state.worktrees.get(cardId) ?? {}
     const opinions = pr.opinions.filter(opinion => !spent.includes(opinion.id))
     const changesBy = opinions.filter(opinion => !opinion.isApproval).map(({ by }) => by)
     const isSeen =
@@ -237,6 +245,8 @@ export const onGitHubMethods = {
         : undefined,
       isUnseen: (isOpen && !pr.waitsFor && !isSeen) || undefined,
       changesBy: changesBy.length ? changesBy : undefined,
+      // What it waits for now is what took it out, and once it has that it may go back.
+      queued: pr.isQueued ? pr.head : pr.waitsFor ? undefined : queued,
     })
   },
 

@@ -11,6 +11,10 @@ const WHY = {
     reason: 'its checks failed on GitHub',
     advice: 'Send them to its agent from the pull request on its card, or have GitHub run them again.',
   },
+  queue: {
+    reason: "GitHub's merge queue took it out",
+    advice: 'Its pull request says why. Send the card back, or try again to have it queued once more.',
+  },
   signIn: {
     reason: 'GitHub wants you to sign in again',
     advice: 'Run “gh auth login” in a terminal. It then goes on by itself.',

@@ -68,6 +68,12 @@ export const retriesMethods = {
       this.saveCard({ id, landError: undefined })
   },
 
+  /** The person has what failed tried again. */
+  landAnew(this: Office, id: string): void {
+    this.queueAnew(id)
+    void this.land(id)
+  },
+
   /** A card whose title was refused has another one. */
   landRenamed(this: Office, { id, title, landError }: BoardCard): void {
     if (landError?.titleRefused && this.board.get(id)?.title !== title) void this.land(id)

@@ -105,7 +105,7 @@ export const blockersMethods = {
     if (this.asksItself(card))
       say('info', `“${card.title}” waits for your answer, which is to be given on its card.`)
     else if (this.awaitsAnswer(card)) this.answerCard(cardId, 'Carry on')
-    else if (card.landError && this.state.worktrees.has(cardId)) void this.land(cardId)
+    else if (card.landError && this.state.worktrees.has(cardId)) this.landAnew(cardId)
     else if (isFinished(card, this.state.tasks)) say('info', finishedNote(card.title))
     else if (this.isWorkElsewhere(card))
       void (card.column === 'review' ? this.carryOnLanding(cardId) : this.startFound(cardId))

@@ -84,7 +84,7 @@ export const fixesMethods = {
       ...(isSetAside && { skipped: undefined }),
     })
     if (landTries) this.saveCard({ id, landTries: undefined })
-    if (landError && !needsInput && this.state.worktrees.has(id)) void this.land(id)
+    if (landError && !needsInput && this.state.worktrees.has(id)) this.landAnew(id)
     else if (this.awaitsAnswer(card)) this.answerCard(id, 'Carry on')
     else if (this.isWorkElsewhere(card)) this.retryBlocker(id)
   },
