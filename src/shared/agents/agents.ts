@@ -128,6 +128,8 @@ export type AgentInfo = Identity & {
   readonly activity?: AgentActivity
   /** When the run began that it is in. */
   readonly runStart?: Timestamp
+  /** The card that its turn under way reviews, from before that begins until all that follows it is done. */
+  readonly reviewing?: string | undefined
   /** The ids of its cards that wait on other work. */
   readonly waiting?: readonly string[]
   readonly lastActiveAt?: Timestamp

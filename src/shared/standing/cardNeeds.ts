@@ -140,13 +140,14 @@ export const waitsByItself = (park: CardInput, office: Limits): 'manager' | 'lim
 export const dayIsUsed = ({ dailyBudget = 0, spendToday = 0, unlimitedUsage }: Budget): boolean =>
   dailyBudget > 0 && spendToday >= dailyBudget && !unlimitedUsage
 
-/** The agent that works on a card and has asked the person something in its chat. */
+/** The agent that works on a card, or reviews it, and has asked the person something in its chat. */
 export const askerOf = (
-  { taskId }: Pick<BoardCard, 'taskId'>,
+  { id: cardId, taskId }: Pick<BoardCard, 'id' | 'taskId'>,
   { tasks, agents }: Pick<Standings, 'tasks' | 'agents'>,
 ): AgentInfo | undefined => {
   const task = findTask(tasks, taskId)
-  return asksPerson(task, agents) ? agents.find(({ id }) => id === task?.agentId) : undefined
+  if (asksPerson(task, agents)) return agents.find(({ id }) => id === task?.agentId)
+  return agents.find(({ status, reviewing }) => status === 'needs_you' && reviewing === cardId)
 }
 
 /** Why finished work couldn't be merged. */

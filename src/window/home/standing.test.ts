@@ -35,6 +35,16 @@ const CASES: readonly (readonly [
     'Needs your review',
   ],
   ['being checked', { column: 'review', review: review('running') } as const, {}, undefined, 'In review'],
+  [
+    'being checked by someone who asks something',
+    { column: 'review', review: review('running') } as const,
+    {
+      agents: [lead, { ...lead, id: 'checker', name: 'Priya', status: 'needs_you', reviewing: 'a' }],
+      permissions: [{ id: 'p', agentId: 'checker', toolName: 'Bash', input: {}, at: 1 }],
+    },
+    'Priya waits for your answer in its chat',
+    'Needs you',
+  ],
   ['approved, and landing', { column: 'review', merging: true } as const, {}, undefined, 'In review'],
   [
     'a teammate’s to review',

@@ -42,8 +42,6 @@ export type LiveAgent = {
   stream?: Query | undefined
   /** The turn under way stays out of the chat: what is known so far of the tool call it is writing. */
   quiet?: { readonly text: string; readonly block?: number } | undefined
-  /** The card that the turn under way reviews, from before that begins until all that follows it is done. */
-  reviewing?: string | undefined
   /** The teammate who has the turn under way done, from before that begins until all that follows it is done. */
   driver?: string | undefined
   /** The first answer of the turn under way gets the clarifying header. */

@@ -179,6 +179,7 @@ export const teamMethods = {
       ...shownOf(saved),
       status: before?.status ?? 'idle',
       runStart: before?.runStart,
+      reviewing: before?.reviewing,
       recommending: before?.recommending,
       waiting: this.waitingCards(config.id),
       fileModel: config.model,

@@ -114,23 +114,26 @@ export const runItemMethods = {
     const { id: agentId } = agent.info
     if (item.waitingMessageId) this.sent(agentId, item.waitingMessageId)
     agent.clarifying = item.clarify
-    agent.reviewing = item.reviewCardId
     agent.driver = item.driver
     agent.isCleared = undefined
     agent.quiet = item.quiet || item.silent ? { text: '' } : undefined
     if (item.quiet) agent.info = { ...agent.info, recommending: { draft: [] } }
-    agent.info = { ...agent.info, status: 'working', runStart: Date.now() }
+    agent.info = {
+      ...agent.info,
+      status: 'working',
+      runStart: Date.now(),
+      reviewing: item.reviewCardId,
+    }
     this.emitAgent(agent)
     if (isResumable(item)) this.markInFlight(agentId, item)
   },
 
   endTurn(this: Office, agent: LiveAgent, item: QueueItem): void {
     agent.clarifying = undefined
-    agent.reviewing = undefined
     agent.driver = undefined
     agent.isCleared = undefined
     agent.quiet = undefined
-    agent.info = { ...agent.info, runStart: undefined }
+    agent.info = { ...agent.info, runStart: undefined, reviewing: undefined }
     agent.routed = undefined
     agent.refusedPlan = undefined
     agent.hitLimit = undefined

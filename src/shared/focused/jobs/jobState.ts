@@ -36,11 +36,12 @@ export const jobState = (
     return isQuestion(park) ? WAITING : STOPPED
   }
   if (card && wasCancelled(card) && status !== 'running') return free('Cancelled')
-  if (card?.review?.verdict === 'running') {
+  const need = card && ownersNeed(card, office)
+  if (card?.review?.verdict === 'running' && need?.kind !== 'chat') {
     return { dot: 'busy', word: `Being checked by ${checkerName(card, agents)}` }
   }
   if (status === 'running') return asksPerson(task, agents) ? WAITING : WORKING
-  const needsOwner = card !== undefined && ownersNeed(card, office) !== undefined
+  const needsOwner = need !== undefined
   if (status === 'queued' || status === 'waiting') return needsOwner ? STOPPED : free('Up next')
   if (status === 'input') return WAITING
   if (card && card.column !== 'done' && wasSkipped(card)) return free('Skipped')

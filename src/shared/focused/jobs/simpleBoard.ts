@@ -88,6 +88,8 @@ export const simpleStatus = (
   if (needsInput) return goesOnByItself(needsInput, office) ?? 'Waiting on you'
   if (wasSkipped(card)) return 'Skipped'
   const need = ownersNeed(card, office)
+  // Also of one that is being checked.
+  if (need?.kind === 'chat') return 'Waiting on you'
   if ((blocked || landError) && need) return 'Stuck, waiting on you'
   if (blocked) return 'Stuck'
   if (column === 'review' && review?.verdict === 'running') return 'Being checked'

@@ -26,21 +26,30 @@ export const agentsPage = (
 ): AgentsPage => {
   const { board, agents } = standings
   const rows = trayRows(standings, lineOf)
-  const needing = new Set(board.filter(card => needOfCard(card, standings)).map(({ id }) => id))
+  const needs = new Map(
+    board.flatMap(card => {
+      const need = needOfCard(card, standings)
+      return need ? [[card.id, need] as const] : []
+    }),
+  )
   const listed = new Set(rows.map(({ card }) => card.id))
   const stopped = [
-    ...rows.filter(({ card }) => needing.has(card.id)),
+    ...rows.filter(({ card }) => needs.has(card.id)),
     ...board
-      .filter(({ id }) => needing.has(id) && !listed.has(id))
+      .filter(({ id }) => needs.has(id) && !listed.has(id))
       .map((card): TrayRow => {
         const task = findTask(standings.tasks, card.taskId)
-        const agent = agents.find(({ id }) => id === (task?.agentId ?? card.assignee))
+        const need = needs.get(card.id)
+        const agent =
+          need?.kind === 'chat'
+            ? need.asker
+            : agents.find(({ id }) => id === (task?.agentId ?? card.assignee))
         return { card, task, agent, state: 'stopped', line: whyNeedsYou(card, standings, 'developer') ?? '' }
       }),
   ]
   // What the person stopped themselves, or has put away, keeps nobody busy.
   const others = rows.filter(
-    ({ card, state, goesOn }) => !needing.has(card.id) && (state !== 'stopped' || goesOn),
+    ({ card, state, goesOn }) => !needs.has(card.id) && (state !== 'stopped' || goesOn),
   )
   const inState = (wanted: TrayRow['state']): Rows => others.filter(({ state }) => state === wanted)
   const busy = new Set([...others, ...stopped].map(({ agent }) => agent?.id))

@@ -212,7 +212,7 @@ export const reviewsMethods = {
   stopReviewers(this: Office, cardId: string): void {
     for (const agent of this.agents.values()) {
       agent.queue = agent.queue.filter(({ reviewCardId }) => reviewCardId !== cardId)
-      if (agent.reviewing === cardId) agent.abort?.abort()
+      if (agent.info.reviewing === cardId) agent.abort?.abort()
     }
   },
 
@@ -223,7 +223,7 @@ export const reviewsMethods = {
       if (task?.status !== 'done' || review?.verdict !== 'running') continue
       // Whoever did it may have left since: then it is another's.
       const reviewer = this.agents.get(review.by)
-      if (reviewer?.reviewing === id || this.isReviewAhead(id, reviewer)) continue
+      if (reviewer?.info.reviewing === id || this.isReviewAhead(id, reviewer)) continue
       const card = this.saveCard({ id, review: undefined })
       // That it is checked was decided, by lot or by the owner.
       this.handToReview(card, task, this.focusedReview(card, task, true)).catch((error: unknown) => {
