@@ -11,7 +11,6 @@ import { dataDir } from '../files/dataDir'
 import { listContent } from '../files/recordJson'
 import { flushSave, readJson, saveTextSoon } from '../files/store'
 import { type Synced, timeOf } from './syncRows'
-import { Unanswered } from './unanswered'
 
 const SAVE_AFTER_MS = 1000
 
@@ -22,13 +21,16 @@ const FOLDERS = { cards: 'team-cards', sprints: 'team-sprints' } as const
 
 export class Agreed<Entry extends Synced> {
   private readonly entries: Entries<Entry>
-  /** What they were made from that are to be new on the server, until an answer says that it took them. */
-  private readonly offered: Entries<Entry>
+  /** What they were that the server has no longer and that go up again from here. */
+  private readonly gone: Entries<Entry>
+  /** What was sent and has no answer yet. It may have got lost, so the server may have it, and others may have changed it. */
+  private readonly sent: Entries<Entry>
 
   constructor(kind: keyof typeof FOLDERS, remoteId: string) {
-    const [agreed, offered] = filesOf(kind, remoteId)
+    const [agreed, gone, sent] = filesOf(kind, remoteId)
     this.entries = entriesIn(agreed)
-    this.offered = entriesIn(offered)
+    this.gone = entriesIn(gone)
+    this.sent = entriesIn(sent)
   }
 
   get(id: string): Entry | undefined {
@@ -41,14 +43,29 @@ export class Agreed<Entry extends Synced> {
     return entry ? timeOf(entry) : -1
   }
 
-  /** These are about to go up. The answer may get lost, and others may change them by then. */
+  /** These go up now. Nothing newer of them does until it is known whether the server has them. */
   offer(entries: readonly Entry[]): void {
-    this.offered.put(entries.filter(({ id }) => !this.base(id)))
+    this.sent.put(entries)
+  }
+
+  /** The server is known not to have what was sent last of these. */
+  refused(ids: Iterable<string>): void {
+    this.sent.drop([...ids])
+  }
+
+  /** What was sent without an answer got there where the server has a version of that time. */
+  recognize(times: ReadonlyMap<string, Timestamp>): void {
+    this.set(this.sent.list.filter(entry => times.get(entry.id) === timeOf(entry)))
+  }
+
+  /** Those of some that were sent without an answer. */
+  inDoubt(ids: readonly string[]): readonly string[] {
+    return ids.filter(id => this.sent.get(id))
   }
 
   /** What all versions of it were made from, here and on the server. */
   base(id: string): Entry | undefined {
-    return this.entries.get(id) ?? this.offered.get(id)
+    return this.entries.get(id) ?? this.gone.get(id) ?? this.sent.get(id)
   }
 
   /** As it was before it was changed here, if it was since. Git may also have set it back to an older state. */
@@ -59,28 +76,32 @@ export class Agreed<Entry extends Synced> {
 
   set(entries: readonly Entry[]): void {
     this.entries.put(entries)
-    this.offered.drop(entries.map(({ id }) => id))
+    const ids = entries.map(({ id }) => id)
+    this.gone.drop(ids)
+    this.sent.drop(ids)
   }
 
   /** The server has it no longer. What goes up again from here is still made from `base`. */
   forget(id: string, base?: Entry): void {
-    if (base) this.offered.put([base])
-    else this.offered.drop([id])
-    this.entries.drop([id])
+    for (const entries of [this.entries, this.gone, this.sent]) entries.drop([id])
+    if (base) this.gone.put([base])
   }
 
   /**
    * Whether the server has an older version of one than it had before, as once a backup of it was restored. What both
-   * had last tells nothing then. Those in `touched` have changed since the times were read.
+   * had last tells nothing then.
    */
-  isSetBack(times: ReadonlyMap<string, Timestamp>, touched: ReadonlySet<string>): boolean {
-    return this.entries.list.some(
-      entry => !touched.has(entry.id) && (times.get(entry.id) ?? Infinity) < timeOf(entry),
-    )
+  isSetBack(times: ReadonlyMap<string, Timestamp>): boolean {
+    return this.entries.list.some(entry => (times.get(entry.id) ?? Infinity) < timeOf(entry))
   }
 
   clear(): void {
-    for (const entries of [this.entries, this.offered]) entries.drop(entries.list.map(({ id }) => id))
+    for (const entries of [this.entries, this.gone, this.sent]) entries.drop(entries.list.map(({ id }) => id))
+  }
+
+  /** What was sent of one, if that has no answer yet. */
+  protected sentOf(id: string): Entry | undefined {
+    return this.sent.get(id)
   }
 }
 
@@ -127,42 +148,22 @@ const entriesIn = <Entry extends Synced>(file: string): Entries<Entry> => {
 }
 
 export class AgreedCards extends Agreed<BoardCard> {
-  private readonly sent = new Unanswered<BoardCard>()
-
   constructor(remoteId: string) {
     super('cards', remoteId)
   }
 
-  override offer(cards: readonly BoardCard[]): void {
-    super.offer(cards)
-    for (const card of cards) this.sent.sending(card.id, card)
-  }
-
-  /** The server answered that it didn't take what was sent last of these. */
-  refused(ids: Iterable<string>): void {
-    for (const id of ids) this.sent.refused(id)
-  }
-
-  override set(cards: readonly BoardCard[]): void {
-    super.set(cards)
-    for (const { id } of cards) this.sent.settle(id)
-  }
-
-  override forget(id: string, base?: BoardCard): void {
-    super.forget(id, base)
-    this.sent.settle(id)
-  }
-
-  override clear(): void {
-    super.clear()
-    this.sent.clear()
-  }
-
-  /** What a card here and a teammate's version of it were made from, if it was changed here since. */
+  /**
+   * What a card here and a teammate's version of it were made from, if it was changed here since. Where nobody knows that,
+   * the newer of the two counts.
+   */
   beforeBoth(mine: BoardCard, theirs: BoardCard): BoardCard | undefined {
-    const before = this.before(mine)
-    const sent = this.sent.of(mine.id)
-    return before && sent.length ? baseWithSent(before, sent, theirs) : before
+    const base = this.base(mine.id)
+    if (!base) return timeOf(mine) > timeOf(theirs) ? theirs : undefined
+    const sent = this.sentOf(mine.id)
+    const isSent = sent && timeOf(sent) === timeOf(theirs)
+    const before = isSent ? sent : base
+    if (timeOf(mine) <= timeOf(before)) return undefined
+    return sent && !isSent ? baseWithSent(before, sent, theirs) : before
   }
 
   /** The runs that finished some cards; nothing while it isn't known how the server has them. */
@@ -182,8 +183,9 @@ export const forgetAgreed = (remoteId: string): void => {
   }
 }
 
-/** Where the agreed ones lie, and those that were offered. */
-const filesOf = (kind: keyof typeof FOLDERS, remoteId: string): readonly [string, string] => {
+/** Where the agreed ones lie, those that the server has no longer, and those that were sent. */
+const filesOf = (kind: keyof typeof FOLDERS, remoteId: string): readonly [string, string, string] => {
   const folder = join(dataDir(), FOLDERS[kind])
-  return [join(folder, `${remoteId}.json`), join(folder, `${remoteId}.offered.json`)]
+  const fileOf = (end: string): string => join(folder, `${remoteId}${end}.json`)
+  return [fileOf(''), fileOf('.gone'), fileOf('.sent')]
 }

@@ -6,14 +6,15 @@ import { createHash } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameValue } from '../../shared/basics/sameValue'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import { withHeard } from '../../shared/documents/mergeTexts'
 import type { Note } from '../../shared/documents/notes'
 import { dataDir } from '../files/dataDir'
 import { flushSave, readJson, writeTextSoon } from '../files/store'
 import type { NoteRow } from './syncRows'
-import { Unanswered } from './unanswered'
 
-/** One that `isOffered` was to be new on the server, and no answer has said that it is. */
-type Kept = NoteRow & { readonly isOffered?: true }
+/** One that `isOffered` was to be new on the server, and no answer has said that it is. `sent` was to follow on it. */
+type Kept = NoteRow & { readonly isOffered?: true; readonly sent?: NoteRow }
 
 /** By their folders, then by their files. A sync may follow another one whose last writes are still on their way. */
 const known = new Map<string, Map<string, Kept | null>>()
@@ -21,8 +22,6 @@ const known = new Map<string, Map<string, Kept | null>>()
 export class AgreedNotes {
   private readonly folder: string
   private readonly rows: Map<string, Kept | null>
-  /** The texts that went up in the place of what both have. */
-  readonly sent = new Unanswered<string>()
 
   constructor(remoteId: string) {
     this.folder = folderOf(remoteId)
@@ -30,9 +29,15 @@ export class AgreedNotes {
     known.set(this.folder, this.rows)
   }
 
-  get(id: string): NoteRow | undefined {
+  get(id: string): Kept | undefined {
     const row = this.base(id)
     return row?.isOffered ? undefined : row
+  }
+
+  /** When it was changed last, as far as both know. */
+  timeOf(id: string): Timestamp {
+    const row = this.get(id)
+    return row ? Date.parse(row.updated_at) : -1
   }
 
   /** What all versions of it were made from, here and on the server. */
@@ -42,9 +47,32 @@ export class AgreedNotes {
     return this.rows.get(file) ?? undefined
   }
 
-  /** These are about to be new on the server. The answer may get lost, and others may change them by then. */
+  /** What a row and the note here were made from. It may hold what was sent from here without an answer. */
+  baseOf(theirs: NoteRow): NoteRow | undefined {
+    const base = this.base(theirs.id)
+    const sent = base?.sent
+    if (!base || !sent) return base
+    if (Date.parse(sent.updated_at) === Date.parse(theirs.updated_at)) return sent
+    return { ...base, body: withHeard(base.body ?? '', sent.body ?? '', theirs.body ?? '') }
+  }
+
+  /** These go up now. The answer may get lost, and others may change them by then. */
   offer(rows: readonly NoteRow[]): void {
-    for (const row of rows) this.save(row.id, { ...row, isOffered: true })
+    for (const row of rows) {
+      const before = this.get(row.id)
+      this.save(row.id, before ? { ...before, sent: row } : { ...row, isOffered: true })
+    }
+  }
+
+  /** The server answered that it didn't take what was sent last. */
+  refused(id: string): void {
+    const row = this.get(id)
+    this.save(id, row ? { ...row, sent: undefined } : null)
+  }
+
+  isInDoubt(id: string): boolean {
+    const row = this.base(id)
+    return row?.isOffered === true || row?.sent !== undefined
   }
 
   /** To be called once the note's own file has it: after a crash, what is missing there would count as taken out. */
@@ -58,7 +86,6 @@ export class AgreedNotes {
   }
 
   private save(id: string, row: Kept | null): void {
-    this.sent.settle(id)
     const file = this.file(id)
     this.rows.set(file, row)
     // Once a copy is nobody's here any more, what still comes in for it is kept nowhere.

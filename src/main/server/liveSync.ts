@@ -1,6 +1,9 @@
 /**
  * Keeps a project and one copy of it on the team server the same: they are merged by time of change, at first and
  * whenever the connection is back, and in between every change travels as it is made.
+ *
+ * All that reads or writes the copy takes turns, and what is taken over is always what the copy has at that moment. So it
+ * doesn't matter how late the server tells of a change, or in which order.
  */
 import { takingTurns } from '../../shared/basics/takingTurns'
 import { justAfter, type Timestamp } from '../../shared/basics/timestamp'
@@ -13,8 +16,8 @@ import { Agreed, AgreedCards } from './agreed'
 import { CardRuns } from './cardRuns'
 import { db, me } from './client'
 import { NoteSync } from './noteSync'
-import { type Rows, ServerCopy, type Table } from './serverCopy'
-import { Unheard } from './unheard'
+import { type Rows, ServerCopy } from './serverCopy'
+import { Told } from './told'
 import {
   fromCardRow,
   fromSprintRow,
@@ -33,12 +36,10 @@ type Found<Row> = { readonly times: ReadonlyMap<string, Timestamp>; readonly row
 /** How long after a failure it is tried again. Each further failure doubles that, up to three quarters of an hour. */
 export const waitAfter = (failures: number): number => 5000 * 2 ** Math.min(failures, 9)
 
-/** When a merge looks for what was sent and never came back. */
-const UNHEARD_MS = 60_000
 const SOON_MS = 2000
 
-/** How long a busy server may take to tell that a note was deleted. After that it comes back with what was written here. */
-const DELETION_MS = 15_000
+/** The time of the version that something new on the server replaces: it has none. */
+const NEVER = 0
 
 /** A single change is taken over at once. Those that follow are gathered, since each new card sends the whole board. */
 const GATHER_MS = 250
@@ -60,14 +61,8 @@ export class LiveSync implements TeamSync {
   private readonly agreed: AgreedCards
   private readonly agreedSprints: Agreed<Sprint>
   private readonly inTurn = takingTurns()
-  /** What came live, or was deleted here, since the merge began to read. It is newer than what that finds. */
-  private readonly touched = new Set<string>()
-  private readonly unheard = new Unheard()
   private readonly runs: CardRuns
-  /** What came live and is taken over soon, by the record's id. */
-  private readonly arrived = new Map<string, RemoteChange>()
-  /** What came live for a record that was on its way up. It counts if that isn't written after all. */
-  private readonly heldBack = new Map<string, RemoteChange>()
+  private readonly told = { cards: new Told(), sprints: new Told() }
   private takeOver: NodeJS.Timeout | undefined
   private lastTaken = 0
   private failures = 0
@@ -82,7 +77,7 @@ export class LiveSync implements TeamSync {
     this.userId = userId
     this.agreed = new AgreedCards(copy.remoteId)
     this.agreedSprints = new Agreed<Sprint>('sprints', copy.remoteId)
-    this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(DELETION_MS) })
+    this.notes = new NoteSync({ copy, target, userId })
     const server = {
       begin: (run: CardRun) => copy.beginRun(run, this.agreed.finishedRuns(run.cardIds)),
       cards: async (ids: readonly string[]) => this.cardsIn(await copy.rowsOf('cards', ids)),
@@ -94,33 +89,13 @@ export class LiveSync implements TeamSync {
   async start(): Promise<void> {
     await this.inTurn(() => this.merge())
     await this.copy.listen({
-      onRow: {
-        cards: row => this.take(row.id, { cards: this.cardsIn([row]) }),
-        notes: row => {
-          this.notes.hear(row)
-          this.takeSoon()
-        },
-        sprints: row => this.take(row.id, { sprints: sprintsIn([row]) }),
+      onChange: (table, id, at) => {
+        if (!isSoundId(id)) return
+        if (table === 'notes') this.notes.hear(id, at)
+        else this.told[table].hear(id, at)
+        this.takeSoon()
       },
-      onEcho: (id, table, at) => {
-        // What others did before it is overwritten there.
-        this.arrived.delete(id)
-        this.heldBack.delete(id)
-        this.unheard.heard(id)
-        void this.inTurn(() => this.takeEcho(id, table, at)).catch(this.failedToTake)
-      },
-      onDeletion: (table, id, isBack) => {
-        if (table === 'cards' && !isBack) this.take(id, { deleteCard: id })
-        if (table === 'notes') {
-          this.notes.hearDeletion(id, isBack)
-          this.takeSoon()
-        }
-      },
-      onLive: () => {
-        // What is on its way up now may arrive before the server begins to tell.
-        void this.inTurn(async () => this.unheard.live())
-        void this.mergeAgain()
-      },
+      onLive: () => void this.mergeAgain(),
     })
   }
 
@@ -138,19 +113,15 @@ export class LiveSync implements TeamSync {
     this.stopped = true
     clearTimeout(this.again)
     clearTimeout(this.takeOver)
-    this.arrived.clear()
     this.notes.end()
     this.copy.leave()
   }
 
   /** Fails when the server didn't take the change. A later merge sends it. */
   async push(change: LocalChange): Promise<void> {
-    const { card = [], cards = [], sprint = [], deleteCard, deleteNote } = change
-    const changed = this.unsentStill([card, cards].flat())
-    if (deleteCard) this.touched.add(deleteCard)
-    if (deleteNote) this.notes.hearLocalDeletion(deleteNote)
+    if (change.deleteNote) this.notes.hearLocalDeletion(change.deleteNote)
     try {
-      await this.announced([changed, sprint].flat(), () => this.inTurn(() => this.send(change, changed)))
+      await this.inTurn(() => this.send(change))
     } catch (error) {
       this.mergeLater()
       throw error
@@ -174,80 +145,69 @@ export class LiveSync implements TeamSync {
     }
   }
 
-  private async announced(entries: readonly Synced[], write: () => Promise<void>): Promise<void> {
-    const ids = entries.map(({ id }) => id)
-    this.unheard.sending(ids)
-    try {
-      await write()
-    } finally {
-      this.unheard.sent(ids)
-    }
-  }
-
-  /** Those that no merge has sent meanwhile. To send one again would bring it back if it was deleted since. */
-  private unsentStill(cards: readonly BoardCard[]): readonly BoardCard[] {
-    return cards.filter(({ id, updatedAt }) => this.agreed.get(id)?.updatedAt !== updatedAt)
-  }
-
-  private async send(
-    { sprint, deleteCard, note, deleteNote }: LocalChange,
-    changed: readonly BoardCard[],
-  ): Promise<void> {
-    const cards = this.unsentStill(changed)
-    for (const card of changed) if (!cards.includes(card)) this.leaveUnwritten(card.id)
-    await this.write({ cards, sprints: sprint ? [sprint] : [] })
+  private async send({ card, cards = [], sprint, deleteCard, note, deleteNote }: LocalChange): Promise<void> {
+    // To send one again that a merge has sent meanwhile would bring it back if it was deleted since.
+    const unsent = [card ?? [], cards]
+      .flat()
+      .filter(({ id, updatedAt }) => this.agreed.get(id)?.updatedAt !== updatedAt)
+    await this.write({ cards: unsent, sprints: sprint ? [sprint] : [] })
     // If it is back by now, somebody had changed it.
     if (deleteCard && !this.target.cards([deleteCard]).length) await this.removeCard(deleteCard)
     if (note) await (note.individual ? this.notes.remove(note.id) : this.notes.send(note.id))
     if (deleteNote) await this.notes.remove(deleteNote)
   }
 
-  private async write({ cards = [], sprints = [] }: RemoteChange): Promise<void> {
-    const { copy, userId } = this
-    const { remoteId } = copy
-    const due = this.due(cards).filter(isSound)
-    for (const card of cards) if (!due.includes(card)) this.leaveUnwritten(card.id)
+  /**
+   * Writes each over the version that it was made from. A merge, which has just looked at all of them, gives the `times` of
+   * those that are there.
+   */
+  private async write(
+    { cards = [], sprints = [] }: RemoteChange,
+    times?: ReadonlyMap<string, Timestamp>,
+  ): Promise<void> {
+    const { agreed, copy, userId } = this
     for (const sprint of sprints.filter(isSound)) await this.sendSprint(sprint)
-    // A new one may be there by now, though no answer said so, and somebody may have changed it since.
-    const before = due.flatMap(({ id }) => {
-      const base = this.agreed.base(id)
-      return base ? [[id, isoTime(timeOf(base))]] : []
+    // Whether the server has what got no answer shows now.
+    if (!times) await this.lookAtCards(agreed.inDoubt(cards.map(({ id }) => id)))
+    const due = this.due(cards).filter(isSound)
+    const before = due.map(({ id }) => {
+      const base = agreed.base(id)
+      return [id, isoTime(base ? timeOf(base) : (times?.get(id) ?? NEVER))] as const
     })
-    const rows = due.map(card => toCardRow(remoteId, card, userId))
-    this.agreed.offer(due)
+    const rows = due.map(card => toCardRow(copy.remoteId, card, userId))
+    agreed.offer(due)
     const changed = new Set(await copy.writeCards(rows, Object.fromEntries(before)))
-    this.agreed.set(due.filter(({ id }) => !changed.has(id)))
-    this.agreed.refused(changed)
-    if (!changed.size) return
+    agreed.set(due.filter(({ id }) => !changed.has(id)))
+    agreed.refused(changed)
     // Nothing of them went up. What comes of both sides' changes is sent by the office.
-    for (const id of changed) {
-      this.heldBack.delete(id)
-      this.unheard.heard(id)
-    }
-    this.takeCards(this.cardsIn(await copy.rowsOf('cards', [...changed])))
+    await this.lookAtCards([...changed])
   }
 
   /** Sends a sprint as it is now over the version that it was made from. */
   private async sendSprint(sprint: Sprint): Promise<void> {
     const { copy, userId, agreedSprints: agreed } = this
     const { id } = sprint
+    await this.lookAtSprints(agreed.inDoubt([id]))
     const now = this.target.sprints().find(other => other.id === id)
-    if (now?.updatedAt !== sprint.updatedAt) return this.leaveUnwritten(id)
+    if (now?.updatedAt !== sprint.updatedAt) return
     const row = toSprintRow(copy.remoteId, sprint, userId)
     const before = agreed.get(id)
-    const isFirst = !agreed.base(id)
     agreed.offer([sprint])
     const isWritten = before
       ? await copy.replace('sprints', toSprintRow(copy.remoteId, before, userId), row)
       : (await copy.add('sprints', [row])).has(id)
     if (isWritten) return agreed.set([sprint])
-    // What is there was never made from this one.
-    if (isFirst) agreed.forget(id)
-    this.heldBack.delete(id)
-    this.unheard.heard(id)
-    const theirs = sprintsIn(await copy.rowsOf('sprints', [id]))
-    if (theirs.length) this.takeSprints(theirs)
-    else agreed.forget(id)
+    agreed.refused([id])
+    await this.lookAtSprints([id])
+  }
+
+  /** Takes over some sprints as the server has them now. */
+  private async lookAtSprints(ids: readonly string[]): Promise<void> {
+    if (!ids.length) return
+    const { rows, gone } = await this.copy.look('sprints', ids)
+    this.takeSprints(sprintsIn(rows))
+    this.agreedSprints.refused(ids)
+    for (const id of gone) this.agreedSprints.forget(id)
   }
 
   /** Takes over sprints as the server has them, beside what was changed on them here since both were the same. */
@@ -270,32 +230,60 @@ export class LiveSync implements TeamSync {
   /** Takes a card off the server that was deleted here. What somebody has changed in it since brings it back. */
   private async removeCard(id: string): Promise<void> {
     const { agreed, copy } = this
-    for (let before = agreed.base(id); ;) {
-      const isGone = await copy.remove('cards', id, before && timeOf(before))
-      const [theirs] = isGone || !before ? [] : this.cardsIn(await copy.rowsOf('cards', [id]))
-      if (!theirs || !before || timeOf(theirs) === timeOf(before)) return agreed.forget(id)
-      if (isEdited(theirs, before)) return this.takeCards([theirs])
+    let before = agreed.base(id)
+    while (before && !(await copy.remove('cards', id, timeOf(before)))) {
+      const [theirs] = this.cardsIn(await copy.rowsOf('cards', [id]))
+      if (!theirs || timeOf(theirs) === timeOf(before)) break
+      if (isEdited(theirs, before)) {
+        agreed.forget(id)
+        return this.takeCards([theirs])
+      }
       before = theirs
     }
+    agreed.forget(id)
   }
 
-  /**
-   * Takes over cards as the server has them, beside what was changed on them here since both were the same. The server may
-   * tell late of a version that was replaced since.
-   */
+  /** Those that were deleted here, and that the server isn't known to have taken off. */
+  private deletedHere(): readonly string[] {
+    const { target, agreed } = this
+    return target.deletedCards().filter(id => agreed.base(id) && !target.cards([id]).length)
+  }
+
+  /** Takes off the server what was deleted here, of those that are there. */
+  private async removeDeleted(there: { readonly has: (id: string) => boolean }): Promise<void> {
+    for (const id of this.deletedHere()) if (there.has(id)) await this.removeCard(id)
+  }
+
+  /** Takes over some cards as the server has them now, or has them no longer. */
+  private async lookAtCards(ids: readonly string[]): Promise<void> {
+    if (!ids.length) return
+    const { rows, gone } = await this.copy.look('cards', ids)
+    this.takeCards(this.cardsIn(rows))
+    this.agreed.refused(ids)
+    for (const id of gone) this.dropCard(id)
+    await this.removeDeleted(new Set(rows.map(({ id }) => id)))
+  }
+
+  /** Takes over cards as the server has them, beside what was changed on them here since both were the same. */
   private takeCards(found: readonly BoardCard[]): void {
     const { target, agreed } = this
-    const cards = found.filter(card => timeOf(card) >= agreed.timeOf(card.id))
+    const here = byId(target.cards(found.map(({ id }) => id)))
+    const deleted = new Set(this.deletedHere())
+    const cards = found.filter(theirs => {
+      const { id } = theirs
+      if (deleted.has(id)) return false
+      const [mine, known] = [here.get(id), agreed.timeOf(id)]
+      // Git may have set it back to an older state here, or taken it off the board.
+      return timeOf(theirs) > known || (timeOf(theirs) === known && !(mine && timeOf(mine) >= known))
+    })
     if (this.stopped || !cards.length) return
-    const ids = cards.map(({ id }) => id)
-    const here = byId(target.cards(ids))
     const changed = cards.flatMap(theirs => {
       const mine = here.get(theirs.id)
       const before = mine && agreed.beforeBoth(mine, theirs)
       return before ? [[theirs.id, before] as const] : []
     })
     target.applyRemote({ cards, agreedCards: new Map(changed) })
-    const now = byId(target.cards(ids))
+    const now = byId(target.cards(cards.map(({ id }) => id)))
     // What is done here with a card that came, such as landing its work, is no change of it.
     agreed.set(
       cards.map(card => {
@@ -305,12 +293,13 @@ export class LiveSync implements TeamSync {
     )
   }
 
-  /** Somebody deleted a card. What was changed on it here, and they never saw, brings it back. */
+  /** The server has a card no longer. What was changed on it here, and they never saw, brings it back. */
   private dropCard(id: string): void {
     const { target, agreed } = this
     const [mine] = target.cards([id])
-    const before = mine && agreed.before(mine)
-    const isBack = before && isEdited(mine, before)
+    const before = agreed.get(id)
+    if (!before) return // It is new, or goes up again.
+    const isBack = mine && timeOf(mine) > timeOf(before) && isEdited(mine, before)
     agreed.forget(id, isBack ? before : undefined)
     if (!isBack) return target.applyRemote({ deleteCard: id })
     void this.push({ card: mine }).catch(() => undefined) // A merge makes up for it.
@@ -326,69 +315,23 @@ export class LiveSync implements TeamSync {
     return cards.filter(({ id, updatedAt }) => here.get(id)?.updatedAt === updatedAt && !undecided.has(id))
   }
 
-  /** Takes over a change from another computer soon. */
-  private take(id: string, change: RemoteChange): void {
-    if (this.stopped || !isSoundId(id)) return
-    if (this.unheard.has(id)) return this.holdBack(id, change)
-    this.touched.add(id)
-    this.arrived.set(id, change)
-    this.takeSoon()
-  }
-
-  /**
-   * What was deleted before gets a later time than it was sent with. Until that is known here, what the server tells late of
-   * older versions passes for newer.
-   */
-  private async takeEcho(id: string, table: Table, at: Timestamp): Promise<void> {
-    if (table === 'notes') return this.notes.takeEcho(id, at)
-    if (table !== 'cards' || !this.agreed.get(id) || at <= this.agreed.timeOf(id)) return
-    this.takeCards(this.cardsIn(await this.copy.rowsOf('cards', [id])))
-  }
-
-  private holdBack(id: string, change: RemoteChange): void {
-    this.heldBack.set(id, change)
-    // Should what was sent never come back, a merge finds out.
-    this.again ??= setTimeout(() => void this.mergeAgain(), UNHEARD_MS).unref()
-  }
-
-  /** A card was on its way up, but is the server's already, or isn't to go there. */
-  private leaveUnwritten(id: string): void {
-    this.unheard.heard(id)
-    const change = this.heldBack.get(id)
-    if (!change || this.unheard.has(id)) return
-    this.heldBack.delete(id)
-    this.take(id, change)
-  }
-
   private takeSoon(): void {
     if (this.stopped) return
     const wait = Date.now() - this.lastTaken < GATHER_MS ? GATHER_MS : 0
-    this.takeOver ??= setTimeout(() => this.takeArrived(), wait)
+    this.takeOver ??= setTimeout(() => {
+      this.takeOver = undefined
+      this.lastTaken = Date.now()
+      void this.inTurn(() => this.takeTold()).catch(this.failedToTake)
+    }, wait)
   }
 
-  private takeArrived(): void {
-    const arrived = [...this.arrived]
-    clearTimeout(this.takeOver)
-    this.takeOver = undefined
-    this.arrived.clear()
-    const changes: RemoteChange[] = []
-    for (const [id, change] of arrived) {
-      // Something newer may have been sent from here by now.
-      if (this.unheard.has(id)) this.holdBack(id, change)
-      else changes.push(change)
-    }
-    this.lastTaken = Date.now()
-    // Whether a note that is on its way up was made from this one shows once it is there.
-    this.inTurn(() => this.notes.takeArrived()).catch(this.failedToTake)
-    if (!changes.length) return
-    const gone = changes.filter(({ deleteCard }) => deleteCard)
-    try {
-      for (const { deleteCard = '' } of gone) this.dropCard(deleteCard)
-      this.takeSprints(changes.flatMap(({ sprints = [] }) => sprints))
-      this.takeCards(changes.flatMap(({ cards = [] }) => cards))
-    } catch (error) {
-      this.failedToTake(error)
-    }
+  /** Takes over what the server told of, unless it is known here by now. */
+  private async takeTold(): Promise<void> {
+    if (this.stopped) return
+    const { told, agreed, agreedSprints } = this
+    await told.sprints.take(agreedSprints, ids => this.lookAtSprints(ids))
+    await told.cards.take(agreed, ids => this.lookAtCards(ids))
+    await this.notes.takeTold()
   }
 
   private readonly failedToTake = (error: unknown): void => {
@@ -398,32 +341,34 @@ export class LiveSync implements TeamSync {
 
   /** Takes over what is newer in the copy, and sends what is newer here. */
   private async merge(): Promise<void> {
-    const { target } = this
+    const { target, agreed, agreedSprints } = this
     await this.runs.settleAnew()
-    this.takeArrived()
-    this.touched.clear()
-    this.heldBack.clear()
+    await this.takeTold()
     const [sprints, cards] = await Promise.all([
       this.find('sprints', this.heardSprints),
       this.find('cards', this.heardCards),
     ])
     if (this.stopped) return
     // What is newer here goes up again, and what is missing there wasn't deleted.
-    const { agreed, agreedSprints, touched } = this
-    if (agreed.isSetBack(cards.times, touched) || agreedSprints.isSetBack(sprints.times, touched)) {
+    if (agreed.isSetBack(cards.times) || agreedSprints.isSetBack(sprints.times)) {
       agreed.clear()
       agreedSprints.clear()
     }
-    this.takeSprints(sprintsIn(this.newer(sprints.rows, this.heardSprints())))
+    agreed.recognize(cards.times)
+    agreedSprints.recognize(sprints.times)
+    this.takeSprints(sprintsIn(newer(sprints.rows, this.heardSprints())))
     agreedSprints.set(target.sprints().filter(sprint => timeOf(sprint) === sprints.times.get(sprint.id)))
-    await this.settleDeletions(cards.times)
-    this.takeCards(this.cardsIn(this.newer(cards.rows, this.heardCards())))
+    this.takeCards(this.cardsIn(newer(cards.rows, this.heardCards())))
+    await this.removeDeleted(cards.times)
+    const gone = target.board().filter(({ id }) => agreed.get(id) && !cards.times.has(id))
+    // With the whole copy gone, what is here is all they have.
+    if (gone.length && (await this.copy.isThere())) for (const { id } of gone) this.dropCard(id)
     agreed.set(target.board().filter(card => timeOf(card) === cards.times.get(card.id)))
     const mine = {
-      sprints: this.unsent(target.sprints(), sprints.times),
-      cards: this.unsent(target.board(), cards.times),
+      sprints: unsent(target.sprints(), sprints.times),
+      cards: unsent(target.board(), cards.times),
     }
-    await this.announced([...mine.sprints, ...mine.cards], () => this.write(mine))
+    await this.write(mine, cards.times)
     await this.notes.merge()
     this.failures = 0
     this.isHurried = false
@@ -435,24 +380,6 @@ export class LiveSync implements TeamSync {
 
   private readonly heardSprints = (): readonly Sprint[] =>
     this.target.sprints().map(sprint => this.agreedSprints.before(sprint) ?? sprint)
-
-  /** What was deleted on one side while they were apart goes on the other too, unless it was changed there since. */
-  private async settleDeletions(times: ReadonlyMap<string, Timestamp>): Promise<void> {
-    const { target, agreed, touched } = this
-    const board = target.board()
-    const here = new Set(board.map(({ id }) => id))
-    for (const id of target.deletedCards()) {
-      if (here.has(id) || !agreed.base(id) || !times.has(id)) continue
-      touched.add(id)
-      await this.removeCard(id)
-    }
-    const gone = board.filter(card => {
-      const before = agreed.get(card.id)
-      return before && !times.has(card.id) && !touched.has(card.id) && !isEdited(card, before)
-    })
-    // With the whole copy gone, what is here is all they have.
-    if (gone.length && (await this.copy.isThere())) for (const { id } of gone) this.dropCard(id)
-  }
 
   /** Reads whole rows only from the first on that is newer than what is here: mostly none are. */
   private async find<T extends 'cards' | 'sprints'>(
@@ -469,21 +396,8 @@ export class LiveSync implements TeamSync {
     return { times, rows }
   }
 
-  private newer<Row extends SyncedRow>(rows: readonly Row[], here: readonly Synced[]): readonly Row[] {
-    const known = timesOf(here)
-    const isNewer = ({ id, updated_at: at }: Row): boolean => Date.parse(at) > (known.get(id) ?? -1)
-    return rows.filter(row => isSound(row) && !this.touched.has(row.id) && isNewer(row))
-  }
-
   private cardsIn(rows: readonly Rows['cards'][]): readonly BoardCard[] {
     return rows.flatMap(row => fromCardRow(row, this.userId) ?? [])
-  }
-
-  private unsent<Kind extends Synced>(
-    here: readonly Kind[],
-    times: Found<unknown>['times'],
-  ): readonly Kind[] {
-    return here.filter(entry => !this.touched.has(entry.id) && timeOf(entry) > (times.get(entry.id) ?? -1))
   }
 
   private async mergeAgain(): Promise<void> {
@@ -526,6 +440,17 @@ const sprintOfBoth = (before: Sprint | undefined, mine: Sprint, theirs: Sprint):
   if (difference(theirs, both) !== 'content') return theirs
   return { ...both, updatedAt: Math.max(timeOf(mine), justAfter(timeOf(theirs), both)) }
 }
+
+/** Those rows that are newer than what is here. */
+const newer = <Row extends SyncedRow>(rows: readonly Row[], here: readonly Synced[]): readonly Row[] => {
+  const known = timesOf(here)
+  return rows.filter(row => isSound(row) && Date.parse(row.updated_at) > (known.get(row.id) ?? -1))
+}
+
+const unsent = <Kind extends Synced>(
+  here: readonly Kind[],
+  times: Found<unknown>['times'],
+): readonly Kind[] => here.filter(entry => timeOf(entry) > (times.get(entry.id) ?? -1))
 
 const isSound = ({ id }: { readonly id: string }): boolean => isSoundId(id)
 

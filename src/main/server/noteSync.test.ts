@@ -1,212 +1,11 @@
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
+import { standInCopy } from '../../../test/kit/standInCopy'
 import { setUserDataFolder } from '../../shell/folders'
+import type { Note } from '../../shared/documents/notes'
 import type { RemoteChange, SyncTarget } from '../office/board/sharing'
 import { NoteSync } from './noteSync'
-import type { ServerCopy } from './serverCopy'
 import { fromNoteRow, type NoteRow } from './syncRows'
-
-it('sends what was written before the sync was live, though the server tells late of an older row', async () => {
-  setUserDataFolder(await temporaryFolder())
-  let note = fromNoteRow(ROW, 'me')
-  const sent: NoteRow[] = []
-  const copy: Partial<ServerCopy> = {
-    remoteId: 'project',
-    times: async () => new Map([[ROW.id, Date.parse(ROW.updated_at)]]),
-    add: async () => new Set(),
-    replace: async (_table, _before, row) => sent.push(row as NoteRow) > 0,
-  }
-  const target: Partial<SyncTarget> = { notes: () => [note] }
-  const sync = new NoteSync({
-    copy: copy as ServerCopy,
-    target: target as SyncTarget,
-    userId: 'me',
-    mergeSoon: () => expect.unreachable(),
-  })
-  await sync.merge()
-
-  note = { ...note, body: 'Soup and bread', updatedAt: 2000 }
-  sync.hear(ROW)
-  await sync.merge()
-  await sync.takeArrived()
-  expect(sent).toMatchObject([{ body: 'Soup and bread' }])
-})
-
-it('keeps a note deleted though a teammate’s last words in it arrive meanwhile', async () => {
-  setUserDataFolder(await temporaryFolder())
-  const taken: RemoteChange[] = []
-  const later = { ...ROW, body: 'Soup and bread', updated_at: new Date(2000).toISOString() }
-  const stored = new Set(['menu'])
-  const copy: Partial<ServerCopy> = {
-    remoteId: 'project',
-    rowsOf: async () => [],
-    remove: async (_, id) => {
-      sync.hear(later)
-      return stored.delete(id)
-    },
-  }
-  const target: Partial<SyncTarget> = {
-    noteBefore: () => undefined,
-    applyRemote: change => void taken.push(change),
-  }
-  const sync = new NoteSync({
-    copy: copy as ServerCopy,
-    target: target as SyncTarget,
-    userId: 'me',
-    mergeSoon: () => expect.unreachable(),
-  })
-  sync.hear(ROW)
-  await sync.remove('menu')
-  // As each change of a private note does.
-  await sync.remove('menu')
-  sync.hear(later)
-  await sync.takeArrived()
-  sync.hearDeletion('menu')
-  await sync.takeArrived()
-  expect(taken).toEqual([{ deleteNote: 'menu' }])
-})
-
-it('keeps a note deleted that was on its way up, though a teammate has changed it', async () => {
-  setUserDataFolder(await temporaryFolder())
-  let notes = [fromNoteRow(ROW, 'me')]
-  const copy: Partial<ServerCopy> = {
-    remoteId: 'project',
-    add: async () => new Set(),
-    row: async () => {
-      notes = []
-      sync.hearLocalDeletion('menu')
-      return ROW as never
-    },
-  }
-  const target: Partial<SyncTarget> = { notes: () => notes, applyRemote: () => expect.unreachable() }
-  const sync = new NoteSync({
-    copy: copy as ServerCopy,
-    target: target as SyncTarget,
-    userId: 'me',
-    mergeSoon: () => expect.unreachable(),
-  })
-  await sync.send('menu')
-  sync.hear(ROW)
-  await sync.takeArrived()
-})
-
-it('keeps a note that a merge has brought back before its deletion is heard', async () => {
-  setUserDataFolder(await temporaryFolder())
-  const copy: Partial<ServerCopy> = {
-    remoteId: 'project',
-    times: async () => new Map(),
-    add: async (_table, rows) => new Set(rows.map(({ id }) => id)),
-    rowsOf: async () => [ROW] as never,
-  }
-  const sync = new NoteSync({
-    copy: copy as ServerCopy,
-    target: { notes: () => [fromNoteRow(ROW, 'me')], applyRemote: () => expect.unreachable() } as never,
-    userId: 'me',
-    mergeSoon: () => expect.unreachable(),
-  })
-  await sync.merge()
-  sync.hearDeletion('menu')
-  await sync.takeArrived()
-})
-
-it('knows its own words in a teammate’s version of a note, though no answer said that they got there', async () => {
-  setUserDataFolder(await temporaryFolder())
-  let note = fromNoteRow(ROW, 'me')
-  const theirs = { ...ROW, body: 'Soup\n\nBread\n\nTea', updated_at: new Date(3000).toISOString() }
-  const taken: RemoteChange[] = []
-  const copy: Partial<ServerCopy> = {
-    remoteId: 'project',
-    times: async () => new Map([[ROW.id, Date.parse(ROW.updated_at)]]),
-    add: async () => new Set(),
-    replace: () => Promise.reject(new Error('The answer got lost')),
-    row: async () => theirs as never,
-  }
-  const target: Partial<SyncTarget> = {
-    notes: () => [note],
-    noteBefore: () => undefined,
-    applyRemote: change => void taken.push(change),
-  }
-  const sync = new NoteSync({
-    copy: copy as ServerCopy,
-    target: target as SyncTarget,
-    userId: 'me',
-    mergeSoon: () => expect.unreachable(),
-  })
-  await sync.merge()
-  note = { ...note, body: 'Soup\n\nBread', updatedAt: 2000 }
-  await expect(sync.send('menu')).rejects.toThrow('lost')
-  copy.replace = async () => false
-  note = { ...note, body: 'Monday\n\nSoup\n\nBread', updatedAt: 2500 }
-  await sync.send('menu')
-  expect(taken[0]?.agreed?.get('menu')?.body).toBe('Soup\n\nBread')
-})
-
-it('has its own text again after an older one that the server told late, before the later time that it gave ours', async () => {
-  setUserDataFolder(await temporaryFolder())
-  const taken: unknown[] = []
-  const at = (time: number, body: string): NoteRow => ({
-    ...ROW,
-    body,
-    updated_at: new Date(time).toISOString(),
-  })
-  const copy: Partial<ServerCopy> = {
-    remoteId: 'project',
-    times: async () => new Map(),
-    add: async (_table, rows) => new Set(rows.map(({ id }) => id)),
-    row: async () => at(2001, 'Soup') as never,
-  }
-  const target: Partial<SyncTarget> = {
-    notes: () => [fromNoteRow(ROW, 'me')],
-    noteBefore: () => undefined,
-    applyRemote: ({ notes = [] }) => void taken.push(...notes.map(({ body }) => body)),
-  }
-  const sync = new NoteSync({
-    copy: copy as ServerCopy,
-    target: target as SyncTarget,
-    userId: 'me',
-    mergeSoon: () => expect.unreachable(),
-  })
-  await sync.merge()
-  sync.hear(at(2000, 'Bread'))
-  await sync.takeArrived()
-  await sync.takeEcho('menu', 2001)
-  expect(taken).toEqual(['Bread', 'Soup'])
-})
-
-it('brings together a new note from before a restart, whose answer got lost, with what was written on both sides', async () => {
-  setUserDataFolder(await temporaryFolder())
-  const theirs = { ...ROW, body: 'Soup and bread', updated_at: new Date(3000).toISOString() }
-  const copy: Partial<ServerCopy> = {
-    remoteId: 'project',
-    times: async () => new Map(),
-    add: async (_table, rows) => {
-      if (rows.length) throw new Error('The answer got lost')
-      return new Set()
-    },
-  }
-  let note = fromNoteRow(ROW, 'me')
-  const taken: RemoteChange[] = []
-  const target: Partial<SyncTarget> = {
-    notes: () => [note],
-    noteBefore: () => note,
-    applyRemote: change => void taken.push(change),
-  }
-  const start = () =>
-    new NoteSync({
-      copy: copy as ServerCopy,
-      target: target as SyncTarget,
-      userId: 'me',
-      mergeSoon: () => expect.unreachable(),
-    })
-  await expect(start().merge()).rejects.toThrow('lost')
-  note = { ...note, body: 'Cold soup', updatedAt: 2000 }
-  copy.times = async () => new Map([[ROW.id, 3000]])
-  copy.rowsSince = async () => [theirs] as never
-  copy.replace = async () => true
-  await start().merge()
-  expect(taken).toMatchObject([{ notes: [{ body: 'Soup and bread' }] }])
-  expect(taken[0]?.agreed?.get('menu')).toMatchObject({ body: 'Soup' })
-})
 
 const ROW: NoteRow = {
   project_id: 'project',
@@ -218,3 +17,102 @@ const ROW: NoteRow = {
   updated_by: 'ana',
   client_id: 'hers',
 }
+
+const rowAt = (time: number, body: string): NoteRow => ({
+  ...ROW,
+  body,
+  updated_at: new Date(time).toISOString(),
+})
+
+/** Notes that both the server and this computer have, and what this one takes over. */
+const startHere = async () => {
+  setUserDataFolder(await temporaryFolder())
+  const server = standInCopy()
+  server.put('notes', ROW)
+  const here = { notes: [fromNoteRow(ROW, 'me')] as readonly Note[], taken: [] as RemoteChange[] }
+  const target: Partial<SyncTarget> = {
+    notes: () => here.notes,
+    noteBefore: () => undefined,
+    applyRemote: change => {
+      here.taken.push(change)
+      const { notes = [], deleteNote } = change
+      const stays = ({ id }: Note): boolean => id !== deleteNote && notes.every(note => note.id !== id)
+      here.notes = [...here.notes.filter(stays), ...notes]
+    },
+  }
+  const start = (): NoteSync =>
+    new NoteSync({ copy: server.copy, target: target as SyncTarget, userId: 'me' })
+  const sync = start()
+  await sync.merge()
+  const write = (body: string, updatedAt: number): void => {
+    here.notes = [{ ...fromNoteRow(ROW, 'me'), body, updatedAt }]
+  }
+  return { sync, startAgain: start, here, server, write }
+}
+
+it('sends what was written before the sync was live, though the server tells late of an older row', async () => {
+  const { sync, server, write } = await startHere()
+  write('Soup and bread', 2000)
+  sync.hear('menu', 1000)
+  await sync.merge()
+  await sync.takeTold()
+  expect(server.row('notes', 'menu')).toMatchObject({ body: 'Soup and bread' })
+})
+
+it('keeps a note deleted though a teammate’s last words in it arrive meanwhile', async () => {
+  const { sync, here, server } = await startHere()
+  here.notes = []
+  sync.hearLocalDeletion('menu')
+  server.put('notes', rowAt(2000, 'Soup and bread'))
+  sync.hear('menu', 2000)
+  await sync.takeTold()
+  await sync.remove('menu')
+  sync.hear('menu')
+  await sync.takeTold()
+  expect([here.taken, server.row('notes', 'menu')]).toEqual([[], undefined])
+})
+
+it('deletes what a teammate deleted, but not what was written in it here and they never saw', async () => {
+  const { sync, here, server, write } = await startHere()
+  server.drop('notes', 'menu')
+  write('Soup and bread', 2000)
+  sync.hear('menu')
+  await sync.takeTold()
+  expect(server.row('notes', 'menu')).toMatchObject({ body: 'Soup and bread' })
+
+  server.drop('notes', 'menu')
+  sync.hear('menu')
+  await sync.takeTold()
+  expect(here.taken).toEqual([{ deleteNote: 'menu' }])
+})
+
+it('takes over a note that somebody brought back before its deletion was heard', async () => {
+  const { sync, here, server } = await startHere()
+  server.put('notes', rowAt(3000, 'Bread'))
+  sync.hear('menu')
+  await sync.merge()
+  expect(here.notes).toMatchObject([{ body: 'Bread' }])
+})
+
+it('knows its own words in a teammate’s version of a note, though no answer said that they got there', async () => {
+  const { sync, here, server, write } = await startHere()
+  write('Soup\n\nBread', 2000)
+  server.loseAnswer('replace')
+  await expect(sync.send('menu')).rejects.toThrow('lost')
+  server.put('notes', rowAt(3000, 'Soup\n\nBread\n\nTea'))
+  write('Monday\n\nSoup\n\nBread', 2500)
+  await sync.send('menu')
+  expect(here.taken[0]?.agreed?.get('menu')?.body).toBe('Soup\n\nBread')
+})
+
+it('brings together a new note from before a restart, whose answer got lost, with what was written on both sides', async () => {
+  const { sync, startAgain, here, server } = await startHere()
+  const tea = { ...fromNoteRow(ROW, 'me'), id: 'tea' }
+  here.notes = [tea]
+  server.loseAnswer('add')
+  await expect(sync.send('tea')).rejects.toThrow('lost')
+  server.put('notes', { ...rowAt(3000, 'Soup and bread'), id: 'tea' })
+  here.notes = [{ ...tea, body: 'Cold soup', updatedAt: 2000 }]
+  await startAgain().merge()
+  expect(here.taken[0]?.agreed?.get('tea')).toMatchObject({ body: 'Soup' })
+})

@@ -3,30 +3,26 @@
  * only replaced by one that was made from it, and what both sides wrote since they agreed is brought together here.
  */
 import type { Timestamp } from '../../shared/basics/timestamp'
-import { commonText, withSent } from '../../shared/documents/mergeTexts'
+import { commonText } from '../../shared/documents/mergeTexts'
 import type { Note } from '../../shared/documents/notes'
 import { stamped } from '../files/versions'
 import type { SyncTarget } from '../office/board/sharing'
 import { AgreedNotes, isChanged } from './agreedNotes'
 import type { ServerCopy } from './serverCopy'
+import { Told } from './told'
 import { fromNoteRow, isSoundId, type NoteRow, timeOf, toNoteRow } from './syncRows'
 
 type Sides = {
   readonly copy: ServerCopy
   readonly target: SyncTarget
   readonly userId: string
-  /** Has all be merged again, once the server has had time to tell of a deletion. */
-  readonly mergeSoon: () => void
 }
 
 /** All but what is heard takes its turns. */
 export class NoteSync {
   private readonly sides: Sides
   private readonly agreed: AgreedNotes
-  /** What came live since the last turn: a row, or nothing where one was deleted. */
-  private readonly arrived = new Map<string, NoteRow | undefined>()
-  /** What was taken off the server from here, until it tells of that: what it tells of them before is out of date. */
-  private readonly removed = new Set<string>()
+  private readonly told = new Told()
   /** What was deleted here and waits for its turn to be taken off the server. */
   private readonly deleted = new Set<string>()
   private hasEnded = false
@@ -40,13 +36,9 @@ export class NoteSync {
     this.hasEnded = true
   }
 
-  hear(row: NoteRow): void {
-    if (isSoundId(row.id) && !this.removed.has(row.id)) this.arrived.set(row.id, row)
-  }
-
-  /** If it `isBack`, somebody has written the note again since. */
-  hearDeletion(id: string, isBack = false): void {
-    if (!this.removed.delete(id) && !isBack) this.arrived.set(id, undefined)
+  /** The server tells that a note was written at that time, or deleted. */
+  hear(id: string, at?: Timestamp): void {
+    this.told.hear(id, at)
   }
 
   /** A note was deleted here. Nothing that still comes in brings it back before `remove` has had its turn. */
@@ -54,31 +46,36 @@ export class NoteSync {
     this.deleted.add(id)
   }
 
-  async takeArrived(): Promise<void> {
-    const gone = [...this.arrived].flatMap(([id, row]) => (row ? [] : id))
-    // A merge may have brought it back since the server told of that.
-    const rows = gone.length ? await this.sides.copy.rowsOf('notes', gone) : []
-    const back = new Set(rows.map(({ id }) => id))
-    const arrived = [...this.arrived]
-    this.arrived.clear()
-    for (const [id, row] of arrived) {
-      if (row || back.has(id)) continue
-      this.sides.target.applyRemote({ deleteNote: id })
-      this.agreed.forget(id)
-    }
-    this.take(arrived.flatMap(([, row]) => (row && this.isNewer(row) ? row : [])))
+  /** Takes over what the server told of, unless it is known here by now. */
+  takeTold(): Promise<void> {
+    return this.told.take(this.agreed, async ids => {
+      await this.look(ids)
+      for (const id of ids) if (!this.agreed.get(id)) await this.send(id)
+    })
   }
 
-  /** A row that was written from here has come back, maybe with a later time than it was sent with. */
-  async takeEcho(id: string, at: Timestamp): Promise<void> {
-    if (!this.agreed.get(id) || at <= this.agreedAt(id)) return
-    const row = await this.sides.copy.row('notes', id)
-    if (row && this.isNewer(row)) this.take([row])
+  /**
+   * Takes over some notes as the server has them now, or has them no longer. What was changed here in one that somebody
+   * deleted, and they never saw, is to bring it back.
+   */
+  private async look(ids: readonly string[]): Promise<void> {
+    const { copy, target } = this.sides
+    const { rows, gone } = await copy.look('notes', ids)
+    const here = new Map(target.notes().map(note => [note.id, note]))
+    this.take(rows, theirs => {
+      const mine = here.get(theirs.id)
+      return mine && fromNoteRow({ ...theirs, body: commonText(theirs.body ?? '', mine.body) }, '')
+    })
+    for (const id of gone) {
+      const [note, before] = [here.get(id), this.agreed.get(id)]
+      if (!before || this.hasEnded) continue
+      this.agreed.forget(id)
+      if (note && !isChanged(note, before)) target.applyRemote({ deleteNote: id })
+    }
   }
 
   async merge(): Promise<void> {
     const { copy, target } = this.sides
-    this.removed.clear()
     const times = await copy.times('notes')
     const here = new Map(target.notes().map(note => [note.id, note]))
     const isNews = (id: string, at: Timestamp): boolean => {
@@ -89,10 +86,10 @@ export class NoteSync {
     let first = Infinity
     for (const [id, at] of times) if (isNews(id, at)) first = Math.min(first, at)
     const rows = first === Infinity ? [] : await copy.rowsSince('notes', first)
-    this.take(rows.filter(row => !this.hasArrived(row.id) && isNews(row.id, timeIn(row))))
+    this.take(rows.filter(row => isNews(row.id, timeIn(row))))
 
     for (const { id, updated_at: at } of rows) times.set(id, Date.parse(at))
-    const mine = target.notes().filter(({ id }) => isSoundId(id) && !this.hasArrived(id))
+    const mine = target.notes().filter(({ id }) => isSoundId(id))
     for (const note of mine) {
       const { id } = note
       const at = times.get(id)
@@ -100,90 +97,73 @@ export class NoteSync {
       if (at === timeOf(note) && !row) this.agreed.set(this.rowOf(note))
       else if (at !== undefined && !(row && !isChanged(note, row))) await this.send(id)
     }
-    const added = mine.flatMap(note => (times.has(note.id) ? [] : this.rowOf(note)))
+    // Of one that is missing there, the server may have told by now that somebody has just deleted it.
+    const added = mine.flatMap(note => (times.has(note.id) || this.told.has(note.id) ? [] : this.rowOf(note)))
     const ids = await this.add(added)
     for (const { id } of added) if (!ids.has(id)) await this.send(id)
   }
 
   /** Writes the rows that aren't there yet, and gives their ids. */
   private async add(rows: readonly NoteRow[]): Promise<ReadonlySet<string>> {
-    const news = rows.filter(({ id }) => !this.agreed.base(id))
-    this.agreed.offer(news)
+    this.agreed.offer(rows)
     const ids = await this.sides.copy.add('notes', rows)
-    for (const row of rows) if (ids.has(row.id)) this.agreed.set(row)
-    // What is there instead was never made from these.
-    for (const { id } of news) if (!ids.has(id)) this.agreed.forget(id)
+    for (const row of rows) {
+      if (ids.has(row.id)) this.agreed.set(row)
+      else this.agreed.refused(row.id)
+    }
     return ids
   }
 
   /** Sends a note as it is now, unless the server has it so. */
   async send(id: string): Promise<void> {
-    const { copy, target } = this.sides
-    const note = target.notes().find(other => other.id === id)
-    const before = this.agreed.get(id)
+    const { agreed, sides } = this
+    if (agreed.isInDoubt(id)) await this.look([id])
+    const note = sides.target.notes().find(other => other.id === id)
+    const before = agreed.get(id)
     if (!note || !isSoundId(id) || (before && !isChanged(note, before))) return
     const row = this.rowOf(before ? stamped(fromNoteRow(before, ''), note) : note)
-    if (before) this.agreed.sent.sending(id, row.body ?? '')
-    const isWritten = before ? await copy.replace('notes', before, row) : (await this.add([row])).has(id)
-    if (isWritten) return this.agreed.set(row)
-    if (before) this.agreed.sent.refused(id)
-    const theirs = await copy.row('notes', id)
-    // Whoever deleted it just now says so. What was deleted while apart comes back with the next merge.
-    if (!theirs) return this.sides.mergeSoon()
-    const common = commonText(theirs.body ?? '', note.body)
-    this.take([theirs], fromNoteRow({ ...theirs, body: common }, ''))
+    if (before ? await this.replace(before, row) : (await this.add([row])).has(id)) return
+    await this.look([id])
+    // Somebody has just deleted it.
+    if (before && !agreed.get(id)) await this.send(id)
+  }
+
+  private async replace(before: NoteRow, row: NoteRow): Promise<boolean> {
+    const { agreed, sides } = this
+    agreed.offer([row])
+    const isWritten = await sides.copy.replace('notes', before, row)
+    if (isWritten) agreed.set(row)
+    else agreed.refused(row.id)
+    return isWritten
   }
 
   /** Takes a note off the server: it was deleted here, or is nobody else's any more. */
   async remove(id: string): Promise<void> {
     this.deleted.delete(id)
-    const isAwaited = this.removed.has(id)
-    this.removed.add(id)
-    if (this.arrived.has(id)) this.arrived.set(id, undefined)
-    const wasThere = await this.sides.copy.remove('notes', id)
-    // A private note is taken off at each change, and the server may yet tell of the first time.
-    if (!wasThere && !isAwaited) this.removed.delete(id)
+    await this.sides.copy.remove('notes', id)
     this.agreed.forget(id)
   }
 
   /**
-   * Takes over rows. What comes of them and of what changed here is sent by the office. `common` is for a note that
-   * both sides have changed when nobody knows what it was before.
+   * Takes over rows. What comes of them and of what changed here is sent by the office. `common` is for notes that both
+   * sides have changed when nobody knows what they were before.
    */
-  private take(found: readonly NoteRow[], common?: Note): void {
+  private take(found: readonly NoteRow[], common?: (theirs: NoteRow) => Note | undefined): void {
     const rows = found.filter(({ id }) => !this.deleted.has(id))
     if (this.hasEnded || !rows.length) return
     const { target, userId } = this.sides
-    const agreed = new Map<string, Note>()
-    for (const theirs of rows) {
+    const before = rows.flatMap(theirs => {
       const { id } = theirs
-      const row = this.agreed.base(id)
-      const before = row ? fromNoteRow(row, userId) : (target.noteBefore(id) ?? common)
-      if (!before) continue
-      const body = withSent(before.body, this.agreed.sent.of(id), theirs.body ?? '')
-      agreed.set(id, { ...before, body })
-    }
-    target.applyRemote({ notes: rows.map(row => fromNoteRow(row, userId)), agreed })
+      const row = this.agreed.baseOf(theirs)
+      const note = row ? fromNoteRow(row, userId) : (target.noteBefore(id) ?? common?.(theirs))
+      return note ? [[id, note] as const] : []
+    })
+    target.applyRemote({ notes: rows.map(row => fromNoteRow(row, userId)), agreed: new Map(before) })
     for (const row of rows) this.agreed.set(row)
   }
 
   private rowOf(note: Note): NoteRow {
     return toNoteRow(this.sides.copy.remoteId, note, this.sides.userId)
-  }
-
-  /** Whether the next turn takes something over for a note. The server may also tell late of what is known here. */
-  private hasArrived(id: string): boolean {
-    const row = this.arrived.get(id)
-    return this.arrived.has(id) && (!row || this.isNewer(row))
-  }
-
-  private isNewer(row: NoteRow): boolean {
-    return timeIn(row) > this.agreedAt(row.id)
-  }
-
-  private agreedAt(id: string): Timestamp {
-    const row = this.agreed.get(id)
-    return row ? timeIn(row) : -1
   }
 }
 

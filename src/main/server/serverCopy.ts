@@ -1,6 +1,5 @@
 /** One project's rows on the team server: read in pages, written in parts, and heard of as they change. */
 import type { RealtimeChannel, RealtimePostgresChangesPayload, SupabaseClient } from '@supabase/supabase-js'
-import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { CardRun, OtherRun } from '../office/board/sharing'
 import { clientId, fail } from './client'
@@ -12,13 +11,11 @@ type RunRow = { readonly card_id: string; readonly task_id: string; readonly use
 export type Rows = { readonly cards: CardRow; readonly notes: NoteRow; readonly sprints: SprintRow }
 export type Table = keyof Rows
 
+type Found<Row> = { readonly rows: readonly Row[]; readonly gone: readonly string[] }
+
 export type Listener = {
-  /** Another computer wrote a row. */
-  readonly onRow: { readonly [T in Table]: (row: Rows[T]) => void }
-  /** A row that was written from here has come back. */
-  readonly onEcho: (id: string, table: Table, at: Timestamp) => void
-  /** A row was deleted. If it `isBack`, somebody has written it again since. */
-  readonly onDeletion: (table: Table, id: string, isBack: boolean) => void
+  /** A row was written at that time, from here or elsewhere, or deleted. */
+  readonly onChange: (table: Table, id: string, at?: Timestamp) => void
   /** From now on it hears of every change. Those before may have gone unheard. */
   readonly onLive: () => void
 }
@@ -28,6 +25,9 @@ const TABLES = ['cards', 'notes', 'sprints'] as const
 /** What one request writes at most. Many long notes would keep a slow line busy for too long. */
 const WRITE_ROWS = 500
 const WRITE_CHARACTERS = 1_000_000
+
+/** How many ids one request names at most: they stand in its address. */
+const READ_IDS = 100
 
 export class ServerCopy {
   readonly remoteId: string
@@ -55,10 +55,26 @@ export class ServerCopy {
 
   /** Whole rows by their ids, as far as there are any. */
   async rowsOf<T extends Table>(table: T, ids: readonly string[]): Promise<readonly Rows[T][]> {
-    const rows = this.client.from(table).select().eq('project_id', this.remoteId)
-    const { data, error } = await rows.in('id', ids).overrideTypes<Rows[T][], { merge: false }>()
-    fail(error)
-    return withWriters(data ?? [])
+    const rows: Rows[T][] = []
+    for (let at = 0; at < ids.length; at += READ_IDS) {
+      const all = this.client.from(table).select().eq('project_id', this.remoteId)
+      const part = all.in('id', ids.slice(at, at + READ_IDS))
+      const { data, error } = await part.overrideTypes<Rows[T][], { merge: false }>()
+      fail(error)
+      rows.push(...(data ?? []))
+    }
+    return withWriters(rows)
+  }
+
+  /** Some rows as they are now, and the ids of those that were deleted. */
+  async look<T extends Table>(table: T, ids: readonly string[]): Promise<Found<Rows[T]>> {
+    const rows = await this.rowsOf(table, ids)
+    const there = new Set(rows.map(({ id }) => id))
+    const gone = ids.filter(id => !there.has(id))
+    if (!gone.length || (await this.isThere())) return { rows, gone }
+    // With the whole copy gone, or out of this person's sight, what is here is all they have.
+    this.leave()
+    return { rows, gone: [] }
   }
 
   /**
@@ -144,15 +160,19 @@ export class ServerCopy {
     // Without the sign-in, the server would tell of no row.
     await client.realtime.setAuth()
     const channel = client.channel(name)
-    const inTurn = takingTurns()
     for (const table of TABLES) {
       channel.on(
         'postgres_changes',
         { event: '*', schema: 'public', table, filter: `project_id=eq.${remoteId}` },
-        (change: RealtimePostgresChangesPayload<Rows[typeof table]>) =>
-          void inTurn(() => this.tell(listener, table, change)).catch((error: unknown) =>
-            console.error("Couldn't take over a change from the team server", error),
-          ),
+        (change: RealtimePostgresChangesPayload<Rows[typeof table]>) => {
+          if (change.eventType !== 'DELETE') {
+            const { id, updated_at: at } = change.new
+            return listener.onChange(table, id, Date.parse(at))
+          }
+          const { project_id: project, id } = change.old
+          // Deletions are told to everyone, whichever project they were in.
+          if (project === remoteId && id) listener.onChange(table, id)
+        },
       )
     }
     channel.on('system', {}, ({ extension, status }) => {
@@ -167,28 +187,6 @@ export class ServerCopy {
 
   leave(): void {
     if (this.channel) void this.client.removeChannel(this.channel)
-  }
-
-  private async tell<T extends Table>(
-    { onRow, onEcho, onDeletion }: Listener,
-    table: T,
-    change: RealtimePostgresChangesPayload<Rows[T]>,
-  ): Promise<void> {
-    if (change.eventType === 'DELETE') {
-      const { project_id: project, id } = change.old
-      // Deletions are told to everyone, whichever project they were in.
-      if (project !== this.remoteId || !id) return
-      const [isThere, row] = await Promise.all([this.isThere(), this.row(table, id)])
-      // With the whole copy gone, or out of this person's sight, what is here is all they have.
-      return isThere ? onDeletion(table, id, row !== undefined) : this.leave()
-    }
-    const { id, client_id: writer, updated_at: at } = change.new
-    if (writer === clientId()) return onEcho(id, table, Date.parse(at))
-    // A large row comes without its long texts.
-    const row = change.errors?.length ? await this.row(table, id) : change.new
-    if (!row || row.client_id === clientId()) return
-    await withWriters([row])
-    onRow[table](row)
   }
 
   /** Whether the copy is still there, and within this person's sight. */

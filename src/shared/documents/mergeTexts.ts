@@ -49,13 +49,6 @@ export const withHeard = (old: string, heard: string, theirs: string): string =>
   return mergeTexts(commonText(heard, old), old, known)
 }
 
-/**
- * The same for versions of ours that went without an answer, oldest first: the others may have any of them. Of those that
- * theirs holds, the latest counts.
- */
-export const withSent = (old: string, sent: readonly string[], theirs: string): string =>
-  sent.map(text => withHeard(old, text, theirs)).findLast(text => text !== old) ?? old
-
 const wordsOf = (text: string): Pieces => text.match(/\n|[^\S\n]+|\S+/g) ?? []
 
 /** A list has the same sign before each of its lines. */

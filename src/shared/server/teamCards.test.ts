@@ -31,7 +31,7 @@ test('what a teammate got of a version whose answer was lost isn’t added again
   const sent = card('a', { description: 'Soup.', assignee: 'maya', updatedAt: 2 })
   const mine = card('a', { description: 'For Monday.\n\nSoup.', assignee: 'joe', updatedAt: 3 })
   const theirs = card('a', { description: 'Soup.\n\nBread.', assignee: 'maya', updatedAt: 4 })
-  expect(withOwnChanges(baseWithSent(before, [sent, mine], theirs), mine, theirs)).toMatchObject({
+  expect(withOwnChanges(baseWithSent(before, sent, theirs), mine, theirs)).toMatchObject({
     description: 'For Monday.\n\nSoup.\n\nBread.',
     assignee: 'joe',
   })

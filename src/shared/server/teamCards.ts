@@ -4,7 +4,7 @@ import { justAfter } from '../basics/timestamp'
 import { type BoardCard, inColumn, isFinishedColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
 import { withDraftAfter } from '../board/fleshOut'
-import { mergeTexts, withSent } from '../documents/mergeTexts'
+import { mergeTexts, withHeard } from '../documents/mergeTexts'
 
 const COLUMNS = [
   'id',
@@ -124,19 +124,16 @@ export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: Board
 }
 
 /**
- * What a teammate's version and ours were made from, when `sent` has versions from here that they may have got though no
- * answer said so. What of those is in theirs is no change of either side.
+ * What a teammate's version and ours were made from, when `sent` went up from here and they may have got it though no answer
+ * said so. What of it is in theirs is no change of either side.
  */
-export const baseWithSent = (before: BoardCard, sent: readonly BoardCard[], theirs: BoardCard): BoardCard => {
+export const baseWithSent = (before: BoardCard, sent: BoardCard, theirs: BoardCard): BoardCard => {
   const heard = TEXTS.flatMap(field => {
     const old = before[field] ?? ''
-    const texts = sent.map(card => card[field] ?? '')
-    const text = withSent(old, texts, theirs[field] ?? '')
+    const text = withHeard(old, sent[field] ?? '', theirs[field] ?? '')
     return text === old ? [] : [[field, text]]
   })
-  const same = PARTS.flat().filter(
-    field => !isTextField(field) && sent.some(card => sameValue(card[field], theirs[field])),
-  )
+  const same = PARTS.flat().filter(field => !isTextField(field) && sameValue(sent[field], theirs[field]))
   return {
     ...before,
     ...Object.fromEntries(same.map(field => [field, theirs[field]])),

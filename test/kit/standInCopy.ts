@@ -1,0 +1,78 @@
+/** A project's copy on a team server that isn't there, for tests that decide what gets lost and what is told late. */
+import type { Listener, Rows, ServerCopy, Table } from '../../src/main/server/serverCopy'
+import { isoTime, type SyncedRow } from '../../src/main/server/syncRows'
+
+export type StandInCopy = ReturnType<typeof standInCopy>
+
+export const standInCopy = () => {
+  const tables: Record<Table, Map<string, SyncedRow>> = {
+    cards: new Map(),
+    notes: new Map(),
+    sprints: new Map(),
+  }
+  let listener: Listener | undefined
+
+  const put = <T extends Table>(table: T, row: Rows[T]): void => {
+    const isoRow = { ...row, updated_at: isoTime(Date.parse(row.updated_at)) }
+    tables[table].set(row.id, isoRow)
+  }
+  const all = <T extends Table>(table: T) => [...tables[table].values()] as unknown as Rows[T][]
+  const timeIn = (table: Table, id: string): number => Date.parse(tables[table].get(id)?.updated_at ?? '')
+
+  const rowsOf = async <T extends Table>(table: T, ids: readonly string[]) =>
+    all(table).filter(({ id }) => ids.includes(id))
+
+  const copy: Partial<ServerCopy> = {
+    remoteId: 'project',
+    isHeard: true,
+    isThere: async () => true,
+    times: async (table: Table) => new Map(all(table).map(({ id }) => [id, timeIn(table, id)])),
+    rowsSince: async <T extends Table>(table: T, at: number) =>
+      all(table).filter(({ id }) => timeIn(table, id) >= at),
+    rowsOf,
+    look: async (table, ids) => ({
+      rows: await rowsOf(table, ids),
+      gone: ids.filter(id => !tables[table].has(id)),
+    }),
+    writeCards: async (rows: readonly Rows['cards'][], before: Readonly<Record<string, string>>) =>
+      rows.flatMap(row => {
+        const isMadeFrom = timeIn('cards', row.id) === Date.parse(before[row.id] ?? '')
+        if (tables.cards.has(row.id) && !isMadeFrom) return row.id
+        put('cards', row)
+        return []
+      }),
+    add: async <T extends Table>(table: T, rows: readonly Rows[T][]) => {
+      const news = rows.filter(({ id }) => !tables[table].has(id))
+      for (const row of news) put(table, row)
+      return new Set(news.map(({ id }) => id))
+    },
+    replace: async <T extends Table>(table: T, before: Rows[T], row: Rows[T]) => {
+      const isThere = timeIn(table, row.id) === Date.parse(before.updated_at)
+      if (isThere) put(table, row)
+      return isThere
+    },
+    remove: async (table: Table, id: string, at?: number) =>
+      (at === undefined || timeIn(table, id) === at) && tables[table].delete(id),
+    listen: async (who: Listener) => void (listener = who),
+    leave: () => undefined,
+  }
+
+  return {
+    copy: copy as ServerCopy,
+    row: <T extends Table>(table: T, id: string) => tables[table].get(id) as Rows[T] | undefined,
+    /** A teammate writes a row, of which the sync hears when it is told. */
+    put,
+    drop: (table: Table, id: string): void => void tables[table].delete(id),
+    tell: (table: Table, id: string, at?: number): void => listener?.onChange(table, id, at),
+    /** The next request of a kind gets there, but its answer doesn't come back. */
+    loseAnswer: (asked: 'writeCards' | 'add' | 'replace'): void => {
+      const answer = copy[asked] as (...how: readonly unknown[]) => Promise<unknown>
+      const once = async (...how: readonly unknown[]): Promise<never> => {
+        Object.assign(copy, { [asked]: answer })
+        await answer(...how)
+        throw new Error('The answer got lost')
+      }
+      Object.assign(copy, { [asked]: once })
+    },
+  }
+}
