@@ -1,8 +1,10 @@
 /** A turn that has replied stays open for the commands that it left running. */
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { backgroundWait } from '../../../src/main/office/turns/claude/claudeRun'
+import { atEnd } from '../../kit/cleanup'
 import { scriptedModel, tool } from '../../kit/model'
 import { openTeam, type Team, TURNS } from '../../kit/team'
 
@@ -56,4 +58,20 @@ test('a card whose agent waits for a command before it goes on isn’t done: no 
   await team.idle()
   expect(team.taskOf('c').result).toBe('Stopped.')
   await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), TURNS)
+})
+
+test('a card waits for a command as long as that prints, and asks the person once it was ended in vain', async () => {
+  const usual = { ...backgroundWait }
+  atEnd(() => Object.assign(backgroundWait, usual))
+  backgroundWait.silentMs = 2000
+  const model = await scriptedModel()
+  const line = 'for i in 1 2 3 4 5 6 7 8 9; do sleep 0.5; echo $i; done; echo > built; sleep 600'
+  const builds = tool('Bash', { command: line, description: 'Build', run_in_background: true })
+  model.on(/Do c\./, builds, 'I test it once it is built.')
+  const team = await openTeam()
+  team.set({ defaults: { permissionMode: 'bypassPermissions' } })
+  team.start('c')
+  await vi.waitFor(() => expect(team.cardOf('c').needsInput).toMatchObject({ reason: 'unfinished' }), TURNS)
+  expect(team.cardOf('c').needsInput?.question).toContain('“for i in')
+  expect(existsSync(join(team.office.folder, 'built'))).toBe(true)
 })

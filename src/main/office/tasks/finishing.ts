@@ -3,7 +3,7 @@
  * is written down and told about it.
  */
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
-import { classifyEnding, UNFINISHED_OPTIONS } from '../../../shared/tasks/unfinished'
+import { classifyEnding, endedWait, UNFINISHED_OPTIONS } from '../../../shared/tasks/unfinished'
 import { lockCheckout } from '../../git/checkouts/lock'
 import { commitAll } from '../../git/checkouts/work'
 import { refusal, type ToolReply } from '../../tools/toolReply'
@@ -64,7 +64,7 @@ export const finishingMethods = {
     const goesOn = (): boolean => isOpen() && (wasStopped || !signal?.aborted)
     let { text } = result
     if (agent && !wasStopped) {
-      const question = endedDone ? undefined : await this.openQuestion(task, text)
+      const question = endedDone ? undefined : await this.openQuestion(task, result)
       if (question && goesOn()) return this.parkInput(taskId, question)
       this.markEnded(taskId, { text, isDone: true })
       const checks = goesOn() ? await this.checkWork(agent, task, signal) : undefined
@@ -89,10 +89,16 @@ export const finishingMethods = {
     this.endTask(id, { ok: false, text: STOPPED })
   },
 
-  /** The question with which an agent left its card unfinished, going by its report. */
-  async openQuestion(this: Office, { id }: Task, report: string): Promise<Park | undefined> {
+  /** The question with which an agent left its card unfinished, going by what it waited for and its report. */
+  async openQuestion(
+    this: Office,
+    { id }: Task,
+    { text, endedCommands = [] }: TurnResult,
+  ): Promise<Park | undefined> {
     const card = this.cardForTask(id)
-    const ending = card && (await classifyEnding(card.title, report, this.onSide(this.endingAsk)))
+    if (card && endedCommands.length)
+      return { reason: 'unfinished', question: endedWait(endedCommands), options: UNFINISHED_OPTIONS }
+    const ending = card && (await classifyEnding(card.title, text, this.onSide(this.endingAsk)))
     if (ending?.status !== 'needs_input') return undefined
     const { question, options = UNFINISHED_OPTIONS } = ending
     return { reason: 'unfinished', question, options }

@@ -11,7 +11,8 @@ export const backgroundMethods = {
     if (!run?.awaited.length) return
     const names = run.awaited.map(work => this.nameOfWork(work))
     this.setActivity(agent, 'tool', `Waiting for: ${names.join(', ')}`)
-    if (agent.queue.length && !this.isUnfinished(agent.turn)) run.hurry(this.hurriedWaitMs)
+    run.isPatient = this.isUnfinished(agent.turn)
+    if (agent.queue.length && !run.isPatient) run.hurry(this.hurriedWaitMs)
   },
 
   /** A card's agent often ends its reply to wait for a build or a test. It says so itself when the card is done. */

@@ -8,6 +8,8 @@ import type {
   SDKMessage,
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk'
+import { HOUR, MINUTE } from '../../../../shared/basics/durations'
+import { sum } from '../../../../shared/basics/lists'
 import { isText } from '../../../../shared/basics/shapes'
 import { after } from '../../../basics/timers'
 import { startClaudeCode } from '../../../runtimes/agentProcesses'
@@ -16,16 +18,20 @@ import type { TurnInput } from './turnInput'
 
 declare module '@anthropic-ai/claude-agent-sdk' {
   interface Query {
-    // The SDK takes this without declaring it.
+    // The SDK has these without declaring them.
     interrupt(options: { readonly cancelQueued: true }): Promise<SDKControlInterruptResponse | undefined>
+    getTaskOutput(taskId: string): Promise<{ readonly total_bytes: number }>
   }
 }
 
 /** How long a stopped run has to end by itself and to say what it cost. */
 const STOP_MS = 2000
 
-/** How long a run that has replied waits, without a sign of life, for commands in the background. */
-const BACKGROUND_MS = 600_000
+/**
+ * How long a run that has replied waits, without a sign of life, for commands in the background, and how long in all for
+ * those that go on printing.
+ */
+export const backgroundWait = { silentMs: 10 * MINUTE, longestMs: 3 * HOUR }
 
 const MOST_COMPLAINTS = 2000
 
@@ -51,6 +57,8 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   readonly #calls = new Map<string, string | undefined>()
   #cancelHurry: (() => void) | undefined
   #abandoned: readonly BackgroundWork[] = []
+  /** What it waits for is part of the work, such as a build or a test run, and not a server that was left on. */
+  isPatient = false
   #cutOff: readonly BackgroundWork[] = []
   #totals: SDKControlGetUsageResponse['session'] | undefined
 
@@ -136,7 +144,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
         yield message
         if (this.#isStopping) continue
         this.#cancelTimer()
-        if (this.awaited.length) this.#setTimer(BACKGROUND_MS, () => this.#abandon())
+        if (this.awaited.length) this.#waitOn()
         else if (this.#hasReplied) this.#input.close()
       }
     } catch (error) {
@@ -168,6 +176,34 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
       this.#totals = (await usage.catch(() => undefined))?.session
     }
     this.#input.close()
+  }
+
+  /** What a long command prints comes with no message, and shows that it goes on. */
+  #waitOn(printed = 0, since = Date.now()): void {
+    const { silentMs, longestMs } = backgroundWait
+    const look = async (): Promise<void> => {
+      const isLong = !this.isPatient || Date.now() - since >= longestMs
+      const timer = this.#cancelTimer
+      const now = isLong ? 0 : await this.#printed()
+      // It has said something meanwhile.
+      if (this.#cancelTimer !== timer) return
+      if (now > printed) this.#waitOn(now, since)
+      else this.#abandon()
+    }
+    this.#setTimer(silentMs, () => void look())
+  }
+
+  /** How much the commands in the background have printed so far. */
+  async #printed(): Promise<number> {
+    const sizes = await Promise.all(
+      this.#tasks.map(({ task_id }) =>
+        this.session.getTaskOutput(task_id).then(
+          output => output.total_bytes,
+          () => 0, // A helper prints nothing, and its messages tell that it works.
+        ),
+      ),
+    )
+    return sum(sizes)
   }
 
   #abandon(): void {

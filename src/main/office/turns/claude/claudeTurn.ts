@@ -96,8 +96,13 @@ export const claudeTurnMethods = {
     }
     const [first] = results
     if (!first || (turn.run?.cutOff.length && this.isUnfinished(turn))) signal.throwIfAborted()
-    // A message that came late is answered below the reply.
-    return { ok: first?.ok ?? false, text: results.flatMap(({ text }) => text || []).join('\n\n') }
+    const ended = this.isUnfinished(turn) ? (turn.run?.abandoned ?? []) : []
+    return {
+      ok: first?.ok ?? false,
+      // A message that came late is answered below the reply.
+      text: results.flatMap(({ text }) => text || []).join('\n\n'),
+      ...(ended.length && { endedCommands: ended.map(work => this.nameOfWork(work)) }),
+    }
   },
 
   async newTurn(this: Office, agent: LiveAgent, item: QueueItem, input?: TurnInput): Promise<TurnRecord> {
