@@ -19,7 +19,7 @@ export type TurnChanges = {
     /** Stands for what it held when the turn ended. */
     readonly left?: string | undefined
   }[]
-  /** It also ran commands, whose effects can't be undone. */
+  /** It also ran commands, most of whose effects can't be undone. */
   readonly ranCommands?: true
   /** The files that these wrote besides, as whole paths, and how many more there were. */
   readonly byCommands?: readonly string[]

@@ -4,6 +4,8 @@ import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
 import { atEnd } from '../../kit/cleanup'
+import { idle, say } from '../../kit/lead'
+import { scriptedModel, tool } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
@@ -54,6 +56,33 @@ test('undo puts back what a turn changed, once, and tells its agent', async () =
   writeFileSync(join(office.folder, 'a.ts'), 'later')
   again.office.undoTurn('t1')
   expect(textOf(again, 'a.ts')).toBe('later')
+})
+
+test('a photo, a menu and a spreadsheet that commands changed come back, and what they only read isn’t listed', async () => {
+  const files = { 'Shop photo.png': 'A\0', 'new.png': 'B\0', 'menu.pdf': 'C\0', 'Prices.xlsx': 'D\0' }
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject())
+  const { office } = project
+  for (const [file, text] of Object.entries(files)) writeFileSync(join(office.folder, file), text)
+  const script = "require('fs').writeFileSync('Prices.xlsx', 'E\\0')"
+  model.replies(
+    tool('Bash', { command: "cp new.png 'Shop photo.png' && rm menu.pdf && cat Prices.xlsx" }),
+    tool('Write', { file_path: join(office.folder, 'raise.cjs'), content: script }),
+    tool('Bash', { command: 'node raise.cjs' }),
+    'Done.',
+  )
+  say(project, 'Tidy up')
+  await idle(project)
+  expect(textOf(project, 'Prices.xlsx')).toBe('E\0')
+  const [turn] = office.state.turns
+  expect(turn?.files.map(({ path }) => path.slice(office.folder.length + 1)).toSorted()).toEqual([
+    'Prices.xlsx',
+    'Shop photo.png',
+    'menu.pdf',
+    'raise.cjs',
+  ])
+  office.undoTurn(turn?.id ?? '')
+  expect(Object.keys(files).map(file => textOf(project, file))).toEqual(Object.values(files))
 })
 
 test('what a turn changed is told apart from all else in its files, which git may never have seen', async () => {

@@ -214,6 +214,8 @@ export type TurnRecord = {
   left?: Map<string, string> | undefined
   /** The calls that are to write a file and haven't come back, by their id. */
   readonly writes?: Map<string, { readonly tool: string; readonly file: string }>
+  /** The files that were kept for commands which haven't come back, by the call's id. */
+  atStake?: Map<string, readonly string[]>
   ranCommands?: true
   /** What they wrote, once it has ended. */
   byCommands?: readonly string[]

@@ -298,7 +298,8 @@ const changesThings = (tool: string, input: Step['input'], scene: StepScene): bo
   WRITE_TOOLS.has(tool) || (hasCommand(input) && !readOnlyCommand(input, scene))
 
 /** Keeps agents out of each other's files, and a copy of each file for undoing the turn. */
-const writes: Check = (office, agent, { tool, input }, { turn, scene }) => {
+const writes: Check = (office, agent, { tool, input, callId }, { turn, scene }) => {
+  if (hasCommand(input)) office.keepAtStake(turn, callId, input, scene)
   const file = WRITE_TOOLS.has(tool) && writtenFile(input)
   if (!file) return undefined
   const path = resolve(scene.folder, file)
@@ -391,7 +392,14 @@ const askPerson = async (
 ): Promise<boolean> => {
   const { turn } = agent
   const file = WRITE_TOOLS.has(tool) && writtenFile(input)
-  if (!turn || !file) return office.askPermission(agent, tool, input, options)
+  if (!turn) return office.askPermission(agent, tool, input, options)
+  if (!file) {
+    office.settleAtStake(turn, options.callId)
+    const isAllowed = await office.askPermission(agent, tool, input, options)
+    if (isAllowed && hasCommand(input))
+      office.keepAtStake(turn, options.callId, input, office.sceneOf(agent, options.startsIn))
+    return isAllowed
+  }
   const path = resolve(office.sceneOf(agent, options.startsIn).folder, file)
   office.forgetUnchanged(turn, path)
   const isAllowed = await office.askPermission(agent, tool, input, options)

@@ -2,6 +2,7 @@
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import type { Room } from '../methods'
+import { atStakeMethods } from './atStake'
 import { chatMethods } from './chat'
 import { lookupMethods } from './lookups'
 import { openingMethods } from './opening'
@@ -33,6 +34,7 @@ class StateFields {
 
 export const stateRoom = {
   methods: [
+    atStakeMethods,
     chatMethods,
     lookupMethods,
     openingMethods,

@@ -163,7 +163,7 @@ export const undoMethods = {
    */
   undoTurn(this: Office, turnId: string, giveUp: readonly string[] = []): readonly string[] {
     const turn = this.state.turns.find(({ id }) => id === turnId)
-    // What only commands have written can't be undone.
+    // Of what commands have made there are no copies.
     if (!turn?.files.length || turn.undone) return []
     const { agentId, files } = turn
     const isOnTeam = this.agents.has(agentId)

@@ -70,7 +70,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
       lost.length
         ? `Your own later edits to ${andList(lost)} will be lost: they are in the same lines as this turn's.`
         : 'What you and others have written in them since stays.',
-      turn.ranCommands && 'This turn also ran commands; anything they changed stays.',
+      turn.ranCommands && 'This turn also ran commands; anything else they changed stays.',
     ]
       .filter(Boolean)
       .join('\n\n')

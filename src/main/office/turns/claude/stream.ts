@@ -187,6 +187,7 @@ export const streamMethods = {
     result: Pick<ToolMessage, 'isError' | 'output'>,
   ): void {
     this.seeBrought(agent, toolUseId)
+    if (agent.turn) this.settleAtStake(agent.turn, toolUseId)
     const { commands } = this.state
     const run = commands.find(({ id }) => id === toolUseId)
     if (run) {
