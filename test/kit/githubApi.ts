@@ -59,8 +59,8 @@ export type PullRequest = {
   readonly comments: Fields[]
   /** Check runs, and with a `context` the statuses of a commit. With an `oid` they belong to that commit alone. */
   readonly checks: Fields[]
-  /** Sent one to a page. */
-  readonly lineComments: Fields[]
+  /** The conversations on its lines. */
+  readonly reviewThreads: Fields[]
 }
 
 export type Hub = {
@@ -93,7 +93,7 @@ const githubSchema = (): Promise<GraphQLSchema> =>
 export const githubApi =
   (hub: Hub): RequestListener =>
   (request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '', 'https://api.github.com')
+    const { pathname } = new URL(request.url ?? '', 'https://api.github.com')
     const send = (body: unknown, headers = {}, status = 200): void =>
       void response
         .writeHead(status, { 'content-type': 'application/json', ...headers })
@@ -102,7 +102,6 @@ export const githubApi =
       const message = hub.refuses === 401 ? 'Bad credentials' : 'API rate limit exceeded for user ID 1.'
       return send({ message }, {}, hub.refuses)
     }
-    const commented = hub.pulls.find(({ number }) => pathname === `/repos/shop/site/pulls/${number}/comments`)
     if (pathname === '/') send({}, { 'x-oauth-scopes': 'repo, read:org' })
     else if (pathname === '/graphql') void text(request).then(async json => send(await answer(hub, json)))
     else if (pathname === '/repos/shop/site/merges') {
@@ -113,10 +112,6 @@ export const githubApi =
         hub.mergeBranch(base, head)
         return send({}, {}, 201)
       })
-    } else if (commented) {
-      const page = Number(searchParams.get('page') ?? 1)
-      const link = `<https://api.github.com${pathname}?page=${page + 1}>; rel="next"`
-      send(commented.lineComments.slice(page - 1, page), page < commented.lineComments.length ? { link } : {})
     } else send({ message: 'Not Found' }, {}, 404)
   }
 
@@ -205,6 +200,10 @@ const rootOf = (hub: Hub): Fields => {
             owner: accountOf(owner),
             parent: site,
           },
+    resource: ({ url }: { url: string }) => ({
+      __typename: 'PullRequest',
+      ...shown(named({ input: { pullRequestId: url.split('/').at(-1) ?? '' } })),
+    }),
     node: ({ id }: { id: string }) => ({
       __typename: 'PullRequest',
       ...shown(named({ input: { pullRequestId: id } })),
@@ -282,7 +281,7 @@ const openPull = (hub: Hub, input: Input['input']): PullRequest => {
     reviews: [],
     comments: [],
     checks: [],
-    lineComments: [],
+    reviewThreads: [],
   }
   hub.pulls.push(pull)
   return pull

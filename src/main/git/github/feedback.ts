@@ -44,13 +44,19 @@ type Account = { readonly login?: string } | null
 
 type Said = { readonly author: Account; readonly body: string }
 
+type Comment = Said & {
+  readonly url: string
+  /** Somebody has hidden it, such as a bot its last report. */
+  readonly isMinimized?: boolean
+}
+
 type Discussed = Checked & {
   readonly number: number
   readonly url: string
   readonly headRefOid: string
   readonly author: Account
   readonly reviews: readonly (Said & { readonly id: string; readonly state: string })[] | null
-  readonly comments: readonly (Said & { readonly url: string })[] | null
+  readonly comments: readonly Comment[] | null
 }
 
 export const prFeedback = async (folder: string, ref?: string): Promise<PrFeedback | null> => {
@@ -63,7 +69,7 @@ export const prFeedback = async (folder: string, ref?: string): Promise<PrFeedba
   if (!pr) return null
   const [checks, onLines] = await Promise.all([
     checksWithLogs(top, pr.statusCheckRollup ?? []),
-    lineComments(top, pr.number).catch(() => []), // The rest is worth having without them.
+    lineComments(top, pr.url).catch(() => []), // The rest is worth having without them.
   ])
   // The app writes under the account that opened it.
   const isOthers = ({ author, body }: Said): boolean =>
@@ -78,7 +84,7 @@ export const prFeedback = async (folder: string, ref?: string): Promise<PrFeedba
       .map(({ id, author, state, body }) => ({ id, author: author?.login ?? '', state, body })),
     comments: [
       ...(pr.comments ?? [])
-        .filter(isOthers)
+        .filter(comment => isOthers(comment) && !comment.isMinimized)
         .map(({ author, body, url }) => ({ author: author?.login ?? '', body, url })),
       ...onLines,
     ],
@@ -169,24 +175,44 @@ const failedLog = async (top: string, run: string): Promise<string> => {
   return log.trimEnd().split('\n').slice(-LOG_LINES).join('\n')
 }
 
-type LineComment = {
-  readonly user: Account
-  readonly body: string
+/** A conversation on a line, as far as GitHub's program is asked about it. */
+type Thread = {
   readonly path: string
   /** Null once the line has changed. */
   readonly line: number | null
-  readonly original_line: number | null
-  readonly html_url: string
+  readonly originalLine: number | null
+  readonly comments: { readonly nodes: readonly (Comment & { readonly state: string })[] }
 }
 
-const lineComments = async (top: string, number: number): Promise<readonly PrComment[]> => {
-  // Without the filter, gh prints one list for each page.
-  const args = ['api', `repos/{owner}/{repo}/pulls/${number}/comments`, '--paginate', '--jq', '.[]']
+const THREADS = `query($url: URI!, $endCursor: String) {
+  resource(url: $url) { ... on PullRequest {
+    reviewThreads(first: 50, after: $endCursor) {
+      pageInfo { hasNextPage endCursor }
+      nodes {
+        isResolved path line originalLine
+        comments(first: 100) { nodes { author { login } body url isMinimized state } }
+      }
+    }
+  } }
+}`
+const OPEN_ONES = '.data.resource.reviewThreads.nodes[] | select(.isResolved | not)'
+
+/** What was said on lines, without the conversations that somebody has resolved: an agent would do those again. */
+const lineComments = async (top: string, url: string): Promise<readonly PrComment[]> => {
+  const query = ['-f', `query=${THREADS}`, '-f', `url=${url}`]
+  const args = ['api', 'graphql', '--hostname', new URL(url).host, '--paginate', ...query, '--jq', OPEN_ONES]
   const lines = (await gh(top, args, { timeoutMs: 30_000 })).split('\n').filter(Boolean)
-  return lines.map(json => {
-    const comment: LineComment = JSON.parse(json)
-    const line = comment.line ?? comment.original_line
-    const { user, body, path, html_url: url } = comment
-    return { author: user?.login ?? '', body, path, ...(line && { line }), url }
+  return lines.flatMap(json => {
+    const thread: Thread = JSON.parse(json)
+    const line = thread.line ?? thread.originalLine
+    // The person's own ones show before they submit their review.
+    const said = thread.comments.nodes.filter(({ isMinimized, state }) => !isMinimized && state !== 'PENDING')
+    return said.map(({ author, body, url: at }) => ({
+      author: author?.login ?? '',
+      body,
+      path: thread.path,
+      ...(line && { line }),
+      url: at,
+    }))
   })
 }

@@ -142,7 +142,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     ])
   })
 
-  test("feedback has every check, review and page of comments, and a summary doesn't fail what waits", async () => {
+  test("feedback has every check, review and page of comments but what is settled, and a summary doesn't fail what waits", async () => {
     const { folder, github, open } = await onFeature()
     await open()
     const [pull] = github.pulls
@@ -162,10 +162,26 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
       { state: 'APPROVED', body: ' ', author },
       { state: 'CHANGES_REQUESTED', body: '', author },
     )
-    pull?.comments.push({ body: 'Nice', url: 'https://x.test/1' })
-    pull?.lineComments.push(
-      { user: author, body: 'Two\nlines', path: 'a.txt', line: 3, html_url: 'https://x.test/2' },
-      { user: null, body: 'Old', path: 'a.txt', line: null, original_line: 9, html_url: 'https://x.test/3' },
+    pull?.comments.push(
+      { body: 'Nice', url: 'https://x.test/1' },
+      { body: 'Coverage 3 %', url: 'https://x.test/0', isMinimized: true },
+    )
+    const state = 'SUBMITTED'
+    const resolved = {
+      isResolved: true,
+      path: 'a.txt',
+      line: 1,
+      comments: [{ author, state, body: 'Rename it' }],
+    }
+    const noted = { author, state: 'PENDING', body: 'To think about' }
+    pull?.reviewThreads.push(
+      {
+        path: 'a.txt',
+        line: 3,
+        comments: [{ author, state, body: 'Two\nlines', url: 'https://x.test/2' }, noted],
+      },
+      ...Array.from({ length: 60 }, () => resolved),
+      { path: 'a.txt', originalLine: 9, comments: [{ state, body: 'Old', url: 'https://x.test/3' }] },
     )
     const feedback = await prFeedback(folder, '1')
     expect(feedback?.checks).toEqual([
