@@ -124,8 +124,8 @@ export type GithubRequests = {
   'pr:create': (projectId: string, pr: NewPr) => string
   /** This and the next take the number that the person saw, and fail when the branch's pull request is another. */
   'pr:ready': (projectId: string, number: number) => void
-  /** Cleans up the branch too. */
-  'pr:merge': (projectId: string, method: MergeMethod, number: number) => void
+  /** Cleans up the branch too. Gives whether it has merged; otherwise GitHub's queue has it. */
+  'pr:merge': (projectId: string, method: MergeMethod, number: number) => boolean
   /** Has a model write a title and a description for what the branch adds to its base. */
   'pr:generate': (projectId: string, base: string) => PrText
   /** A pull request's number or address; the branch's own without one. Null when there is none. */

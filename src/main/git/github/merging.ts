@@ -72,13 +72,16 @@ type PrBranches = {
   readonly isCrossRepository: boolean
 }
 
-/** Merges the checked-out branch's pull request of this number, and tidies up as far as nothing is lost by it. */
+/**
+ * Merges the checked-out branch's pull request of this number, and tidies up as far as nothing is lost by it. Gives whether
+ * it has merged: where its base has a queue, GitHub does that later.
+ */
 export const mergePr = async (
   folder: string,
   method: Method,
   number: number,
   workBranch?: string,
-): Promise<void> => {
+): Promise<boolean> => {
   if (!METHODS.includes(method)) throw new Error(`“${method}” isn't a way to merge.`)
   const top = await root(folder)
   const pr = await confirmedPr<PrBranches>(
@@ -88,7 +91,7 @@ export const mergePr = async (
   )
   const { headRefName: head, baseRefName: base } = pr
   // By its address, since the folder may be switched in a terminal at any time.
-  await mergeConfirmed(top, method, pr.url)
+  if (!(await mergeConfirmed(top, method, pr.url))) return false
 
   const lasting = [workBranch, base, await baseBranch(top)]
   const isSpent = !lasting.includes(head) && (await isBranchNow(top, head, pr))
@@ -96,25 +99,27 @@ export const mergePr = async (
   if (isSpent && !pr.isCrossRepository)
     await deleteRemoteBranch(top, head, pr.headRefOid).catch(() => undefined)
   if ((await currentBranch(top)) === head) {
-    if ((await statusEntries(folder, { paths: ALL_BUT_APP_DATA })).length) return
+    if ((await statusEntries(folder, { paths: ALL_BUT_APP_DATA })).length) return true
     try {
       await switchBranch(folder, base)
     } catch {
-      return // Something here is in the way, such as a note that isn't committed. The merge has happened.
+      return true // Something here is in the way, such as a note that isn't committed. The merge has happened.
     }
   }
   await pullBase(top, base)
   if (isSpent) await tryGit(top, ['branch', '-D', plainName(head)])
+  return true
 }
 
 /** Gh can fail a step after the merge, and it succeeds when it has only put the pull request in a queue. */
-const mergeConfirmed = async (top: string, method: Method, ref: string): Promise<void> => {
+const mergeConfirmed = async (top: string, method: Method, ref: string): Promise<boolean> => {
   const failure = await gh(top, ['pr', 'merge', ref, `--${method}`], TWO_MINUTES).then(
-    () => new Error("GitHub hasn't merged the pull request yet. It may be waiting in a merge queue."),
+    () => undefined,
     (error: unknown) => error,
   )
   const { state } = await ghJson<{ readonly state: string }>(top, ['pr', 'view', ref], 'state').catch(() => ({
     state: '',
   }))
-  if (state !== 'MERGED') throw failure
+  if (state !== 'MERGED' && failure !== undefined) throw failure
+  return state === 'MERGED'
 }

@@ -91,12 +91,12 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     github.merges = 'refused'
     await expect(mergeCardPr(folder, await prOf(folder))).rejects.toThrow('approving review')
     github.merges = 'in a queue'
-    await expect(mergePr(folder, 'squash', 1)).rejects.toThrow("GitHub hasn't merged the pull request yet.")
+    expect(await mergePr(folder, 'squash', 1)).toBe(false)
     expect(await localBranches(folder)).toContain('feature')
     expect(github.tipOf('feature')).not.toBe('')
     await holdCardPr(folder, await prOf(folder))
     github.merges = 'with an error afterwards'
-    await mergePr(folder, 'squash', 1)
+    expect(await mergePr(folder, 'squash', 1)).toBe(true)
     expect(github.pulls[0]?.state).toBe('MERGED')
   })
 

@@ -134,7 +134,9 @@ const MergeButton = ({ projectId, run, pr, disabled, isDraft }: MergeButtonProps
       question: `${deed} #${number} into ${base} and delete the branch?`,
       deed,
     })
-    if (isSure) await run('Merging…', () => api.mergePr(projectId, method, number), 'Merged.', [head, base])
+    if (!isSure) return
+    const say = (hasMerged: boolean): string => (hasMerged ? 'Merged.' : "Handed to GitHub's merge queue.")
+    await run('Merging…', () => api.mergePr(projectId, method, number), say, [head, base])
   }
   return (
     <SplitButton

@@ -39,8 +39,8 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
   const run: Run = (label, step, done, on = [current]) =>
     runStep(label, async () => {
       try {
-        await step()
-        return { text: done, on }
+        const answer = await step()
+        return { text: typeof done === 'string' ? done : done(answer), on }
       } finally {
         repoChanged()
       }

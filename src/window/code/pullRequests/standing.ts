@@ -23,11 +23,11 @@ export const standingOf = async (projectId: string): Promise<Standing> => {
   return { info, pr, ahead: diff?.commits.length ?? 0 }
 }
 
-/** `on` has the branches that one may be on afterwards, if that isn't the one from before. */
-export type Run = (
+/** `done` is said once it has gone well. `on` has the branches that one may be on afterwards, if that isn't the one from before. */
+export type Run = <Answer>(
   label: string,
-  step: () => Promise<unknown>,
-  done: string,
+  step: () => Promise<Answer>,
+  done: string | ((answer: Answer) => string),
   on?: readonly (string | undefined)[],
 ) => Promise<void>
 
