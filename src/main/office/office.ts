@@ -105,6 +105,8 @@ export type OfficeOptions = {
   readonly isShared?: () => boolean
   /** The folders of the person's other projects at that moment. */
   readonly otherProjects?: () => readonly string[]
+  /** Those, and of the projects that aren't in the list any more. */
+  readonly knownProjects?: () => readonly string[]
 }
 
 const ROOMS = [
@@ -143,6 +145,7 @@ export class Office {
   readonly runner: () => Runner | undefined
   readonly isShared: () => boolean
   readonly otherProjects: () => readonly string[]
+  readonly knownProjects: () => readonly string[]
 
   // What is saved
 
@@ -208,6 +211,7 @@ export class Office {
     this.runner = options.runner ?? (() => undefined)
     this.isShared = options.isShared ?? (() => false)
     this.otherProjects = options.otherProjects ?? (() => [])
+    this.knownProjects = options.knownProjects ?? this.otherProjects
     furnish(this, ROOMS)
     this.leavePlace = holdPlace(folder)
 

@@ -23,7 +23,7 @@ import { saveAccount } from '../saveAccount'
 import { send } from '../send'
 import { app, mcpHost, offices, unopened } from '../state'
 import { browserFor } from './browsers'
-import { saveProjects } from './projects'
+import { otherFolders, saveProjects } from './projects'
 import { teamOf } from './roster'
 
 /**
@@ -54,6 +54,7 @@ export const openOffice = (project: Project, mayWork: Promise<unknown> = Promise
     runner: () => listed().runner,
     isShared: () => listed().share !== undefined,
     otherProjects: () => app.projects.flatMap(other => (other.id === id ? [] : other.folder)),
+    knownProjects: () => otherFolders(id),
   })
   opened = office
   // What hit a plan's limit here counts in every project.

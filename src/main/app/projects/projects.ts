@@ -131,6 +131,12 @@ export const rememberRemoved = (project: Project): void => {
   writeJson(removedProjectsFile(), [...others, project])
 }
 
+/** The folders of all projects but one that were ever on this computer, as far as that is known. */
+export const otherFolders = (projectId: string): readonly string[] =>
+  [...app.projects, ...missingProjects, ...removedProjects()].flatMap(({ id, folder }) =>
+    id === projectId ? [] : folder,
+  )
+
 const removedProjects = (): readonly Project[] =>
   readJson<readonly unknown[]>(removedProjectsFile(), []).filter(isProject)
 

@@ -1,4 +1,5 @@
 import { tmpdir } from 'node:os'
+import { claudeProjects, isNameOf } from '../../files/claudeFolders'
 import { resolvePath, type ShellPlace } from '../commandLine/paths'
 import type { Disk } from './disk'
 
@@ -34,9 +35,8 @@ export const knownPlaces = (
   const byAllNames = (paths: readonly string[]) => [...new Set([...paths, ...paths.map(disk.followLinks)])]
   const writable = whole([...roots, ...SCRATCH])
   const own = byAllNames(whole(roots))
-  const { CLAUDE_CONFIG_DIR: given = '.claude' } = process.env
   const conversations = byAllNames([
-    resolvePath(home, `${given || '.claude'}/projects`),
+    resolvePath(home, claudeProjects()),
     ...SCRATCH.map(place => resolvePath(place, `claude-${process.getuid?.() ?? ''}`)),
   ])
   return {
@@ -52,13 +52,6 @@ export const knownPlaces = (
     homes: byAllNames([home]),
   }
 }
-
-/** Whether Claude Code names a project's folder so. It cuts a long name, and adds a sign of its own. */
-const isNameOf = (root: string, name: string): boolean => {
-  const whole = root.replaceAll(/[^a-zA-Z\d]/g, '-')
-  return whole.length > LONGEST_NAME ? name.startsWith(whole.slice(0, LONGEST_NAME)) : name === whole
-}
-const LONGEST_NAME = 200
 
 /** The folders for temporary files. */
 const SCRATCH = [tmpdir(), '/tmp', '/private/tmp', '/var/folders']

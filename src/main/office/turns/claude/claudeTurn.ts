@@ -1,6 +1,6 @@
 /** One turn of an agent on Claude Code: where it works, what it may do, and which session it goes on with. */
 import { randomUUID } from 'node:crypto'
-import type { Options, SDKMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { Options, SDKMessage, Settings } from '@anthropic-ai/claude-agent-sdk'
 import { isUnreached } from '../../../../shared/accounts/apiErrors'
 import { turnPurpose } from '../../../../shared/accounts/costPurpose'
 import { defaultEffortFor } from '../../../../shared/accounts/effort'
@@ -13,6 +13,7 @@ import { claudeExecutable } from '../../../accounts/claudeProgram'
 import { withClosedKeys } from '../../../accounts/commandVariables'
 import { payerOf, sdkEnv, taskEnv } from '../../../accounts/connection'
 import { devMetering, SdkMeter } from '../../../accounts/metering'
+import { memoryApart, othersInstructions } from '../../../files/claudeFolders'
 import { mayLoadClaudeSettings } from '../../../files/project/folderTrust'
 import { agentGitEnv, isClosedToGit } from '../../../git/git'
 import { headOf } from '../../../git/headOf'
@@ -198,6 +199,7 @@ export const claudeTurnMethods = {
         ...(mayLoadClaudeSettings(this.folder, turn.cwd) ? (['project', 'local'] as const) : []),
       ],
       ...KEPT_APART,
+      settings: { ...KEPT_APART.settings, ...(!turn.runner && this.keptFromOthers()) },
       systemPrompt: {
         type: 'preset',
         preset: 'claude_code',
@@ -216,6 +218,16 @@ export const claudeTurnMethods = {
       ],
       disallowedTools,
       ...stepChecks(this, agent, turn),
+    }
+  },
+
+  /** What has Claude Code neither remember nor take over anything of the person's other projects. */
+  keptFromOthers(this: Office): Settings {
+    const autoMemoryDirectory = memoryApart(this.folder, this.knownProjects)
+    const claudeMdExcludes = [...othersInstructions(this.folder, this.otherProjects())]
+    return {
+      ...(autoMemoryDirectory && { autoMemoryDirectory }),
+      ...(claudeMdExcludes.length && { claudeMdExcludes }),
     }
   },
 
