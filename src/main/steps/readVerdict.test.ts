@@ -18,6 +18,9 @@ const FILES = [
   '/home/ann/Work/site/.git/HEAD',
   '/home/ann/Work/bakery/list.csv',
   '/Volumes/Backup/a.txt',
+  '/home/ann/shop/partners/florist/.git/HEAD',
+  '/home/ann/shop/partners/florist/list.csv',
+  '/home/ann/shop/apps/till/a.ts',
 ]
 
 /** "free", "refused", or the folder that is asked about. */
@@ -193,12 +196,29 @@ test.each([
   expect(verdictBesideBakery(command)).toBe(verdict)
 })
 
-const verdictBesideBakery = (command: string, allowed: readonly string[] = []): string => {
-  const known = {
-    trusts: () => false,
-    ownServers: new Set<string>(),
-    otherProjects: ['/home/ann/Work/bakery'],
-  }
+test.each([
+  ['cat src/a.ts', 'free'],
+  ['cat partners/florist/list.csv', '/home/ann/shop/partners/florist'],
+  ['grep -r price .', '/home/ann/shop/partners/florist'],
+  ['ls partners', 'free'],
+  // A part of the same repository belongs to it, also where it is a project by itself.
+  ['cat apps/till/a.ts', 'free'],
+  ['grep -r price apps', 'free'],
+])("another client's project in the folder is asked about: %s", (command, verdict) => {
+  const others = ['/home/ann/shop/partners/florist', '/home/ann/shop/apps/till']
+  expect(verdictBeside(others, command)).toBe(verdict)
+  if (verdict !== 'free') expect(verdictBeside(others, command, [verdict])).toBe('free')
+})
+
+const verdictBesideBakery = (command: string, allowed: readonly string[] = []): string =>
+  verdictBeside(['/home/ann/Work/bakery'], command, allowed)
+
+const verdictBeside = (
+  otherProjects: readonly string[],
+  command: string,
+  allowed: readonly string[] = [],
+): string => {
+  const known = { trusts: () => false, ownServers: new Set<string>(), otherProjects }
   const person = { home: '/home/ann', user: 'ann', files: madeUpFiles(FILES, LINKS) }
   const scene = sceneForStep(['/home/ann/shop'], known, person)
   const found = readVerdict(readTargets('Bash', { command }, scene), scene, allowed)

@@ -40,6 +40,10 @@ test('a risk says more than the tool', () => {
   expect(permissionWhat({ ...ask, risk: 'read', target: '/Users/ann/Downloads' }).what).toBe(
     'read files in your Downloads folder',
   )
+  const website = { risk: 'read', target: '/Users/ann/clients/florist/website' } as const
+  expect(permissionWhat({ ...ask, ...website, isOtherProject: true }).what).toBe(
+    'read files of another business, florist/website',
+  )
   expect(permissionWhat({ ...ask, risk: 'spend' })).toEqual({ what: 'pay for something' })
 })
 

@@ -59,7 +59,10 @@ export const whatRuns = ({ input }: Pick<PermissionRequest, 'input'>): string =>
 export const isRisky = ({ risk, changesWhatRuns }: Pick<PermissionRequest, 'risk' | 'changesWhatRuns'>) =>
   Boolean(risk ?? changesWhatRuns)
 
-type Asked = Pick<PermissionRequest, 'toolName' | 'input' | 'risk' | 'target' | 'changesWhatRuns'>
+type Asked = Pick<
+  PermissionRequest,
+  'toolName' | 'input' | 'risk' | 'target' | 'isOtherProject' | 'changesWhatRuns'
+>
 
 /** What a step is about. `named` says it of a risk whose target can be named. */
 export const permissionWhat = (ask: Asked, named?: string): AskWords => {
@@ -79,8 +82,10 @@ export const connectedHosts = ({
   return hosts?.length ? hosts : undefined
 }
 
-const plainWhat = ({ toolName, input, risk, target }: Asked): AskWords => {
-  if (risk === 'read' && target) return { what: `read files in ${plainFolder(target)}` }
+const plainWhat = ({ toolName, input, risk, target, isOtherProject }: Asked): AskWords => {
+  if (risk === 'read' && target) {
+    return { what: `read files ${isOtherProject ? ofOther(target) : `in ${plainFolder(target)}`}` }
+  }
   if (risk) return { what: RISK_WHAT[risk] }
   if (isText(input.url) && input.url) return visitWords(input.url)
   const { server, tool } = input
@@ -159,6 +164,12 @@ export const plainFolder = (folder: string): string => {
   const last = pathParts(folder.slice(inHome?.[0].length ?? 0)).at(-1)
   if (inHome) return last ? `your ${last.replace(/^\./, '')} folder` : 'your home folder'
   return last ? `the ${last} folder on this ${SYSTEM.computer}` : `the main folder on this ${SYSTEM.computer}`
+}
+
+/** Another business by its folder and the one around it: the folders of several clients may all be called "website". */
+export const ofOther = (folder: string): string => {
+  const home = HOMES.exec(folder)?.[0] ?? ''
+  return `of another business, ${pathParts(folder.slice(home.length)).slice(-2).join('/')}`
 }
 
 /** Where a file is, as its owner would say it. */

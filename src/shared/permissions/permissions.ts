@@ -48,6 +48,8 @@ export type PermissionRequest = {
   readonly risk?: StepRisk
   /** What the risk is about: a path, a host, a command, a folder. */
   readonly target?: string
+  /** That is the folder of another project, which may well have this one's name. */
+  readonly isOtherProject?: boolean
   /** It changes a file that decides which programs start in the project, or what agents may do. */
   readonly changesWhatRuns?: boolean
   /** The program the step starts in which the risk was found; empty for code written into the step itself. */

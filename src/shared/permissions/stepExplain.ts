@@ -2,7 +2,15 @@
 import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
 import { andList, capitalized } from '../basics/words'
-import { connectedHosts, firstCommand, permissionWhat, plainFolder, plainPlace, whatRuns } from './askWords'
+import {
+  connectedHosts,
+  firstCommand,
+  ofOther,
+  permissionWhat,
+  plainFolder,
+  plainPlace,
+  whatRuns,
+} from './askWords'
 import { CLIPBOARD, type PermissionRequest, type StepRisk, UNSAVED } from './permissions'
 import { webAddress } from './webHosts'
 
@@ -204,9 +212,9 @@ const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionR
     if (!target) return 'Pay for something.'
     return `${commandOf(input) ? `Use ${target}` : `Press “${target}”`}, which may pay for something.`
   },
-  read: target =>
+  read: (target, { isOtherProject }) =>
     target
-      ? `Read files in ${plainFolder(target)}, outside your business's folder. If you say yes, the team may read that folder for this business from now on.`
+      ? `Read files ${isOtherProject ? ofOther(target) : `in ${plainFolder(target)}, outside your business's folder`}. If you say yes, the team may read that folder for this business from now on.`
       : "Read files outside your business's folder.",
   brought: target =>
     `Run programs that came with ${broughtBy(target)}, and that you may not have written. They can do all that you can do on this ${SYSTEM.computer}. If you say yes, the team may run them from now on.`,

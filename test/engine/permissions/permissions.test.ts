@@ -277,7 +277,7 @@ test('another project is asked about when a program names it, and a yes is kept'
   say(opened, 'Report')
   for (const allow of [false, true]) {
     const [question] = await asked(opened)
-    expect(question).toMatchObject({ risk: 'read', target: '/var/bakery' })
+    expect(question).toMatchObject({ risk: 'read', target: '/var/bakery', isOtherProject: true })
     answer(opened, question, { allow })
   }
   await idle(opened)

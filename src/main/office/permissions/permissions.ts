@@ -14,6 +14,7 @@ import { repositoryPlace } from '../../../shared/permissions/webHosts'
 import type { Asker } from '../../../shared/planning/run/blockers'
 import { appView } from '../../basics/appView'
 import { after } from '../../basics/timers'
+import { realPath } from '../../files/isWithin'
 import { isEnvFile } from '../../git/checkouts/setup'
 import { pushAddress } from '../../git/remote'
 import { commandText } from '../../steps/commandLine/commandText'
@@ -50,7 +51,8 @@ export type AskOptions = {
   readonly finding?: AskFinding
 }
 
-type AskFinding = Omit<RiskFinding, 'risk'> & { readonly risk: StepRisk }
+type AskFinding = Omit<RiskFinding, 'risk'> &
+  Pick<PermissionRequest, 'isOtherProject'> & { readonly risk: StepRisk }
 
 /** Reads on after "Copy the work to". */
 export const SET_BY_STEP = 'an address that this very step sets'
@@ -359,7 +361,10 @@ export const permissionsMethods = {
     folder: string,
     options: AskOptions,
   ): Promise<SharedAnswer> {
-    const finding = { risk: 'read', target: folder } as const
+    const isOtherProject = this.otherProjects().some(
+      other => (realPath(other) ?? other) === (realPath(folder) ?? folder),
+    )
+    const finding = { risk: 'read', target: folder, ...(isOtherProject && { isOtherProject }) } as const
     const answer = await this.askPerson(agent, toolName, input, { ...options, finding })
     const { readFolders = [] } = this.settings
     if (answer?.allow && !readFolders.includes(folder)) {
