@@ -1,9 +1,10 @@
 /** Adds projects to the list: folders that the person has, new ones, and the sample. */
 import { existsSync, mkdirSync, statSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
+import { basename, join, resolve, sep } from 'node:path'
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { Project } from '../../../shared/app/projects'
 import { newId } from '../../../shared/basics/newId'
+import { sameName } from '../../../shared/basics/words'
 import type { NewProject } from '../../../shared/channels/projects'
 import { folderNameOf } from '../../../shell/folderName'
 import { documentsFolder } from '../../../shell/folders'
@@ -44,7 +45,19 @@ export const createProject = async (wanted: NewProject): Promise<Project | null>
   const listed = projectAt(folder)
   if (listed) return listed
   const former = formerProjectAt(folder)
-  return add(folder, name || former?.name || basename(folder), former)
+  // The dialog proposes the folder's name.
+  const isNamed = name && name !== basename(folder)
+  return add(folder, isNamed ? name : former?.name || nameOf(folder), former)
+}
+
+/**
+ * What a project is called unless the person says otherwise: as its folder. Where another one has that name, those of the
+ * folders above tell them apart, as for clients whose folders are all called the same: "florist/website".
+ */
+const nameOf = (folder: string): string => {
+  const parts = folder.split(sep).filter(Boolean)
+  const names = parts.map((_, at) => parts.slice(-1 - at).join('/'))
+  return names.find(name => !app.projects.some(other => sameName(other.name, name))) ?? basename(folder)
 }
 
 /** Opens a new copy of the sample project. */

@@ -246,6 +246,14 @@ describe('adding', () => {
     expect([...offices.values()]).toEqual([office])
   })
 
+  test('folders of one name are told apart', async () => {
+    for (const client of ['baker', 'florist', 'old/florist'])
+      mkdirSync(join(root, client, 'site'), { recursive: true })
+    for (const folder of ['site', 'baker/site', 'florist/site']) await add(folder)
+    await add('old/florist/site', 'site') // As the dialog proposes it.
+    expect(names()).toEqual(['site', 'baker/site', 'florist/site', 'old/florist/site'])
+  })
+
   test('what is no folder, or can’t be written in, is refused', async () => {
     writeFileSync(join(root, 'file'), '')
     for (const name of ['file', 'missing']) {
