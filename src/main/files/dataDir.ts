@@ -16,3 +16,6 @@ export const worktreesFolder = (): string => join(homeFolder(), DATA_FOLDER, 'wo
 
 /** What a project's office remembers beside the project's own files. */
 export const stateFile = (projectId: string): string => join(dataDir(), 'projects', projectId, 'state.json')
+
+/** The copy of a project's board that lies beside that. */
+export const boardCopy = (stateFile: string): string => `${stateFile.replace(/\.json$/, '')}.board.json`

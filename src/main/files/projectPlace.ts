@@ -23,6 +23,10 @@ export const folderMark = (folder: string): string | undefined => {
 /** A project's folder, as it was when the project was opened there. */
 type Place = {
   mark: string | undefined
+  /** Whether what lies there now is another project's work. */
+  readonly isOthers: () => boolean
+  /** The folder of which that is known. */
+  others?: string
   /** When it was looked for last, and when something had changed beside it then. */
   sought?: { readonly at: Timestamp; readonly changed: Timestamp }
 }
@@ -31,8 +35,8 @@ type Place = {
 const places = new Map<string, Place>()
 
 /** A project is open in a folder from now on. Gives the function that ends that. */
-export const holdPlace = (folder: string): (() => void) => {
-  const place = { mark: folderMark(folder) }
+export const holdPlace = (folder: string, isOthers: () => boolean = () => false): (() => void) => {
+  const place: Place = { mark: folderMark(folder), isOthers }
   places.set(folder, place)
   return () => {
     if (places.get(folder) === place) places.delete(folder)
@@ -41,7 +45,7 @@ export const holdPlace = (folder: string): (() => void) => {
 
 /**
  * Whether a project's folder is there, and isn't another one of its name. One that a clone, a backup or a drive has brought
- * back holds what the app keeps in every project.
+ * back holds what the app keeps in every project, and so does another client's drive: that holds another project's work.
  */
 export const isInPlace = (folder: string): boolean => {
   const place = places.get(folder)
@@ -51,7 +55,12 @@ export const isInPlace = (folder: string): boolean => {
     place.mark = mark // The drive that it is on may only just have come.
     return true
   }
+  if (mark === place.others) return false
   if (!existsSync(join(folder, DATA_FOLDER)) || renamedFrom(folder, place.mark) !== undefined) return false
+  if (place.isOthers()) {
+    place.others = mark
+    return false
+  }
   place.mark = mark
   return true
 }

@@ -194,6 +194,54 @@ test('a project whose folder is renamed while it is open goes on there, and leav
   expect(offices.get(id)?.board.list.map(({ title }) => title)).toEqual([...titles, 'Cloned'])
 })
 
+test("another client's folder that comes in a project's place is another project, and gets nothing of it", async ({
+  skip,
+}) => {
+  skip(!folderMark(root), "This disk doesn't say when a folder was made.")
+  const id = await add('site', 'Baker')
+  const office = offices.get(id) ?? expect.fail()
+  office.saveCard({ title: 'Offer to the baker' })
+  flushSaves()
+  // As when one drive is taken off, and another one comes under the same name.
+  const [own, others] = ['far/own', 'far/others'].map(place => join(root, place))
+  if (!own || !others) return
+  mkdirSync(join(others, '.halvo'), { recursive: true })
+  const theirs = JSON.stringify({ cards: [{ id: 'theirs', title: 'Offer to the florist' }] })
+  writeFileSync(join(others, '.halvo/board.json'), theirs)
+  renameSync(join(root, 'site'), own)
+  renameSync(others, join(root, 'site'))
+  office.saveCard({ title: 'Meanwhile' })
+  const instructions = 'The baker pays late.'
+  expect(() => office.setSettings({ ...office.settings, instructions })).toThrow(
+    "the project's folder isn't there",
+  )
+  flushSaves()
+  expect(office.hasFolder()).toBe(false)
+  expect(office.board.list.map(({ title }) => title)).toEqual(['Offer to the baker', 'Meanwhile'])
+  expect(readdirSync(join(root, 'site/.halvo'))).toEqual(['board.json'])
+  expect(readFileSync(join(root, 'site/.halvo/board.json'), 'utf8')).toBe(theirs)
+  await expect(add('site')).rejects.toThrow('Remove “Baker” from the list first.')
+
+  const restart = (): void => {
+    for (const open of offices.values()) open.dispose()
+    offices.clear()
+    loadProjects()
+  }
+  restart()
+  expect(names()).toEqual([])
+  expect(app.problems.at(-1)).toContain("“Baker” isn't in the list, because another project is in the place")
+  const florist = await add('site', 'Florist')
+  expect(florist).not.toBe(id)
+  expect(offices.get(florist)?.board.list.map(({ title }) => title)).toEqual(['Offer to the florist'])
+
+  restart()
+  expect(names()).toEqual(['Florist'])
+  renameSync(join(root, 'site'), others)
+  renameSync(own, join(root, 'site'))
+  restart()
+  expect(app.projects).toMatchObject([{ id, name: 'Baker' }])
+})
+
 describe('adding', () => {
   test('new folders are named after the project', async () => {
     const created: unknown[] = []

@@ -6,11 +6,12 @@ import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { grouped } from '../../../shared/basics/lists'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { isText } from '../../../shared/basics/shapes'
-import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
+import { projectsFile, removedProjectsFile, stateFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin, realPath } from '../../files/isWithin'
 import { folderMark, foldersIn, isInPlace, renamedAbove } from '../../files/projectPlace'
 import { takeTrustAlong } from '../../files/project/folderTrust'
 import { readSettings } from '../../files/project/projectSettings'
+import { holdsOthersWork, workKept } from '../../files/project/whoseWork'
 import { readJson, saveSoon, writeJson } from '../../files/store'
 import { send } from '../send'
 import { app, offices } from '../state'
@@ -27,7 +28,8 @@ export const loadProjects = (): void => {
   const renamed = renamedFolders(saved)
   const found = saved.map((project): Project => {
     const folder = renamed.get(project) ?? project.folder
-    if (!existsSync(folder)) return { ...project, isAway: true }
+    const isThere = existsSync(folder) && (renamed.has(project) || !isOthersPlace(project, saved))
+    if (!isThere) return { ...project, isAway: true }
     return { ...project, folder, mark: folderMark(folder), isAway: undefined }
   })
   app.projects = found.filter(({ isAway }) => !isAway)
@@ -44,8 +46,24 @@ export const loadProjects = (): void => {
   }
 }
 
-const missingText = ({ name, folder }: Project): string =>
-  `“${name}” isn't in the list, because its folder isn't there: ${folder}. Once the folder is back, start the app again.`
+const missingText = ({ name, folder }: Project): string => {
+  const why = existsSync(folder) ? 'another project is in the place of its folder' : "its folder isn't there"
+  return `“${name}” isn't in the list, because ${why}: ${folder}. Once the folder is back, start the app again.`
+}
+
+/** Whether the folder in a project's place is the very one that it had there. */
+const isBack = ({ folder, mark }: Project): boolean => mark !== undefined && mark === folderMark(folder)
+
+/** Whether another project's folder has come in a project's place, as another client's drive may. */
+const isAnothersNow = (project: Project): boolean =>
+  project.mark !== undefined &&
+  !isBack(project) &&
+  holdsOthersWork(project.folder, workKept(stateFile(project.id)))
+
+/** The same by the list, which may have several projects for one place. */
+const isOthersPlace = (project: Project, projects: readonly Project[]): boolean =>
+  isAnothersNow(project) ||
+  (!isBack(project) && projects.some(other => other.folder === project.folder && isBack(other)))
 
 /**
  * The folders that are projects' own by their marks, after they or one above them were renamed. In their former places there
@@ -70,7 +88,9 @@ const renamedFolders = (projects: readonly Project[]): ReadonlyMap<Project, stri
 export const saveProjects = (): void => {
   // One that has come back is missing no more, also once it is removed.
   missingProjects = missingProjects.filter(
-    ({ id, folder }) => !app.projects.some(project => project.id === id) && !projectAt(folder),
+    project =>
+      !app.projects.some(({ id }) => id === project.id) &&
+      (!projectAt(project.folder) || isAnothersNow(project)),
   )
   const list = (): readonly Project[] => [...app.projects, ...missingProjects]
   try {
@@ -112,14 +132,19 @@ export const projectAt = (folder: string): Project | undefined => findAt(app.pro
  */
 export const projectMovedTo = (folder: string): Project | undefined => {
   const listed = projectAt(folder)
-  return listed && !isInPlace(listed.folder) ? listed : findMoved(app.projects, folder)
+  if (!listed || isInPlace(listed.folder)) return findMoved(app.projects, folder)
+  if (!isAnothersNow(listed)) return listed
+  throw new Error(
+    `“${listed.name}” was in this folder, which holds another project's work now. Remove “${listed.name}” from the list first. With its own folder it comes back as it was.`,
+  )
 }
 
 /** The project that was in a folder before it was removed, its drive was taken away, or the folder was moved. */
 export const formerProjectAt = (folder: string): Project | undefined => {
   const ids = new Set(app.projects.map(({ id }) => id))
   const unlisted = [...missingProjects, ...removedProjects()].filter(({ id }) => !ids.has(id))
-  const former = findAt(unlisted, folder) ?? findMoved(unlisted, folder)
+  const there = unlisted.filter(project => !isAnothersNow(project))
+  const former = findAt(there.filter(isBack), folder) ?? findAt(there, folder) ?? findMoved(unlisted, folder)
   const isLinked = app.projects.some(({ share }) => share && share.remoteId === former?.share?.remoteId)
   // Of two projects with one shared copy, each would take the other's changes for its own.
   return former && isLinked ? { ...former, share: undefined } : former
@@ -127,7 +152,9 @@ export const formerProjectAt = (folder: string): Project | undefined => {
 
 /** Keeps what a project was. Should its folder be added again, it is the same one, with its chats and tasks. */
 export const rememberRemoved = (project: Project): void => {
-  const others = removedProjects().filter(({ id, folder }) => id !== project.id && folder !== project.folder)
+  const others = removedProjects().filter(
+    ({ id, folder, mark }) => id !== project.id && (folder !== project.folder || mark !== project.mark),
+  )
   writeJson(removedProjectsFile(), [...others, project])
 }
 

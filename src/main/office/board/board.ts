@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { BoardCard } from '../../../shared/board/board'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { boardCopy } from '../../files/dataDir'
 import { boardFile, boardPath, writeBoard } from '../../files/project/boardFile'
 import { readRegular } from '../../files/readFile'
 import { listFileContent } from '../../files/recordJson'
@@ -215,7 +216,7 @@ export const boardMethods = {
   },
 
   goodBoardFile(this: Office): string {
-    return `${this.stateFile.replace(/\.json$/, '')}.board.json`
+    return boardCopy(this.stateFile)
   },
 
   /** Keeps a copy of the board outside the project's folder, but never of an empty one. */

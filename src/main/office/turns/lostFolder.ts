@@ -4,6 +4,7 @@
  * told at once that it can't be done.
  */
 import { existsSync } from 'node:fs'
+import { holdsOthersWork } from '../../files/project/whoseWork'
 import { isInPlace } from '../../files/projectPlace'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -14,6 +15,13 @@ export const lostFolderMethods = {
     const isThere = isInPlace(this.folder)
     if (!isThere) this.soonOnce('look for the folder', () => this.seekFolder())
     return isThere
+  },
+
+  /** Whether the folder in its place holds another project's work. */
+  isOthersFolder(this: Office): boolean {
+    const { pushPlaces = [], cameFrom } = this.state
+    const places = [...pushPlaces, ...(cameFrom?.places ?? [])]
+    return holdsOthersWork(this.folder, { cards: [...this.board.ids], places })
   },
 
   /** Has the app look for the folder. Where it finds it, this office has closed by the end of this step. */
