@@ -32,9 +32,10 @@ export const blockersMethods = {
       const text = `“${title}” is blocked: ${why}. ${way} it, mark it done, or stop waiting.`
       this.addMessage(agentId, { kind: 'note', tone: 'error', text })
       this.emit({ type: 'attention', agentId, reason: 'needs_you', text: `Blocked: ${title}` })
-      this.pumpSoon()
     } else this.saveCard({ id, waiting: { ...wait, label: this.waitLabel(wait.on), blocked: undefined } })
     this.refreshWaiting(agentId)
+    // A run asks the person about such a card, or doesn't any more.
+    this.pumpSoon()
   },
 
   /** Why a card or a draft won't be done by itself, or not before the one that waits for it. */

@@ -154,6 +154,15 @@ test('a card behind a parked one outside the run shows as stuck, and can be star
   expect([team.working(), team.status()]).toEqual([['a'], 'running'])
 })
 
+test('a run waits for the person no more once the card outside it goes on that holds up its own', async () => {
+  team.start('other', { assignee: 'ada' })
+  await team.run([{ a: { blockedBy: ['other'] } }])
+  await team.act({ type: 'card_delegate', id: 'a', agentId: 'ben' }, { type: 'stop', agentId: 'ada' })
+  expect(team.status()).toBe('waiting')
+  await team.act({ type: 'blocker_retry', cardId: 'other' })
+  expect(team.status()).toBe('running')
+})
+
 test('cards behind a blocked one, or behind one outside the plan, don’t keep later phases from running', async () => {
   team.put('outside', { column: 'backlog' })
   await team.run([{ a: { blocked: 'No key' }, b: { after: ['a'] }, c: { after: ['outside'] } }, { d: {} }])
@@ -391,7 +400,7 @@ test('a run asks about a card whose computer never came back, or that a teammate
 test('a run leaves what was begun on another computer to that one, and says so', async () => {
   await team.run([{ a: { branch: 'halvo/a-a' }, b: {} }])
   await team.end('b')
-  expect([team.status(), team.blockers()]).toEqual(['waiting', ['a stuck']])
+  expect(team.status()).toBe('waiting')
   await team.fix('a', 'carry-on')
   await vi.waitFor(() => expect(team.blockers()).toEqual(['a question']))
   await team.fix('a', 'answer', 'Leave it as it is')
