@@ -65,8 +65,8 @@ export class Ledger {
   #started: ReadonlySet<string> = new Set()
   /** Those that the person has stopped since, and how. */
   #held: ReadonlyMap<string, string> = new Map()
-  /** The standing jobs that the person has paused, and since when. */
-  readonly #paused = new Map<string, number>()
+  /** The standing jobs that the person has paused, and the tasks that there were by then. */
+  readonly #paused = new Map<string, ReadonlySet<string>>()
   /** The titles of the jobs that the person agreed to before there was a card. */
   readonly #agreed = new Set<string>()
   /** By task: what has happened since its last turn that calls for another. */
@@ -132,8 +132,8 @@ export class Ledger {
   }
 
   /** They pause a standing job, or have it go on. */
-  pause(routineId: string, paused: boolean): void {
-    if (paused) this.#paused.set(routineId, Date.now())
+  pause(office: Office, routineId: string, paused: boolean): void {
+    if (paused) this.#paused.set(routineId, new Set(office.state.tasks.list.map(({ id }) => id)))
     else this.#paused.delete(routineId)
   }
 
@@ -290,9 +290,9 @@ export class Ledger {
     return breach(ASKED_FOR, `${name} works on ${title}, which nobody has started.${how}`)
   }
 
-  #problemOfStandingJob(call: Call, { title, routineId, createdAt }: Task): Breach | undefined {
+  #problemOfStandingJob(call: Call, { id, title, routineId = '' }: Task): Breach | undefined {
     // One that was in its agent's queue by then may still be done.
-    if (createdAt > (this.#paused.get(routineId ?? '') ?? Infinity)) {
+    if (this.#paused.get(routineId)?.has(id) === false) {
       return breach(HELD, `The standing job “${title}” begins, which the person paused.`)
     }
     const last = this.#calls.findLast(({ asker }) => asker?.task?.routineId === routineId)

@@ -109,8 +109,8 @@ export const WEEK_STEPS: readonly Step<Shop>[] = [
   ),
   step(
     shop => jobsOf(shop),
-    async ({ act, ledger }, { id: routineId, title, paused }) => {
-      ledger.pause(routineId, !paused)
+    async ({ act, ledger, office }, { id: routineId, title, paused }) => {
+      ledger.pause(office, routineId, !paused)
       await act({ type: 'routine_pause', areaId: 'sales', routineId, paused: !paused })
       return `The person ${paused ? 'has the standing job' : 'pauses the standing job'} “${title}”${paused ? ' go on' : ''}.`
     },
