@@ -76,7 +76,10 @@ for (const size of ['small', 'large'] as const) {
   const sync = new LiveSync(new ServerCopy(here, remoteId), mine.syncTarget(), userId)
   await sync.start()
   if (size === 'large') await timeStarts(mine, remoteId)
+  // Another computer keeps what it knows of the copy in a folder of its own.
+  setUserDataFolder(join(folder, 'other'))
   theirs.setSync(new LiveSync(new OtherComputer(there, remoteId), theirs.syncTarget(), userId))
+  setUserDataFolder(folder)
   await (theirs.sync as LiveSync).start()
   for (let edit = 0; edit < EDITS; edit++) {
     const title = `Edit ${edit}`

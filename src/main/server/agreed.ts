@@ -4,6 +4,7 @@
  */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { type BoardCard, isFinishedColumn } from '../../shared/board/board'
 import { baseWithSent } from '../../shared/server/teamCards'
@@ -16,6 +17,9 @@ const SAVE_AFTER_MS = 1000
 
 /** By their files. A sync may follow another one whose last writes are still on their way. */
 const known = new Map<string, Entries<Synced>>()
+
+/** By the same files. */
+const turns = new Map<string, ReturnType<typeof takingTurns>>()
 
 const FOLDERS = { cards: 'team-cards', sprints: 'team-sprints' } as const
 
@@ -172,6 +176,17 @@ export class AgreedCards extends Agreed<BoardCard> {
     if (cards.length < ids.length) return undefined
     return cards.flatMap(({ column, taskId }) => (isFinishedColumn(column) && taskId ? taskId : []))
   }
+}
+
+/**
+ * Whoever reads or writes a copy takes turns with all others here, or what is agreed would be of another moment. A sync may
+ * follow another one whose last requests are still on their way.
+ */
+export const turnsWith = (remoteId: string): ReturnType<typeof takingTurns> => {
+  const [file] = filesOf('cards', remoteId)
+  const inTurn = turns.get(file) ?? takingTurns()
+  turns.set(file, inTurn)
+  return inTurn
 }
 
 /** Takes what was kept of a copy off this computer. */

@@ -5,14 +5,13 @@
  * All that reads or writes the copy takes turns, and what is taken over is always what the copy has at that moment. So it
  * doesn't matter how late the server tells of a change, or in which order.
  */
-import { takingTurns } from '../../shared/basics/takingTurns'
 import { justAfter, type Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import { type Sprint, stillClosed } from '../../shared/planning/sprints'
 import { isEdited } from '../../shared/server/teamCards'
 import type { CardRun, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
 import { difference, withChanges } from '../files/versions'
-import { Agreed, AgreedCards } from './agreed'
+import { Agreed, AgreedCards, turnsWith } from './agreed'
 import { CardRuns } from './cardRuns'
 import { db, me } from './client'
 import { NoteSync } from './noteSync'
@@ -60,7 +59,7 @@ export class LiveSync implements TeamSync {
   private readonly notes: NoteSync
   private readonly agreed: AgreedCards
   private readonly agreedSprints: Agreed<Sprint>
-  private readonly inTurn = takingTurns()
+  private readonly inTurn: ReturnType<typeof turnsWith>
   private readonly runs: CardRuns
   private readonly told = { cards: new Told(), sprints: new Told() }
   private takeOver: NodeJS.Timeout | undefined
@@ -75,6 +74,7 @@ export class LiveSync implements TeamSync {
     this.copy = copy
     this.target = target
     this.userId = userId
+    this.inTurn = turnsWith(copy.remoteId)
     this.agreed = new AgreedCards(copy.remoteId)
     this.agreedSprints = new Agreed<Sprint>('sprints', copy.remoteId)
     this.notes = new NoteSync({ copy, target, userId })
@@ -259,9 +259,9 @@ export class LiveSync implements TeamSync {
     if (!ids.length) return
     const { rows, gone } = await this.copy.look('cards', ids)
     this.takeCards(this.cardsIn(rows))
-    this.agreed.refused(ids)
     for (const id of gone) this.dropCard(id)
     await this.removeDeleted(new Set(rows.map(({ id }) => id)))
+    this.agreed.refused(ids)
   }
 
   /** Takes over cards as the server has them, beside what was changed on them here since both were the same. */

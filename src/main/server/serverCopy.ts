@@ -33,6 +33,7 @@ export class ServerCopy {
   readonly remoteId: string
   private readonly client: SupabaseClient
   private channel: RealtimeChannel | undefined
+  private hasLeft = false
 
   constructor(client: SupabaseClient, remoteId: string) {
     this.client = client
@@ -66,9 +67,13 @@ export class ServerCopy {
     return withWriters(rows)
   }
 
-  /** Some rows as they are now, and the ids of those that were deleted. */
+  /**
+   * Some rows as they are now, and the ids of those that were deleted. Fails once nobody takes them over any more: what is
+   * known of the copy has to stay as it is then, for whoever follows it next.
+   */
   async look<T extends Table>(table: T, ids: readonly string[]): Promise<Found<Rows[T]>> {
     const rows = await this.rowsOf(table, ids)
+    if (this.hasLeft) throw new Error('Nobody here follows this copy any more.')
     const there = new Set(rows.map(({ id }) => id))
     const gone = ids.filter(id => !there.has(id))
     if (!gone.length || (await this.isThere())) return { rows, gone }
@@ -186,6 +191,7 @@ export class ServerCopy {
   }
 
   leave(): void {
+    this.hasLeft = true
     if (this.channel) void this.client.removeChannel(this.channel)
   }
 
