@@ -11,6 +11,7 @@ type Server = {
   readonly cards: (ids: readonly string[]) => Promise<readonly BoardCard[]>
   /** What the cards here were made from, when both had the same. */
   readonly agreed: (ids: readonly string[]) => ReadonlyMap<string, BoardCard>
+  readonly agree: (cards: readonly BoardCard[]) => void
 }
 
 export class CardRuns {
@@ -59,7 +60,7 @@ export class CardRuns {
       }
       // How they stand there comes live too, if it can't be read now.
       const cards = await this.server.cards(cardIds).catch(() => [])
-      this.target.giveWay(run, others, cards, this.server.agreed(cardIds))
+      this.server.agree(this.target.giveWay(run, others, cards, this.server.agreed(cardIds)))
     } catch (error) {
       this.known.delete(taskId)
       throw error

@@ -82,6 +82,12 @@ export class LiveSync implements TeamSync {
       begin: (run: CardRun) => copy.beginRun(run, this.agreed.finishedRuns(run.cardIds)),
       cards: async (ids: readonly string[]) => this.cardsIn(await copy.rowsOf('cards', ids)),
       agreed: (ids: readonly string[]) => byId(ids.flatMap(id => this.agreed.base(id) ?? [])),
+      agree: (cards: readonly BoardCard[]) => {
+        this.agreed.set(cards)
+        // They were read between the turns, so the server may have newer ones by now.
+        for (const { id } of cards) this.told.cards.hear(id)
+        this.takeSoon()
+      },
     }
     this.runs = new CardRuns(server, target)
   }

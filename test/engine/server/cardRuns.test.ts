@@ -113,6 +113,23 @@ it.runIf(hasKeyring)('keeps what somebody wrote on a card whose run gives way to
   }
 })
 
+it.runIf(hasKeyring)(
+  'lets a card be stopped that another computer left to its runner and changes since',
+  async () => {
+    const { hers, his } = await twoComputers()
+    await share(hers, his, 'menu', 'ada')
+    await his.deafen()
+    await hers.act(startOf('menu'))
+    await his.act(startOf('menu'))
+    await runsOnlyAt(hers, his, 'menu')
+    await hers.act({ type: 'card_move', id: 'menu', column: 'todo' })
+    await expect.poll(() => hers.working()).not.toContain('menu')
+    his.office.saveCard({ id: 'menu', title: 'Lunch' })
+    await expect.poll(() => hers.cardOf('menu').title).toBe('Lunch')
+    for (const { cardOf } of [his, hers]) expect(cardOf('menu').column).toBe('todo')
+  },
+)
+
 it.runIf(hasKeyring)('has teammates leave alone what the manager of a business takes on', async () => {
   const { hers, his } = await twoComputers()
   const ids = ['menu', 'sign']

@@ -71,14 +71,14 @@ export type SyncTarget = {
   readonly runs: () => readonly CardRun[]
   /**
    * Leaves a run's cards to the computers that have them. `cards` are as the team has them, and `agreed` as they were when
-   * both had the same.
+   * both had the same. Gives what the cards here are made from now.
    */
   readonly giveWay: (
     run: CardRun,
     others: readonly OtherRun[],
     cards: readonly BoardCard[],
     agreed: ReadonlyMap<string, BoardCard>,
-  ) => void
+  ) => readonly BoardCard[]
 }
 
 /** How long changed cards are gathered before they go up together. */

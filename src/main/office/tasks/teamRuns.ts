@@ -52,11 +52,12 @@ export const teamRunsMethods = {
   giveWay(
     this: Office,
     ...[{ taskId, cardIds }, others, cards, agreed]: Parameters<SyncTarget['giveWay']>
-  ): void {
+  ): readonly BoardCard[] {
     const task = this.taskById(taskId)
     const card = this.cardForTask(taskId)
-    if (!task || !card || !isUnderWay(task)) return
+    if (!task || !card || !isUnderWay(task)) return []
     const written: string[] = []
+    const bases: BoardCard[] = []
     for (const mine of this.board.withIds(cardIds)) {
       const { id } = mine
       const other = others.find(({ cardId }) => cardId === id)
@@ -75,12 +76,16 @@ export const teamRunsMethods = {
       const both = isKnown && before && words ? withOwnChanges(before, words, theirs) : theirs
       this.board.put(isKnown && both ? cardFromTeam(left, both) : left)
       if (both !== theirs) written.push(id)
+      // The other computer's run is no change of this one's, whatever becomes of it there.
+      if (isKnown) bases.push(theirs)
+      else if (before) bases.push({ ...withRunOf(left, before), updatedAt: before.updatedAt })
     }
     this.saveBoard(new Set(cardIds))
     const [other] = others
     this.leaveRun(task, card.id, other?.userId)
     for (const id of written) this.pushCards.add(id)
     this.flushSoon()
+    return bases
   },
 
   /** Whether a teammate changed a card before they heard what became of it here. */
