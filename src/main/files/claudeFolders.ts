@@ -61,14 +61,20 @@ const memoryName = (folder: string): string => {
  */
 export const othersInstructions = (folder: string, others: readonly string[]): readonly string[] => {
   const place = realPath(folder) ?? folder
-  const top = repositoryOf(place)?.top
   return others
     .map(other => realPath(other) ?? other)
-    .filter(other => other !== place && isWithin(other, place) && repositoryOf(other)?.top !== top)
+    .filter(other => other !== place && isWithin(other, place) && !areOneRepository(other, place))
     .flatMap(other => upTo(other, dirname(place)))
     .flatMap(above =>
       ['CLAUDE.md', 'CLAUDE.local.md', '.claude/**'].map(name => `${plainPattern(above)}/${name}`),
     )
+}
+
+/** A submodule's history lies with that of the repository around it, and counts as a part of it. */
+const areOneRepository = (around: string, within: string): boolean => {
+  const [outer, inner] = [around, within].map(folder => repositoryOf(folder))
+  const isPart = inner?.places.some(place => outer?.places.some(each => isWithin(each, place)))
+  return outer?.top === inner?.top || isPart === true
 }
 
 /** A folder and those above it, up to the top. */

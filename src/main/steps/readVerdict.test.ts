@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { madeUpFiles, sceneIn } from '../../../test/kit/stepScene'
+import { staysInside } from './places/places'
 import { readVerdict } from './places/readPlaces'
 import { readTargets } from './places/readTargets'
 import { sceneForStep } from './sceneForStep'
@@ -210,6 +211,12 @@ test.each([
   if (verdict !== 'free') expect(verdictBeside(others, command, [verdict])).toBe('free')
 })
 
+test("another client's project in the folder is none of what agents may change", () => {
+  const scene = sceneBeside(['/home/ann/shop/partners/florist', '/home/ann/shop/apps/till'])
+  const places = ['src/a.ts', 'apps/till/a.ts', 'partners/florist/list.csv', 'partners/list.csv']
+  expect(places.map(place => staysInside(place, scene))).toEqual([true, true, false, true])
+})
+
 const verdictBesideBakery = (command: string, allowed: readonly string[] = []): string =>
   verdictBeside(['/home/ann/Work/bakery'], command, allowed)
 
@@ -218,10 +225,14 @@ const verdictBeside = (
   command: string,
   allowed: readonly string[] = [],
 ): string => {
-  const known = { trusts: () => false, ownServers: new Set<string>(), otherProjects }
-  const person = { home: '/home/ann', user: 'ann', files: madeUpFiles(FILES, LINKS) }
-  const scene = sceneForStep(['/home/ann/shop'], known, person)
+  const scene = sceneBeside(otherProjects)
   const found = readVerdict(readTargets('Bash', { command }, scene), scene, allowed)
   if (!found) return 'free'
   return 'ask' in found ? found.ask : 'refused'
+}
+
+const sceneBeside = (otherProjects: readonly string[]) => {
+  const known = { trusts: () => false, ownServers: new Set<string>(), otherProjects }
+  const person = { home: '/home/ann', user: 'ann', files: madeUpFiles(FILES, LINKS) }
+  return sceneForStep(['/home/ann/shop'], known, person)
 }

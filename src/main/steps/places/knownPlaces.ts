@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os'
 import { claudeProjects, isNameOf } from '../../files/claudeFolders'
-import { resolvePath, type ShellPlace } from '../commandLine/paths'
+import { isInside, resolvePath, type ShellPlace } from '../commandLine/paths'
 import type { Disk } from './disk'
 
 /** The folders that each path of a step is compared with. All are whole paths. */
@@ -19,6 +19,8 @@ export type KnownPlaces = {
   readonly homes: readonly string[]
   /** The person's other projects. */
   readonly otherProjects: readonly string[]
+  /** Those of them in the working folders that have a history of their own: a client's folder may lie in another client's. */
+  readonly othersWithin: readonly string[]
   /** Where Claude Code keeps what was said and read in each project, and the part of it that is this project's. */
   readonly conversations: readonly string[]
   readonly isOwnConversation: (name: string) => boolean
@@ -39,9 +41,12 @@ export const knownPlaces = (
     resolvePath(home, claudeProjects()),
     ...SCRATCH.map(place => resolvePath(place, `claude-${process.getuid?.() ?? ''}`)),
   ])
+  const others = byAllNames(whole(otherProjects)).filter(each => !own.includes(each))
   return {
     own,
-    otherProjects: byAllNames(whole(otherProjects)).filter(each => !own.includes(each)),
+    otherProjects: others,
+    // That of a submodule or a further checkout lies with the repository's.
+    othersWithin: others.filter(each => isInside(each, own, disk) && disk.exists(`${each}/.git/HEAD`)),
     conversations,
     isOwnConversation: name => own.some(root => isNameOf(root, name)),
     writable,

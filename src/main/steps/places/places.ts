@@ -38,7 +38,7 @@ const GOES_UP = /(?:^|\/)\.\.(?:\/|$)/
 export const staysInside = (path: string, ground: Ground, { removes = false } = {}): boolean => {
   const { places, disk } = ground
   return wholePaths(path, ground).every(whole => {
-    if (!isInside(whole, places.writable, disk)) return false
+    if (!isInside(whole, places.writable, disk) || isInside(whole, places.othersWithin, disk)) return false
     const kept = removes && !path.endsWith('/') ? whole.lastIndexOf('/') : whole.length
     const real = disk.followLinks(whole.slice(0, kept)) + whole.slice(kept)
     return real === whole || isInside(real, places.reallyWritable, disk)

@@ -28,16 +28,12 @@ export const readVerdict = (
   if (refused) return { refused: refused.path }
   const { places, disk } = ground
   const folders = allowed.map(folder => resolvePath(ground.folder, folder))
-  // One in a working folder that has a history of its own, such as a client's in another client's.
-  const inside = places.otherProjects.filter(
-    each => isInside(each, places.own, disk) && disk.exists(`${each}/.git`),
-  )
   for (const target of targets) {
     const known = knownPart(target.path)
     // A working folder may hold links to other places.
     const path = isInside(known, places.own, disk) ? disk.followLinks(known) : known
     const isOrdinary = ordinaryPlace(path, ground)
-    const others = isOrdinary ? inside : places.otherProjects
+    const others = isOrdinary ? places.othersWithin : places.otherProjects
     // Leave to read a folder is none for the other projects in it.
     const project = others.find(each => isInside(path, [each], disk))
     const counting = project === undefined ? folders : folders.filter(each => isInside(each, [project], disk))
