@@ -2,7 +2,6 @@
  * What Claude Code finds by a project's place: the folder with its conversations and with what agents noted to remember,
  * and the instructions above it. Both may be another project's.
  */
-import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
 import { homeFolder } from '../../shell/folders'
@@ -13,35 +12,40 @@ import { isWithin, realPath } from './isWithin'
 export const claudeProjects = (): string => `${process.env.CLAUDE_CONFIG_DIR || '.claude'}/projects`
 
 /**
- * Whether Claude Code names a project's folder so. It keeps only plain letters and digits, cuts a long name, and adds a
- * sign of its own.
+ * Whether Claude Code names a project's folder so, or the app does for its memory. Claude Code keeps only plain letters and
+ * digits, cuts a long name, and adds a sign of its own.
  */
 export const isNameOf = (folder: string, name: string): boolean => {
   const whole = nameOf(folder)
   const isUsual = whole.length > LONGEST_NAME ? name.startsWith(whole.slice(0, LONGEST_NAME)) : name === whole
-  return isUsual || name === apartName(folder)
+  const [, projectId] = /-([\da-f]{8})$/.exec(name) ?? []
+  return isUsual || (projectId !== undefined && apartName(folder, projectId) === name)
 }
 
 const nameOf = (folder: string): string => folder.replaceAll(/[^a-zA-Z\d]/g, '-')
 const LONGEST_NAME = 200
 
-/** The name that no other folder has. */
-const apartName = (folder: string): string => {
-  const sign = createHash('sha256').update(folder.replaceAll('\\', '/')).digest('hex').slice(0, 12)
-  return `${nameOf(folder).slice(0, LONGEST_NAME - sign.length - 1)}-${sign}`
-}
+/** The name that no other project has, not even one that was in the same folder. */
+const apartName = (folder: string, projectId: string): string =>
+  `${nameOf(folder).slice(0, LONGEST_NAME - 20)}-${projectId}`
+
+type Place = { readonly folder: string; readonly projectId: string }
 
 /**
  * Where a project's agents keep their memory apart, because Claude Code would have it lie with another project's:
- * "Kunden/Müller" and "Kunden/Möller" have one name there, and the folders of a repository have the memory of its top.
- * Nothing where it is the project's own. Once it lies apart it stays there, whatever becomes of the other.
+ * "Kunden/Müller" and "Kunden/Möller" have one name there, the folders of a repository have the memory of its top, and
+ * drives may come one after another in one place. Nothing where it is the project's own. Once it lies apart it stays there,
+ * whatever becomes of the others.
  */
-export const memoryApart = (folder: string, others: () => readonly string[]): string | undefined => {
-  const apart = resolve(homeFolder(), claudeProjects(), apartName(folder), 'memory')
+export const memoryApart = (
+  { folder, projectId }: Place,
+  others: () => readonly string[],
+): string | undefined => {
+  const apart = resolve(homeFolder(), claudeProjects(), apartName(folder, projectId), 'memory')
   const name = memoryName(folder)
   const isOwn = hasName(folder, name)
   const isShared = () =>
-    others().some(other => other !== folder && memoryName(other) === name && (!isOwn || hasName(other, name)))
+    others().some(other => memoryName(other) === name && (!isOwn || hasName(other, name)))
   return existsSync(apart) || isShared() ? apart : undefined
 }
 

@@ -58,6 +58,7 @@ test.each([
   ['Read', { file_path: '/home/ann/blog/.env.example' }, '/home/ann/blog'],
   // What agents have said and read: of this project's, Claude Code has them read long answers of tools there.
   ['Read', { file_path: '~/.claude/projects/-home-ann-shop/1a/tool-results/b.txt' }, 'free'],
+  ['Read', { file_path: '~/.claude/projects/-home-ann-shop-1a2b3c4d/memory/prices.md' }, 'free'],
   ['Read', { file_path: '~/.claude/projects/-home-ann-shop-b/1a.jsonl' }, 'refused'],
   ['Grep', { path: '~/.claude/projects', pattern: 'KEY=' }, 'refused'],
   ['Read', { file_path: '~/.claude/plans/a.md' }, 'refused'],

@@ -43,7 +43,7 @@ test('what agents remember of a project is never told in another one, however al
   write(join(memoryIn(await sent(first)), 'MEMORY.md'), 'Müller pays 40 percent less.')
   expect(await sent(first)).toContain('Müller pays')
 
-  let second = await openOffice({ folder: moller }, { knownProjects: () => [miller, moller] })
+  let second = await openOffice({ folder: moller }, { projectId: '9c8d7e6f', knownProjects: () => [miller] })
   const request = await sent(second)
   expect(request).not.toContain('Müller pays')
   write(join(memoryIn(request), 'MEMORY.md'), 'Möller pays at once.')
@@ -51,6 +51,11 @@ test('what agents remember of a project is never told in another one, however al
   second = await second.reopen({ knownProjects: () => [] })
   expect(await sent(second)).toContain('Möller pays at once.')
   expect(await sent(first)).not.toContain('Möller pays')
+  // Another drive in the same place brings another project.
+  const memories = ['1a2b3c4d', '5e6f7a8b'].map(projectId =>
+    memoryApart({ folder: moller, projectId }, () => [moller]),
+  )
+  expect(new Set([...memories, undefined]).size).toBe(3)
 })
 
 test("a project that lies within another one's folder doesn't get the instructions of that one", async () => {
@@ -70,6 +75,7 @@ test("a project that lies within another one's folder doesn't get the instructio
   )
   expect(ofShop).toContain('the shop.')
   expect(ofShop).toContain('the bakery.')
-  expect(memoryApart(around, () => [join(around, 'shop')])).toBeUndefined()
-  expect(memoryIn(ofShop)).toBe(`${memoryApart(join(around, 'shop'), () => [around])}/`)
+  const shop = join(around, 'shop')
+  expect(memoryApart({ folder: around, projectId: 'project' }, () => [shop])).toBeUndefined()
+  expect(memoryIn(ofShop)).toBe(`${memoryApart({ folder: shop, projectId: 'project' }, () => [around])}/`)
 })

@@ -223,7 +223,7 @@ export const claudeTurnMethods = {
 
   /** What has Claude Code neither remember nor take over anything of the person's other projects. */
   keptFromOthers(this: Office): Settings {
-    const autoMemoryDirectory = memoryApart(this.folder, this.knownProjects)
+    const autoMemoryDirectory = memoryApart(this, this.knownProjects)
     const claudeMdExcludes = [...othersInstructions(this.folder, this.otherProjects())]
     return {
       ...(autoMemoryDirectory && { autoMemoryDirectory }),
