@@ -116,3 +116,11 @@ it('brings together a new note from before a restart, whose answer got lost, wit
   await startAgain().merge()
   expect(here.taken[0]?.agreed?.get('tea')).toMatchObject({ body: 'Soup' })
 })
+
+it('tells what is a document, also of one that the server has from before it knew', async () => {
+  const { sync, here, server } = await startHere()
+  const made = { kind: 'document', ownerId: 'ada' } as const
+  here.notes = [{ ...fromNoteRow(ROW, 'me'), ...made }]
+  await sync.merge()
+  expect(server.row('notes', 'menu')).toMatchObject({ body: 'Soup', extra: made })
+})

@@ -10,7 +10,7 @@ import type { SyncTarget } from '../office/board/sharing'
 import { AgreedNotes, isChanged } from './agreedNotes'
 import type { ServerCopy } from './serverCopy'
 import { Told } from './told'
-import { fromNoteRow, isSoundId, type NoteRow, timeOf, toNoteRow } from './syncRows'
+import { fromNoteRow, isAgents, isSoundId, type NoteRow, timeOf, toNoteRow } from './syncRows'
 
 type Sides = {
   readonly copy: ServerCopy
@@ -95,7 +95,7 @@ export class NoteSync {
       const at = times.get(id)
       const row = this.agreed.get(id)
       if (at === timeOf(note) && !row) this.agreed.set(this.rowOf(note))
-      else if (at !== undefined && !(row && !isChanged(note, row))) await this.send(id)
+      else if (at !== undefined && !(row && !hasNews(note, row))) await this.send(id)
     }
     // Of one that is missing there, the server may have told by now that somebody has just deleted it.
     const added = mine.flatMap(note => (times.has(note.id) || this.told.has(note.id) ? [] : this.rowOf(note)))
@@ -120,7 +120,7 @@ export class NoteSync {
     if (agreed.isInDoubt(id)) await this.look([id])
     const note = sides.target.notes().find(other => other.id === id)
     const before = agreed.get(id)
-    if (!note || !isSoundId(id) || (before && !isChanged(note, before))) return
+    if (!note || !isSoundId(id) || (before && !hasNews(note, before))) return
     const row = this.rowOf(before ? stamped(fromNoteRow(before, ''), note) : note)
     if (before ? await this.replace(before, row) : (await this.add([row])).has(id)) return
     await this.look([id])
@@ -166,5 +166,8 @@ export class NoteSync {
     return toNoteRow(this.sides.copy.remoteId, note, this.sides.userId)
   }
 }
+
+/** Whether a row lacks words of its note, or is from before the server knew whose documents are. */
+const hasNews = (note: Note, row: NoteRow): boolean => isChanged(note, row) || (isAgents(note) && !row.extra)
 
 const timeIn = ({ updated_at: at }: NoteRow): Timestamp => Date.parse(at)

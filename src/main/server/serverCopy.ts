@@ -1,5 +1,6 @@
 /** One project's rows on the team server: read in pages, written in parts, and heard of as they change. */
 import type { RealtimeChannel, RealtimePostgresChangesPayload, SupabaseClient } from '@supabase/supabase-js'
+import { isRecord } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { CardRun, OtherRun } from '../office/board/sharing'
 import { clientId, fail } from './client'
@@ -123,11 +124,13 @@ export class ServerCopy {
   async add<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<ReadonlySet<string>> {
     const added = new Set<string>()
     for (const part of inParts(rows)) {
-      const { data, error } = await this.client
-        .from(table)
-        .upsert(part, { ignoreDuplicates: true })
-        .select('id')
-        .overrideTypes<{ readonly id: string }[], { merge: false }>()
+      const { data, error } = await withKnownColumns(known =>
+        this.client
+          .from(table)
+          .upsert(part.map(known), { ignoreDuplicates: true })
+          .select('id')
+          .overrideTypes<{ readonly id: string }[], { merge: false }>(),
+      )
       fail(error)
       for (const { id } of data ?? []) added.add(id)
     }
@@ -137,11 +140,13 @@ export class ServerCopy {
   /** Writes a row in the place of another one. Gives whether that was still there. */
   async replace<T extends Table>(table: T, before: Rows[T], row: Rows[T]): Promise<boolean> {
     const { id, updated_at: at } = before
-    const { data, error } = await this.client
-      .from(table)
-      .update(storable(row))
-      .match({ project_id: this.remoteId, id, updated_at: at })
-      .select('id')
+    const { data, error } = await withKnownColumns(known =>
+      this.client
+        .from(table)
+        .update(known(storable(row)))
+        .match({ project_id: this.remoteId, id, updated_at: at })
+        .select('id'),
+    )
     fail(error)
     return data?.length === 1
   }
@@ -220,6 +225,19 @@ export class ServerCopy {
       rows.push(...data)
     }
   }
+}
+
+const UNKNOWN_COLUMN = 'PGRST204'
+
+type Known = <Row extends SyncedRow>(row: Row) => Row
+
+/** Writes rows whole, or to a server with older SQL without the notes' `extra`, for which it has no column. */
+const withKnownColumns = async <Answer extends { readonly error: unknown }>(
+  write: (known: Known) => PromiseLike<Answer>,
+): Promise<Answer> => {
+  const answer = await write(row => row)
+  const isOlder = isRecord(answer.error) && answer.error.code === UNKNOWN_COLUMN
+  return isOlder ? write(row => storable({ ...row, extra: undefined })) : answer
 }
 
 /** The rows, once the names of those who wrote them are known. */

@@ -4,10 +4,11 @@ import { soundText } from '../../shared/basics/soundText'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import { personCalled } from '../../shared/board/people'
-import type { Note } from '../../shared/documents/notes'
+import { isScratchpad, type Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
 import { CARD_EXTRAS } from '../../shared/server/teamCards'
 import { boardFile } from '../files/project/boardFile'
+import { toSource } from '../files/project/noteFiles'
 import { sprintList } from '../files/project/sprintsFile'
 import { clientId } from './client'
 import { nameOnCards } from './names'
@@ -44,6 +45,8 @@ export type NoteRow = SyncedRow & {
   readonly title: string
   readonly body: string | null
   readonly card_ids: readonly string[] | null
+  /** Left out, it stays as the server has it. */
+  readonly extra?: Readonly<Record<string, unknown>> | null
 }
 
 export type SprintRow = SyncedRow & { readonly data: unknown }
@@ -105,7 +108,15 @@ export const toNoteRow = (remoteId: string, note: Note, userId: string): NoteRow
   title: note.title,
   body: note.body,
   card_ids: note.cardIds,
+  ...(isAgents(note) && { extra: noteExtra(note) }),
 })
+
+/** Whether a note is an agent's, for the person or for its team. */
+export const isAgents = (note: Note): boolean => !isScratchpad(note)
+
+const noteExtra = ({ kind, ownerId, source, team, createdBy }: Note): NoteRow['extra'] =>
+  // The person who has it written is no part of it: "me" is somebody else there.
+  ({ kind, ownerId, source, team, ...(createdBy !== 'me' && { createdBy }) })
 
 export const fromNoteRow = (row: NoteRow, userId: string): Note => {
   const updatedAt = Date.parse(row.updated_at) || 0
@@ -119,6 +130,20 @@ export const fromNoteRow = (row: NoteRow, userId: string): Note => {
     updatedAt,
     updatedBy: by && by !== userId ? `teammate:${by}` : 'me',
     visibility: 'project',
+    ...fromNoteExtra(row.extra),
+  }
+}
+
+const fromNoteExtra = (extra: unknown): Partial<Note> => {
+  if (!isRecord(extra)) return {}
+  const { kind, ownerId, team, createdBy } = extra
+  const source = toSource(extra.source)
+  return {
+    ...(kind === 'document' && { kind }),
+    ...(isText(ownerId) && { ownerId }),
+    ...(source && { source }),
+    ...(team === true && { team }),
+    ...(isText(createdBy) && { createdBy }),
   }
 }
 

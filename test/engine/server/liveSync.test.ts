@@ -128,6 +128,34 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
   expect([...(await stored())][0]).toMatch(/ 4$/)
 })
 
+it.runIf(hasKeyring)(
+  'brings what agents wrote as documents, also those from before the server knew them',
+  async () => {
+    const { ana, ben, remoteId } = await people()
+    const [hers, his] = [await openBoard(), await openBoard()]
+    const made = { kind: 'document', ownerId: 'ada', source: { kind: 'chat', agentId: 'ada' } } as const
+    const menu = hers.saveNote({ title: 'Menu', body: 'Soup', ...made }, 'ada')
+    const old = hers.saveNote({ title: 'Old menu', body: 'Stew', ...made }, 'ada')
+    const plan = hers.saveNote({ title: 'Plan', team: true }, 'ada')
+    const own = hers.saveNote({ title: 'Own' })
+    await shareBoard(ana, hers, remoteId)
+    await server.sql('update notes set extra = null where project_id = $1 and id = $2', remoteId, old.id)
+    await shareBoard(ben, his, remoteId)
+    const seen = (id: string) => his.notes.find(note => note.id === id)
+    expect(seen(menu.id)).toMatchObject({ ...made, createdBy: 'ada' })
+    expect(seen(plan.id)).toMatchObject({ team: true })
+    for (const { id } of [old, own]) expect(seen(id)).toMatchObject({ ownerId: undefined, team: undefined })
+
+    // Whoever has it as a scratchpad yet takes nothing from it, and learns what it is with its next words.
+    his.saveNote({ id: old.id, body: 'Stew and bread' })
+    await expect
+      .poll(() => hers.notes.find(({ id }) => id === old.id))
+      .toMatchObject({ body: 'Stew and bread', ...made })
+    hers.saveNote({ id: old.id, body: 'Stew, bread and salt' }, 'ada')
+    await expect.poll(() => seen(old.id)).toMatchObject({ body: 'Stew, bread and salt', ...made })
+  },
+)
+
 it.runIf(hasKeyring)('has a card come back that was deleted before its last words were heard', async () => {
   const { ana, ben, remoteId } = await people()
   const [hers, his] = [await openBoard('Bread', 'Cake'), await openBoard()]

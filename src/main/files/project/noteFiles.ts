@@ -113,8 +113,8 @@ export const deleteNote = (folder: string, id: string): void => {
   marksRead.get(folder)?.delete(file)
 }
 
-/** A note's source from its frontmatter, in one of the two forms there are. */
-const toSource = (value: unknown): Note['source'] => {
+/** A note's source as it was saved or sent, in one of the two forms there are. */
+export const toSource = (value: unknown): Note['source'] => {
   if (!isRecord(value)) return undefined
   const { kind, agentId, cardId } = value
   if (kind === 'chat' && isText(agentId)) return { kind, agentId }

@@ -3,7 +3,7 @@ import { newId } from '../../../shared/basics/newId'
 import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard } from '../../../shared/board/board'
 import { withHeard } from '../../../shared/documents/mergeTexts'
-import type { Note } from '../../../shared/documents/notes'
+import { isScratchpad, type Note } from '../../../shared/documents/notes'
 import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
 import { withOwnChanges } from '../../../shared/server/teamCards'
 import { inboxItemFor } from '../../../shared/tasks/inbox'
@@ -211,7 +211,10 @@ export const sharingMethods = {
         this.push({ note: local }) // Made private while the server was away, it was left there.
         continue
       }
-      const { createdAt, createdBy, visibility, ownerId, source, kind, team } = local ?? remote
+      const { createdAt, visibility } = local ?? remote
+      // From a server that couldn't tell them apart yet, an agent's document came as a scratchpad.
+      const isLearnt = !local || (isScratchpad(local) && !isScratchpad(remote))
+      const { createdBy, ownerId, source, kind, team } = isLearnt ? remote : local
       const theirs = { ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team }
       const before = agreed?.get(remote.id)
       // Once all of it was sent, nobody has it from elsewhere any more.
