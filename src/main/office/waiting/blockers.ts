@@ -2,6 +2,7 @@
 import { DAY } from '../../../shared/basics/durations'
 import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BlockerReason, BoardCard, CardWait } from '../../../shared/board/board'
+import { needsMyReview } from '../../../shared/board/people'
 import { waitsByItself } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
@@ -80,6 +81,13 @@ export const blockersMethods = {
   /** Whether that computer has said nothing of the card for so long that it may never come back. */
   isForsaken(this: Office, card: BoardCard): boolean {
     return this.isElsewhere(card) && Date.now() - card.updatedAt > DAY
+  },
+
+  /** Whether finished work is on a teammate's computer, which lands it or asks its own person, and has said so lately. */
+  isLandedElsewhere(this: Office, card: BoardCard): boolean {
+    const { column, taskId, updatedAt } = card
+    const isTheirs = this.isShared() && column === 'review' && taskId !== undefined && !this.taskById(taskId)
+    return isTheirs && Date.now() - updatedAt <= DAY && !needsMyReview(card, this.myReviews())
   },
 
   /** Whether an agent's card stands in Doing although nothing works on it. */

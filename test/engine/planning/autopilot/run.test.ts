@@ -374,6 +374,11 @@ test('a run leaves the cards to a teammate that their computer works on, and goe
   ])
   expect([team.cardOf('b'), team.cardOf('c')]).toMatchObject([theirs, rider])
 
+  // It lands from there by itself: nobody is asked to approve it here.
+  office.applyRemote({ cards: [{ ...team.cardOf('b'), column: 'review' }] })
+  office.pumpSprints()
+  expect([team.status(), team.blockers()]).toEqual(['running', []])
+
   office.applyRemote({ cards: ['b', 'c'].map(id => ({ ...team.cardOf(id), column: 'done' })) })
   await vi.waitFor(() => expect(team.working()).toEqual(['a', 'd']))
 })

@@ -9,9 +9,11 @@ import { isStopPark } from '../../../../shared/tasks/budgetStops'
 import type { Office } from '../../office'
 
 export const motionMethods = {
-  /** Whether the app itself is at a card that seems to stand still. */
+  /** Whether the app itself is at a card that seems to stand still, here or on a teammate's computer. */
   isMovingOn(this: Office, cardId: string): boolean {
-    const { column, taskId } = this.board.get(cardId) ?? {}
+    const card = this.board.get(cardId)
+    const { column, taskId } = card ?? {}
+    if (card && this.isLandedElsewhere(card)) return true
     const status = this.taskById(taskId)?.status
     // The person may put a card in Review while its agent is still at it.
     const isAtWork = column === 'review' && status !== undefined && isActiveTask(status)
