@@ -75,6 +75,16 @@ test('a reviewer decides on their own computer, and the one that did the work fo
   })
 })
 
+test('teammates can read what was done while it is still checked', async () => {
+  const shop = await openShop({ files: REVIEWER_FILES, settings: { reviewMode: 'agent' } })
+  vi.spyOn(shop.office, 'isShared').mockReturnValue(true)
+  await shop.finish('menu', { 'menu.md': 'Soup\n' })
+  expect(shop.cardOf('menu')).toMatchObject({
+    review: { verdict: 'running' },
+    report: { at: 'me', text: 'menu is written.' },
+  })
+})
+
 test('work that was stopped or undone here is a teammate’s to go on with', async () => {
   const shop = await openShop()
   await shop.finish('menu', { 'menu.md': 'Half a soup\n' }, BY_ROBIN)

@@ -192,7 +192,8 @@ export const tasksMethods = {
     const isStopped = status === 'failed' && task !== undefined && wasStopped(task)
     // That of a teammate's earlier run stays: their computer may not have heard of it yet.
     const stoppedRun = isStopped ? task.id : card.stoppedRun === card.taskId ? undefined : card.stoppedRun
-    const timed = { ...withRunTime(card, status, before), stoppedRun }
+    // Work that is checked first is in Review already.
+    const timed = this.withReport({ ...withRunTime(card, status, before), stoppedRun })
     this.board.put(timed)
     if (isActiveTask(status) || status === 'waiting') {
       this.mayAssign(card.id, false)
