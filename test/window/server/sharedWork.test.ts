@@ -181,6 +181,10 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
   await ben.act({ type: 'note_save', note: { title: 'Later', body: '' } })
   const titles = async () => (await ana.office()).notes.map(({ title }) => title)
   await expect.poll(titles).toEqual(['Later', 'Menu'])
+
+  await ana.app.page.locator('.doc-row::-p-text(Later)').click()
+  await ana.app.page.locator('[aria-label="Delete note"]').click()
+  expect(await answerQuestion(ana.app.page, 'Delete')).toContain('Everyone in Harbour Bakery loses it')
 })
 
 // It ends with Ben out of the project, so it comes last.

@@ -56,7 +56,7 @@ export const NoteEditor = ({
   readFirst = false,
   isNew = false,
 }: NoteEditorProps) => {
-  const { projectId } = useContext(OfficeContext)
+  const { projectId, teamName } = useContext(OfficeContext)
   const view = useView()
   const isPage = view === 'simple' && readFirst
   const [editing, setEditing] = useState(false)
@@ -82,6 +82,10 @@ export const NoteEditor = ({
   const remove = async (): Promise<void> => {
     const isSure = await askFirst({
       question: `Delete “${visibleText(note.title) || 'Untitled'}”?`,
+      ...(teamName &&
+        !note.individual && {
+          text: `Everyone in ${teamName} loses it, also whoever is writing in it now.`,
+        }),
       deed: 'Delete',
       danger: true,
     })
