@@ -4,7 +4,7 @@ import { soundText } from '../../shared/basics/soundText'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import { personCalled } from '../../shared/board/people'
-import { isScratchpad, type Note } from '../../shared/documents/notes'
+import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
 import { CARD_EXTRAS } from '../../shared/server/teamCards'
 import { boardFile } from '../files/project/boardFile'
@@ -111,8 +111,8 @@ export const toNoteRow = (remoteId: string, note: Note, userId: string): NoteRow
   ...(isAgents(note) && { extra: noteExtra(note) }),
 })
 
-/** Whether a note is an agent's, for the person or for its team. */
-export const isAgents = (note: Note): boolean => !isScratchpad(note)
+/** Whether a note is a document, or an agent's for its team. Reports of earlier versions are neither. */
+export const isAgents = ({ kind, team }: Note): boolean => kind === 'document' || team === true
 
 const noteExtra = ({ kind, ownerId, source, team, createdBy }: Note): NoteRow['extra'] =>
   // The person who has it written is no part of it: "me" is somebody else there.
