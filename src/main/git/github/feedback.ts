@@ -8,10 +8,42 @@ import { isBranchNow } from './merging'
 
 /** A check run has a name and a conclusion; a commit's status has a context and a state. */
 type Check = Partial<
-  Readonly<Record<'name' | 'context' | 'conclusion' | 'state' | 'detailsUrl' | 'targetUrl', string | null>>
+  Readonly<
+    Record<
+      | 'name'
+      | 'workflowName'
+      | 'context'
+      | 'conclusion'
+      | 'state'
+      | 'startedAt'
+      | 'completedAt'
+      | 'detailsUrl'
+      | 'targetUrl',
+      string | null
+    >
+  >
 >
 
 type Checked = { readonly statusCheckRollup: readonly Check[] | null }
+
+/** Each check as it went the last time. GitHub also lists the runs before, such as those of a test that fails now and then. */
+const latestChecks = ({ statusCheckRollup }: Checked): readonly Check[] => {
+  const checks = statusCheckRollup ?? []
+  // Two events may each have one run at the same time, and both count.
+  const isRepeated = ({ name, workflowName, conclusion, startedAt, completedAt }: Check): boolean =>
+    checks.some(
+      later =>
+        later.name === name &&
+        later.workflowName === workflowName &&
+        conclusion &&
+        startedAt &&
+        completedAt &&
+        later.startedAt &&
+        later.startedAt > startedAt &&
+        later.startedAt >= completedAt,
+    )
+  return checks.filter(check => !isRepeated(check))
+}
 
 const PR_FIELDS =
   'number,title,body,state,isDraft,url,baseRefName,headRefName,reviewDecision,mergeable,mergeStateStatus,additions,deletions,changedFiles,statusCheckRollup,headRefOid'
@@ -25,10 +57,10 @@ export const currentPr = async (folder: string): Promise<CurrentPr | null> => {
   const top = await root(folder)
   const pr = await viewPr<ViewedPr>(top, undefined, PR_FIELDS)
   if (!pr) return null
-  const { baseRefName, headRefName, headRefOid, reviewDecision, statusCheckRollup, ...others } = pr
+  const { baseRefName, headRefName, headRefOid, reviewDecision, ...others } = pr
   if (pr.state !== 'OPEN' && !(await isBranchNow(top, headRefName, { headRefOid }))) return null
-  const { mergeStateStatus: _, ...rest } = others
-  const states = (statusCheckRollup ?? []).map(checkState)
+  const { mergeStateStatus: _status, statusCheckRollup: _checks, ...rest } = others
+  const states = latestChecks(pr).map(checkState)
   const count = (wanted: PrCheck['state']): number => states.filter(state => state === wanted).length
   return {
     ...rest,
@@ -68,7 +100,7 @@ export const prFeedback = async (folder: string, ref?: string): Promise<PrFeedba
   )
   if (!pr) return null
   const [checks, onLines] = await Promise.all([
-    checksWithLogs(top, pr.statusCheckRollup ?? []),
+    checksWithLogs(top, latestChecks(pr)),
     lineComments(top, pr.url).catch(() => []), // The rest is worth having without them.
   ])
   // The app writes under the account that opened it.
@@ -139,9 +171,10 @@ const checkState = (check: Check): PrCheck['state'] => {
   return /FAILURE|ERROR|CANCELLED|TIMED_OUT|ACTION_REQUIRED/.test(outcomeOf(check)) ? 'fail' : 'pending'
 }
 
-const summaryOf = ({ number, title, url, state, isDraft, statusCheckRollup }: ListedPr): PrSummary => {
+const summaryOf = (pr: ListedPr): PrSummary => {
+  const { number, title, url, state, isDraft } = pr
   // In one line, a check that waits for somebody hasn't failed.
-  const states = (statusCheckRollup ?? []).map(check =>
+  const states = latestChecks(pr).map(check =>
     outcomeOf(check) === 'ACTION_REQUIRED' ? 'pending' : checkState(check),
   )
   return {

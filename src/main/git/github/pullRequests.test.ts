@@ -205,6 +205,27 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     await expect(prSummary(folder, 'https://x.test/shop/site/pull/1')).rejects.toThrow("aren't on x.test")
   })
 
+  test('a check that was run again counts as it went the last time', async () => {
+    const { folder, github, open } = await onFeature()
+    await open()
+    const run = (conclusion: string, from: string, to: string) =>
+      github.pulls[0]?.checks.push({
+        name: 'tests',
+        status: 'COMPLETED',
+        conclusion,
+        startedAt: `2026-01-01T${from}:00Z`,
+        completedAt: `2026-01-01T${to}:00Z`,
+      })
+    run('FAILURE', '09:00', '09:10')
+    run('SUCCESS', '10:00', '10:10')
+    expect((await prFeedback(folder))?.checks).toEqual([{ name: 'tests', state: 'pass' }])
+    expect((await currentPr(folder))?.checks).toMatchObject({ total: 1, failed: 0 })
+    expect(await prSummary(folder, '1')).toMatchObject({ checks: 'pass' })
+    // Those of a push and of the pull request run side by side.
+    run('FAILURE', '10:05', '10:15')
+    expect((await prFeedback(folder))?.checks.map(({ state }) => state)).toEqual(['pass', 'fail'])
+  })
+
   test('a hundred issues are listed unless more are asked for, each with the names of its labels', async () => {
     const { folder, github } = await onFeature()
     for (let number = 1; number <= 150; number += 1)
