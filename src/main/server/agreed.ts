@@ -57,9 +57,16 @@ export class Agreed<Entry extends Synced> {
     this.sent.drop([...ids])
   }
 
-  /** What was sent without an answer got there where the server has a version of that time. */
-  recognize(times: ReadonlyMap<string, Timestamp>): void {
-    this.set(this.sent.list.filter(entry => times.get(entry.id) === timeOf(entry)))
+  /**
+   * What was sent without an answer got there where the server has a version of that time. What was new and isn't there may
+   * have been, and others may still bring back what they made from it.
+   */
+  settle(times: ReadonlyMap<string, Timestamp>): void {
+    for (const entry of this.sent.list) {
+      const { id } = entry
+      if (times.get(id) === timeOf(entry)) this.set([entry])
+      else if (!times.has(id) && !this.get(id)) this.forget(id, this.base(id))
+    }
   }
 
   /** Those of some that were sent without an answer. */

@@ -151,20 +151,34 @@ it.each(['at once', 'after a restart'])(
   },
 )
 
-it('keeps what was written in a card that one teammate deleted and another one brought back', async () => {
-  const { here, server } = await startHere()
-  here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 3000 }]
-  server.drop('cards', 'menu')
-  const written = vi.spyOn(server.copy, 'writeCards').mockImplementationOnce(async rows => {
-    server.put('cards', toCardRow('project', { ...MENU, description: 'Soup', updatedAt: 4000 }, 'ana'))
-    return rows.map(({ id }) => id)
-  })
-  const taken = vi.spyOn(here, 'take')
-  server.tell('cards', 'menu')
-  await vi.waitFor(() => expect(taken).toHaveBeenCalled())
-  expect(written).toHaveBeenCalledOnce()
-  expect(taken.mock.lastCall?.[0].agreedCards?.get('menu')).toEqual(MENU)
-})
+it.each([
+  ['a card', ''],
+  ['a new card without an answer', 'lost'],
+])(
+  'keeps what was written in %s that one teammate deleted and another one brought back',
+  async (_, isLost) => {
+    const { sync, here, server } = await startHere()
+    if (isLost) {
+      here.board = []
+      await sync.push({ deleteCard: 'menu' })
+      here.board = [MENU]
+      server.loseAnswer('writeCards')
+      await expect(sync.push({ card: MENU })).rejects.toThrow('lost')
+    }
+    here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 3000 }]
+    server.drop('cards', 'menu')
+    const written = vi.spyOn(server.copy, 'writeCards').mockImplementationOnce(async rows => {
+      server.put('cards', toCardRow('project', { ...MENU, description: 'Soup', updatedAt: 4000 }, 'ana'))
+      return rows.map(({ id }) => id)
+    })
+    const taken = vi.spyOn(here, 'take')
+    if (isLost) await sync.catchUp({ mayHaveMissed: true })
+    else server.tell('cards', 'menu')
+    await vi.waitFor(() => expect(taken).toHaveBeenCalled())
+    expect(written).toHaveBeenCalledOnce()
+    expect(taken.mock.lastCall?.[0].agreedCards?.get('menu')).toEqual(MENU)
+  },
+)
 
 it('sends what failed as soon as the server takes something again, however much failed', async () => {
   const { sync, here, server } = await startHere()

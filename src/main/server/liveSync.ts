@@ -304,7 +304,7 @@ export class LiveSync implements TeamSync {
     const { target, agreed } = this
     const [mine] = target.cards([id])
     const before = agreed.get(id)
-    if (!before) return // It is new, or goes up again.
+    if (!before) return agreed.forget(id, mine && agreed.base(id)) // It is new, or goes up again.
     const isBack = mine && timeOf(mine) > timeOf(before) && isEdited(mine, before)
     agreed.forget(id, isBack ? before : undefined)
     if (!isBack) return target.applyRemote({ deleteCard: id })
@@ -360,8 +360,8 @@ export class LiveSync implements TeamSync {
       agreed.clear()
       agreedSprints.clear()
     }
-    agreed.recognize(cards.times)
-    agreedSprints.recognize(sprints.times)
+    agreed.settle(cards.times)
+    agreedSprints.settle(sprints.times)
     this.takeSprints(sprintsIn(newer(sprints.rows, this.heardSprints())))
     agreedSprints.set(target.sprints().filter(sprint => timeOf(sprint) === sprints.times.get(sprint.id)))
     this.takeCards(this.cardsIn(newer(cards.rows, this.heardCards())))
