@@ -131,6 +131,11 @@ export class Ledger {
     if (how !== 'not at all') this.#seenSince ??= Date.now()
   }
 
+  /** How they had a card left alone, if they did. */
+  heldAs(cardId: string): string | undefined {
+    return this.#held.get(cardId)
+  }
+
   /** They pause a standing job, or have it go on. */
   pause(office: Office, routineId: string, paused: boolean): void {
     if (paused) this.#paused.set(routineId, new Set(office.state.tasks.list.map(({ id }) => id)))

@@ -49,11 +49,15 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
   step(
     shop => shop.cardsIn('todo', 'backlog'),
     async ({ office, ledger, computer }, { id, title, draftBrief }) => {
+      const held = ledger.heldAs(id)
       ledger.start([id])
       ledger.because(office.board.get(id)?.taskId, 'started again')
-      // Why it can't start would stand below the button.
-      await (draftBrief ? office.acceptDraft(id) : office.startCardFromBoard(id)).catch(() => undefined)
+      const start = draftBrief ? office.acceptDraft(id) : office.startCardFromBoard(id)
+      const outcome = await start.catch(() => undefined)
       await computer.settle()
+      // Why it can't start, or a brief to look at first, would stand below the button.
+      const isOff = outcome && ('started' in outcome || 'assigning' in outcome)
+      if (held && !isOff) ledger.hold([id], held)
       return `The person starts “${title}”${draftBrief ? ' with the brief that was drafted' : ''}.`
     },
     3,
