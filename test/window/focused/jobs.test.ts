@@ -74,6 +74,11 @@ test('a job is answered on its page, once for each thing that it needs', async (
   await sent().toEqual([{ type: 'card_review', id: 'refund', decision: 'send_back', note: 'Shorter' }])
   expect(await enabled()).toEqual([])
 
+  // A teammate's computer has done it, and nothing here can have that checked.
+  send({ type: 'cards', cards: [job('refund', 'Refund', { column: 'done', taskId: 'theirs' })] })
+  await page.waitForSelector('.job-page:not(:has(.job-page-decide))')
+  expect(await page.$eval('.job-page', page => page.textContent)).not.toContain('Have it checked')
+
   send({ type: 'cards', cards: [job('refund', 'Refund', { column: 'done' })] })
   await press(page, '.job-page', 'Have it checked')
   await sent().toEqual([{ type: 'card_check', id: 'refund' }])

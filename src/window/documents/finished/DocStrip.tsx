@@ -8,7 +8,7 @@ import { isBeingChecked, reviewMark, uncheckedDone } from '../../../shared/board
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { answersMessage, DOC_KIND_LABEL, docKind, docQuestions } from '../../../shared/documents/forTheOwner'
 import type { Note } from '../../../shared/documents/notes'
-import { isFinished } from '../../../shared/tasks/taskStates'
+import { findTask, isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import { everyone } from '../../agents/everyone'
 import { OfficeContext } from '../../app/officeContext'
@@ -55,8 +55,9 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
   const [card] = cardsOf(note.cardIds, board)
   const questions = [...new Set(docQuestions(note.body))]
 
-  const hasWriter =
-    card?.taskId !== undefined && author !== undefined && !author.orchestrator && !author.hasLeft
+  // What a teammate's computer did, this one can neither change nor have checked.
+  const isOurs = findTask(tasksById(tasks), card?.taskId) !== undefined
+  const hasWriter = isOurs && author !== undefined && !author.orchestrator && !author.hasLeft
   // The engine takes nothing for a job that runs. Once it has finished again, what was sent before is over.
   const isReady = card !== undefined && isFinished(card, tasksById(tasks)) && sent?.card !== card
   const latest = isReady ? undefined : sent
@@ -72,6 +73,7 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
 
   // For the check the engine takes the job out of Done.
   const isChecked = latest?.what === 'check' || isBeingChecked(card)
+  const isCheckable = isChecked || (isOurs && uncheckedDone(card))
   const wasSent = <p className="muted">{`Sent to ${name}. The job is open again.`}</p>
   return (
     <section className="doc-strip" aria-label="About this document">
@@ -80,7 +82,7 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
         <DocQuestions
           docKey={docKey}
           {...{ questions, name }}
-          blocked={hasWriter ? blocked : nobodyToAnswer(card, author)}
+          blocked={hasWriter ? blocked : nobodyToAnswer(card, author, isOurs)}
           // A question that came since can still be answered.
           sent={
             latest?.what === 'answers' && questions.every(one => latest.questions.includes(one)) && wasSent
@@ -88,9 +90,9 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
           onSend={answers => sendBack('answers', answersMessage(note.title, answers))}
         />
       )}
-      {(hasWriter || isChecked || uncheckedDone(card)) && (
+      {(hasWriter || isCheckable) && (
         <div className="doc-strip-actions">
-          {(isChecked || uncheckedDone(card)) && (
+          {isCheckable && (
             <Button
               size="small"
               disabled={isChecked}
@@ -125,10 +127,17 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
   )
 }
 
-const nobodyToAnswer = (card: BoardCard | undefined, author: AgentInfo | undefined): string =>
-  card?.taskId !== undefined && !author
+const nobodyToAnswer = (
+  card: BoardCard | undefined,
+  author: AgentInfo | undefined,
+  isOurs: boolean,
+): string => {
+  if (card?.taskId === undefined || (isOurs && author))
+    return "This document isn't from a job, so there's no one to send answers to."
+  return isOurs
     ? 'Whoever wrote this has left your team. Give your answers to your manager.'
-    : "This document isn't from a job, so there's no one to send answers to."
+    : 'This was written on another computer. Give your answers there.'
+}
 
 type FactsProps = {
   readonly note: Note

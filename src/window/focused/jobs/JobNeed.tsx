@@ -1,6 +1,5 @@
 /** What the owner decides on a job's page. */
 import type { BoardCard } from '../../../shared/board/board'
-import { uncheckedDone } from '../../../shared/board/reviewMarks'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
 import type { NeedButton, NeedsYouItem } from '../../../shared/focused/needs/items'
@@ -102,16 +101,17 @@ const Choices = ({ buttons, main, reply }: ChoicesProps) =>
 type JobActionsProps = {
   readonly card: BoardCard
   readonly isReview: boolean
+  /** Nobody has checked it yet, and that can still be done here. */
+  readonly isUnchecked: boolean
   /** Starts it again, when nothing asks the owner about it. */
   readonly retry: OfficeAction | undefined
   readonly reply: Reply
 }
 
 /** What can be done with a job that has ended. */
-export const JobActions = ({ card, isReview, retry, reply }: JobActionsProps) => {
+export const JobActions = ({ card, isReview, isUnchecked, retry, reply }: JobActionsProps) => {
   const { id } = card
   const { isSent, isWriting, send } = reply
-  const isUnchecked = uncheckedDone(card)
   if (!isReview && !isUnchecked && !retry) return null
   return (
     <div className={isReview ? 'job-page-decide' : undefined}>

@@ -4,7 +4,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { dotted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { partsFromBrief } from '../../../shared/board/briefs'
-import { checkerName } from '../../../shared/board/reviewMarks'
+import { checkerName, uncheckedDone } from '../../../shared/board/reviewMarks'
 import { changesElsewhere, reportOf } from '../../../shared/board/workReport'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
@@ -131,6 +131,8 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
         <JobActions
           {...{ card, reply }}
           isReview={need?.kind === 'review'}
+          // What a teammate's computer did, only that one can have checked.
+          isUnchecked={task !== undefined && uncheckedDone(card)}
           retry={need ? undefined : retryOf(card, task)}
         />
         <Asked text={asked} />
