@@ -300,7 +300,11 @@ withGitHub(
     await shop.end('menu')
     await shop.review('menu', 'VERDICT: PASS')
     expect(await stands()).toBe(IN_QUEUE)
-    github.runQueue()
+    // The queue has merged it, which GitHub doesn't show yet.
+    github.leaveQueue(1)
+    github.commit('dev', { 'menu.md': 'Soup\n' })
+    expect(await stands()).toBe('Waits for GitHub to answer')
+    github.merge(1)
     await office.lookAtPullRequests()
     await shop.columnIs('menu', 'done')
   },

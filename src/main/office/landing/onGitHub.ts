@@ -161,8 +161,13 @@ export const onGitHubMethods = {
     }
     if (pr?.state === 'MERGED') return this.noteMerge(id, pr)
     if (!pr || !wanted()) return false
-    const { waitsFor } = this.seeStanding(id, pr)
+    const { waitsFor, queued } = this.seeStanding(id, pr)
     const needed = this.personNeededFor(id, pr)
+    if (needed && queued === pr.head && record && (await landingOps.landedIn(this.folder, record))) {
+      // It may take GitHub a moment to show what its queue has just merged.
+      this.keepStanding(id, { waitsFor: 'answer' })
+      return false
+    }
     if (needed) throw needed
     if (waitsFor) return false
 
