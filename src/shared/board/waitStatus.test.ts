@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { card } from '../../../test/kit/card'
 import { task } from '../../../test/kit/task'
 import type { BlockerReason, CardWait } from './board'
+import type { AutopilotStatus, Blocker } from '../planning/autopilot'
 import { countWaiters, isBlocked, waitOf, waitStatus } from './waitStatus'
 
 const tasks = [
@@ -49,6 +50,18 @@ test.each([
 ])('how a wait stands: %#', (waiting, status) =>
   expect(waitStatus(waiting, board, tasks)).toEqual(status && expect.objectContaining(status)),
 )
+
+test('a card that goes on after the sign-in a run asks for blocks none that wait for it', () => {
+  const account = { id: 'account', kind: 'account', unblocks: 1, waiting: [] } as unknown as Blocker
+  const stands = (status: AutopilotStatus) => {
+    const cards = [card('out', { taskId: 't-out', blocked: "Not signed in, so it can't run" })]
+    const known = [task('t-out', 'failed', { result: 'Not logged in · Please run /login' })]
+    return waitStatus(wait(['out'], 'failed'), cards, known, {
+      autopilot: { status, plan: [], blockers: [account] },
+    })?.kind
+  }
+  expect([stands('running'), stands('finished')]).toEqual(['waiting', 'blocked'])
+})
 
 test('a draft waits on the open cards that it comes after, and counts as their waiter', () => {
   expect(board.flatMap(each => waitOf(each, board, tasks) ?? [])).toMatchObject([

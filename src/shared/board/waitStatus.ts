@@ -68,9 +68,10 @@ const ENGINE_SEES: Readonly<Partial<Record<BlockerReason, string>>> = {
 const blockerStop = (card: BoardCard, tasks: Tasks, limits: Limits): string | undefined => {
   if (card.column === 'done' || (card.needsInput && waitsByItself(card.needsInput, limits))) return undefined
   if (card.needsInput) return 'needs you'
-  if (card.blocked) return /^skipped/i.test(card.blocked) ? 'was skipped' : 'is blocked'
   const task = findTask(tasks, card.taskId)
+  // Also one that is marked as blocked until the person has signed in, which the run asks for.
   if (limits.autopilot && triesAgain(card, task, limits.autopilot)) return undefined
+  if (card.blocked) return /^skipped/i.test(card.blocked) ? 'was skipped' : 'is blocked'
   const { status, result = '' } = task ?? {}
   if (status === 'input') return 'needs you'
   if (status === 'declined') return 'was declined'
