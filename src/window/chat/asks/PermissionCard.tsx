@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useId } from 'react'
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { isText } from '../../../shared/basics/shapes'
 import { capitalized } from '../../../shared/basics/words'
@@ -27,15 +27,21 @@ export const PermissionCard = (props: PermissionCardProps) =>
 
 const PlainCard = ({ request, act, name }: PermissionCardProps) => {
   const { allow, allowAlways, refuse } = answersTo(request, act)
+  const id = useId()
+  const spoken = { 'aria-describedby': id }
   return (
-    <Card title={visibleText(permissionTitle(request, name))}>
+    <Card titleId={id} title={visibleText(permissionTitle(request, name))}>
       <StepWhy request={request} name={name} lead={request.job && `For “${request.job}”`} />
       <div className="ask-answers">
-        <Button kind="primary" onClick={allow}>
+        <Button {...spoken} kind="primary" onClick={allow}>
           Allow
         </Button>
-        {allowAlways && <Button onClick={allowAlways.answer}>Always allow {allowAlways.domain}</Button>}
-        <Button kind="quiet" onClick={refuse}>
+        {allowAlways && (
+          <Button {...spoken} onClick={allowAlways.answer}>
+            Always allow {allowAlways.domain}
+          </Button>
+        )}
+        <Button {...spoken} kind="quiet" onClick={refuse}>
           Don't allow
         </Button>
       </div>
@@ -48,8 +54,12 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
   const { allow, allowAlways, refuse } = answersTo(request, act)
   const web = visitsWeb(toolName)
   const detail = detailOf(request)
+  const id = useId()
+  const stepId = `${id}-step`
+  const spoken = { 'aria-describedby': `${id} ${stepId}` }
   return (
     <Card
+      titleId={id}
       title={
         web ? (
           <>
@@ -62,7 +72,7 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
         )
       }
     >
-      <pre>{visibleStep(detail)}</pre>
+      <pre id={stepId}>{visibleStep(detail)}</pre>
       {changesWhatRuns && (
         <p className="ask-hint">{capitalized(permissionWhat({ ...request, risk: undefined }).what)}.</p>
       )}
@@ -84,11 +94,15 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
         </p>
       )}
       <div className="ask-answers">
-        <Button kind="primary" onClick={allow}>
+        <Button {...spoken} kind="primary" onClick={allow}>
           {web ? 'Allow once' : 'Allow'}
         </Button>
-        {allowAlways && <Button onClick={allowAlways.answer}>Always allow {allowAlways.domain}</Button>}
-        <Button kind="danger" onClick={refuse}>
+        {allowAlways && (
+          <Button {...spoken} onClick={allowAlways.answer}>
+            Always allow {allowAlways.domain}
+          </Button>
+        )}
+        <Button {...spoken} kind="danger" onClick={refuse}>
           Deny
         </Button>
       </div>
@@ -96,9 +110,16 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
   )
 }
 
-const Card = ({ title, children }: { readonly title: ReactNode; readonly children: ReactNode }) => (
-  <section className="card ask" aria-label="Permission" data-unfolds onClickCapture={onePress}>
-    <h2>{title}</h2>
+type CardProps = {
+  /** Its answers name it, so that nobody who hears only the button allows a step unheard. */
+  readonly titleId: string
+  readonly title: ReactNode
+  readonly children: ReactNode
+}
+
+const Card = ({ titleId, title, children }: CardProps) => (
+  <section className="card ask" aria-labelledby={titleId} data-unfolds onClickCapture={onePress}>
+    <h2 id={titleId}>{title}</h2>
     {children}
   </section>
 )
