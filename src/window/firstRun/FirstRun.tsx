@@ -52,10 +52,6 @@ export const FirstRun = (props: FirstRunProps) => {
     if (projectId && leadId) act(projectId, { type: 'send', agentId: leadId, text })
   }
   useOwnReplies(reply, write)
-  useEffect(() => {
-    window.addEventListener('keydown', passHeldEnterOver, true)
-    return () => window.removeEventListener('keydown', passHeldEnterOver, true)
-  }, [])
 
   return (
     <main className="first">
@@ -79,14 +75,6 @@ export const FirstRun = (props: FirstRunProps) => {
       </div>
     </main>
   )
-}
-
-/** A key that is held down would lead through the next screens before anybody has read them. */
-const passHeldEnterOver = (press: KeyboardEvent): void => {
-  const writes = press.target instanceof HTMLTextAreaElement && !press.ctrlKey && !press.metaKey
-  if (press.key !== 'Enter' || !press.repeat || writes) return
-  press.preventDefault()
-  press.stopPropagation()
 }
 
 const NO_TALK: Partial<ReturnType<typeof shownTalk>> = {}

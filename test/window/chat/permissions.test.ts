@@ -1,3 +1,4 @@
+import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { View } from '../../../src/shared/app/view'
 import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
@@ -74,3 +75,37 @@ test.each<[View, readonly string[]]>([
   send(...asks.map(({ id }) => ({ type: 'permission_resolved', id }) as const))
   await page.waitForFunction(() => !document.querySelector('.ask'))
 })
+
+test('who goes by keys and ears hears what an answer allows, and a key held on it answers only that', async () => {
+  const agents = [{ ...lead, status: 'needs_you' } as const]
+  const steps = ['one', 'two'].map(id => ask(id, 'Bash', { command: `rm ${id}.txt` }))
+  const { page, actions, send } = await openWindow({ agents, permissions: steps })
+  const focused = async () => {
+    const { name, description } =
+      (await page.accessibility.snapshot({ root: await focusedElement(page) })) ?? {}
+    return [name, description]
+  }
+  await page.locator('.composer textarea').fill('Half a thought')
+  await page.focus('.ask-answers button')
+  expect(await focused()).toEqual(['Allow', 'Allow Bash? rm one.txt'])
+
+  await page.keyboard.down('Enter')
+  await expect.poll(() => actions).toHaveLength(1)
+  await page.keyboard.down('Enter')
+  send(...steps.map(({ id }) => ({ type: 'permission_resolved', id }) as const))
+  await page.waitForFunction(() => document.activeElement?.matches('.composer textarea'))
+  for (let repeats = 0; repeats < 3; repeats++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  expect(await page.$eval('.composer textarea', box => box.value)).toBe('Half a thought')
+  // The next press counts again.
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => actions)
+    .toMatchObject([
+      { type: 'permission_decision', id: 'one', allow: true },
+      { type: 'send', text: 'Half a thought' },
+    ])
+})
+
+const focusedElement = async (page: Page) =>
+  (await page.evaluateHandle(() => document.activeElement ?? document.body)).asElement() ?? undefined
