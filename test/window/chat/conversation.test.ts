@@ -219,7 +219,7 @@ test("an agent goes on with the person's answer", async () => {
   const questions = [{ question, header: 'Late', options, multiSelect: false }]
   model.replies(tool('AskUserQuestion', { questions }), 'Noted.')
   await write('Write the rules')
-  await page.locator('::-p-aria([name="Never As it says"][role="radio"])').click()
+  await page.locator('::-p-aria([name="Never As it says"][role="button"])').click()
   await page.locator('.reply ::-p-text(Noted.)').wait()
   expect(model.requests.at(-1)?.text).toContain(`"${question}"="Never"`)
   expect(await page.$('.asked')).toBeNull()

@@ -33,16 +33,14 @@ test('one question is answered by one press, or in words', async () => {
   const suggest = { [LATE]: 'Two hours before' }
   const { page, actions, send } = await openWith(asks('late', [{ question: LATE, options }], { suggest }))
   await page.locator(named('A question for you', 'group')).wait()
-  expect(await page.$$eval('.asked [role=radio]', all => all.map(each => each.textContent))).toEqual([
-    'Two hours beforeJuno suggestsAs now',
-    'The day before',
-    'Never',
-    'Something else',
-  ])
+  // Buttons, since a press is the answer. Only what a later "Send" takes along is a radio.
+  expect(
+    await page.$$eval('.asked-options button:not([role])', all => all.map(each => each.textContent)),
+  ).toEqual(['Two hours beforeJuno suggestsAs now', 'The day before', 'Never', 'Something else'])
   expect(await offersToSend(page)).toBeUndefined()
 
   // By keyboard alone. Passing an option doesn't pick it.
-  await page.focus('.asked [role=radio]')
+  await page.focus('.asked-option')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Space')
   await page.locator(named(`Your answer: ${LATE}`, 'textbox')).wait()
@@ -50,7 +48,7 @@ test('one question is answered by one press, or in words', async () => {
   expect(await offersToSend(page)).toBe(false)
   await page.keyboard.type('At noon')
   await page.keyboard.press('Enter')
-  await page.locator(named('Two hours before Juno suggests As now', 'radio')).click()
+  await page.locator(named('Two hours before Juno suggests As now', 'button')).click()
   await page.locator(named('Skip', 'button')).click()
   const answered = { type: 'permission_decision', id: 'late', allow: true }
   await expect
@@ -65,7 +63,7 @@ test('one question is answered by one press, or in words', async () => {
 
   // One that waits no longer leaves the person's words in the message box, where they go on.
   send({ type: 'permission', request: asks('later', [{ question: LATE, options }]) })
-  await page.locator(named('Something else', 'radio')).click()
+  await page.locator(named('Something else', 'button')).click()
   await page.locator(named(`Your answer: ${LATE}`, 'textbox')).wait()
   await page.keyboard.type('Until noon on ')
   send({ type: 'permission_resolved', id: 'later' })
@@ -118,7 +116,7 @@ test('several questions are sent once all have an answer', async () => {
     { type: 'permission_resolved', id: 'two' },
     { type: 'permission', request: asks('later', [{ question: 'Since when?', options }]) },
   )
-  await page.locator(named('Something else', 'radio')).click()
+  await page.locator(named('Something else', 'button')).click()
   await page.locator(named('Your answer: Since when?', 'textbox')).wait()
   await page.keyboard.type('Since May')
   await page.locator('[data-tour=home]').click()

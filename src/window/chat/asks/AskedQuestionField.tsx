@@ -35,7 +35,12 @@ export const AskedQuestionField = ({
   const { question, header, options, multiSelect } = asked
   const { picked, other } = pick
   const id = useId()
-  const look = { role: multiSelect ? 'checkbox' : 'radio', ticks: !oneClick, compact } as const
+  // What only marks a radio would send here, so these say that they are buttons.
+  const look = {
+    role: oneClick ? undefined : multiSelect ? 'checkbox' : 'radio',
+    ticks: !oneClick,
+    compact,
+  } as const
   return (
     <div className="asked-question">
       <p className="asked-text">
@@ -43,7 +48,11 @@ export const AskedQuestionField = ({
         <span id={id}>{visibleText(question)}</span>
       </p>
       {multiSelect && <p className="muted">Pick as many as you like.</p>}
-      <div role={multiSelect ? 'group' : 'radiogroup'} className="asked-options" aria-labelledby={id}>
+      <div
+        role={look.role === 'radio' ? 'radiogroup' : 'group'}
+        className="asked-options"
+        aria-labelledby={id}
+      >
         {suggestedFirst(options, suggested).map(({ label, description }, at) => (
           <Option
             key={at}
@@ -59,6 +68,7 @@ export const AskedQuestionField = ({
           {...look}
           label="Something else"
           checked={other !== undefined}
+          opens
           onClick={() => onPick(withOwnWords(asked, pick))}
         />
       </div>
@@ -96,7 +106,8 @@ const withOwnWords = ({ multiSelect }: AskedQuestion, { picked, other }: AskPick
   other === undefined ? { picked: multiSelect ? picked : [], other: '' } : { picked }
 
 type OptionProps = {
-  readonly role: 'radio' | 'checkbox'
+  /** None where a press is the answer. */
+  readonly role: 'radio' | 'checkbox' | undefined
   readonly label: string
   readonly checked: boolean
   /** Who suggests it. */
@@ -105,15 +116,18 @@ type OptionProps = {
   /** It shows a box or a ring to tick. */
   readonly ticks: boolean
   readonly compact: boolean
+  /** It opens the box for one's own words. */
+  readonly opens?: boolean
   readonly onClick: () => void
 }
 
 /** A button, because the arrow keys would pick each radio they pass, and a pick may be sent at once. */
-const Option = ({ role, label, checked, mark, about, ticks, compact, onClick }: OptionProps) => (
+const Option = ({ role, label, checked, mark, about, ticks, compact, opens, onClick }: OptionProps) => (
   <button
     type="button"
     role={role}
-    aria-checked={checked}
+    aria-checked={role && checked}
+    aria-expanded={!role && opens ? checked : undefined}
     className="asked-option"
     onClick={onClick}
     onKeyDown={moveFocus}
