@@ -26,7 +26,11 @@ export const sceneIn = (roots: readonly [string, ...string[]], files?: FileSyste
     { home: '/home/ann', user: 'ann', files },
   )
 
-const SHOP_FILES = madeUpFiles(['/home/ann/Documents/plan.md'], { '/code/shop/docs': '/home/ann/Documents' })
+const SHOP_FILES = madeUpFiles(['/home/ann/Documents/plan.md'], {
+  '/code/shop/docs': '/home/ann/Documents',
+  // Nothing is there yet.
+  '/code/shop/notes.txt': '/home/ann/.bashrc',
+})
 
 /** The scene of one step in the shop. */
 export const shop = (): StepScene => sceneIn(['/code/shop', '/code/main-shop'], SHOP_FILES)

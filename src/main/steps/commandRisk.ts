@@ -11,7 +11,7 @@ import type { SimpleCommand } from './commandLine/shellCommands'
 import { sshCall } from './commandLine/sshCall'
 import { databaseRisk } from './databaseRequest'
 import { feedsContents } from './insertedContents'
-import { staysInside, wholePath } from './places/places'
+import { placeOutside, wholePath } from './places/places'
 import { IS_AGENT, startedAgent } from './programs/agentPrograms'
 import { installedBefore } from './programs/installedBefore'
 import { fetchedPackage, launched } from './programs/launchers'
@@ -254,8 +254,11 @@ const changesGitHub = ([sub = '', action = '']: readonly string[], args: readonl
       /^(?:create|comment|merge|close|edit|delete|review|upload)$/.test(action)
 
 const changesOutside = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
-  const outside = changedPaths(command).find(({ path, removes }) => !staysInside(path, scene, { removes }))
-  return outside && finding('outside', wholePath(outside.path, scene))
+  for (const { path, removes } of changedPaths(command)) {
+    const outside = placeOutside(path, scene, { removes })
+    if (outside !== undefined) return finding('outside', outside)
+  }
+  return undefined
 }
 
 /** Whether the arguments of `rm` let it remove folders with all they hold. */

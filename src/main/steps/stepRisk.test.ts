@@ -252,8 +252,9 @@ test.each<[command: string, verdict: Verdict]>([
   ['OLD=~/Documents; (cd "$OLD/a" && touch b); touch c', 'outside: /home/ann/Documents/a/b'],
   ['cd "$PWD/src" && touch "$PWD/../a.txt"', 'ordinary'],
   // A link leads out of the shop; removing the link itself changes nothing out there.
-  ['rm docs/old.txt', 'outside: /code/shop/docs/old.txt'],
-  ['echo Hi > docs/new/a.txt', 'outside: /code/shop/docs/new/a.txt'],
+  ['rm docs/old.txt', 'outside: /home/ann/Documents/old.txt'],
+  ['echo Hi > docs/new/a.txt', 'outside: /home/ann/Documents/new/a.txt'],
+  ['echo Hi >> notes.txt', 'outside: /home/ann/.bashrc'],
   ['rm docs', 'ordinary'],
   // Deleting
   ['rm -rf dist', 'delete: dist'],
@@ -340,8 +341,8 @@ test.each<[command: string, verdict: Verdict]>([
   ['touch src/{a,b}.{ts,css} && cp a.txt{,.bak}', 'ordinary'],
   [`cp a.txt "{b,/etc/motd}" && echo '{"a":1,"b":"/etc/motd"}'"$ID"`, 'ordinary'],
   // "docs" is a link, and ".." goes up from where it leads.
-  ['cd docs && touch ../a.txt', 'outside: /code/shop/a.txt'],
-  ['touch docs/../a.txt', 'outside: /code/shop/a.txt'],
+  ['cd docs && touch ../a.txt', 'outside: /home/ann/a.txt'],
+  ['touch docs/../a.txt', 'outside: /home/ann/a.txt'],
   ['touch src/../a.txt', 'ordinary'],
   ["trap 'rm -rf ~/Documents' EXIT", 'outside: /home/ann/Documents'],
   [
@@ -397,8 +398,8 @@ const PAGE = { url: 'https://www.store.example/item', title: 'A lamp' }
 const CHECKOUT = { ...PAGE, title: 'Your Checkout' }
 
 test.each<[tool: string, input: Readonly<Record<string, unknown>>, verdict: string]>([
-  ['Write', { file_path: '~/.zshrc' }, 'outside: ~/.zshrc'],
-  ['Edit', { file_path: 'docs/a.md' }, 'outside: docs/a.md'],
+  ['Write', { file_path: '~/.zshrc' }, 'outside: /home/ann/.zshrc'],
+  ['Edit', { file_path: 'docs/a.md' }, 'outside: /home/ann/Documents/a.md'],
   [
     'NotebookEdit',
     { notebook_path: '/private/var/folders/a.ipynb' },

@@ -12,7 +12,7 @@ import { commandsOf, whereItRuns } from './commandsOf'
 import { fetchedCode } from './programs/fetchedCode'
 import { countsInBuild } from './programs/makeRecipes'
 import { clickRisk, typingRisk } from './pageRisk'
-import { staysInside } from './places/places'
+import { placeOutside } from './places/places'
 import type { RiskFinding, StepCheck, StepInput, StepScene } from './scene'
 import { onlineToolRisk, serviceRisk } from './serviceRisk'
 
@@ -36,7 +36,8 @@ export const stepRisk: StepCheck = (tool, input, scene) =>
 const toolRisk: StepCheck = (tool, input, scene) => {
   if (WRITE_TOOLS.has(tool)) {
     const file = writtenFile(input)
-    return file && !staysInside(file, scene) ? { risk: 'outside', target: file } : undefined
+    const target = file && placeOutside(file, scene)
+    return target ? { risk: 'outside', target } : undefined
   }
   if (tool === 'mcp__browser__browser_type') return typingRisk(input, scene)
   if (tool === 'mcp__browser__browser_click') return clickRisk(input, scene.allowance)

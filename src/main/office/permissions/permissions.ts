@@ -18,7 +18,6 @@ import { realPath } from '../../files/isWithin'
 import { isEnvFile } from '../../git/checkouts/setup'
 import { pushAddress } from '../../git/remote'
 import { commandText } from '../../steps/commandLine/commandText'
-import { expandHome, resolvePath, type ShellPlace } from '../../steps/commandLine/paths'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { pushedBy } from '../../steps/pushed'
 import type { RiskFinding, StepScene } from '../../steps/scene'
@@ -123,7 +122,7 @@ export const permissionsMethods = {
       input,
       at: Date.now(),
       ...(suggest && { suggest }),
-      ...(finding && shown(finding, scene)),
+      ...finding,
       ...(place !== undefined && { target: place }),
       ...(changesWhatRuns && { changesWhatRuns }),
       ...(job && { job }),
@@ -412,12 +411,6 @@ const WORDED: ReadonlyMap<string, readonly string[]> = new Map([
 
 /** Leave to read a folder is no leave for whatever else the call does, so it goes by a key of its own. */
 const readKey = (folder = '') => callKey('Read', { path: folder })
-
-/** A file tool may name its file from the working or the home folder. The window knows neither. */
-const shown = (finding: AskFinding, place: ShellPlace): AskFinding =>
-  finding.risk === 'outside' && finding.target
-    ? { ...finding, target: resolvePath(place.folder, expandHome(finding.target, place)) }
-    : finding
 
 /**
  * What the card keeps of a step. The board lies in the project's folder, where git takes it along; the whole command is

@@ -1,4 +1,5 @@
-import { lstatSync, realpathSync } from 'node:fs'
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
+import { dirname, join, parse, sep } from 'node:path'
 import { ignoresCase } from '../../../shell/folders'
 import type { Allowance } from '../commandLine/allowance'
 import { resolvePath } from '../commandLine/paths'
@@ -16,11 +17,17 @@ export type Disk = {
 /** Where its answers come from. Both may throw. */
 export type FileSystem = {
   readonly kindOf: (path: string) => 'folder' | 'file' | 'link' | undefined
+  /** For a link, where it leads, whether or not something is there. */
   readonly realPath: (path: string) => string
 }
 
 /** A file or folder where it really is, with what was looked for in it so far. */
-type Entry = { readonly path: string; readonly names?: Map<string, Entry | undefined> }
+type Entry = {
+  readonly path: string
+  readonly names?: Map<string, Entry | undefined>
+  /** A link leads here, and nothing is here yet. What is written to the link makes it. */
+  readonly isMissing?: boolean
+}
 
 /** The file system as it is while one step is judged: each name is looked up once. The next step needs a new one. */
 export const diskForStep = (allowance: Allowance, files = THIS_COMPUTER): Disk => {
@@ -41,8 +48,8 @@ export const diskForStep = (allowance: Allowance, files = THIS_COMPUTER): Disk =
     const mayLeadOn = found === 'link' || (found && ignoresCase && OTHER_NAME.test(name))
     const path = mayLeadOn ? ask(files.realPath, written, SLOW_ANSWER) : written
     const kind = path && mayLeadOn ? ask(files.kindOf, path) : found
-    if (!path || !kind) return undefined
-    return kind === 'folder' ? { path, names: new Map() } : { path }
+    if (!path || (!kind && found !== 'link')) return undefined
+    return kind === 'folder' ? { path, names: new Map() } : { path, isMissing: !kind }
   }
 
   const top: Entry = { path: '', names: new Map() }
@@ -68,7 +75,10 @@ export const diskForStep = (allowance: Allowance, files = THIS_COMPUTER): Disk =
       const { entry, rest } = walk(path)
       return below(entry, rest)
     },
-    exists: path => !walk(path).rest,
+    exists: path => {
+      const { entry, rest } = walk(path)
+      return !rest && !entry.isMissing
+    },
     isFolder: path => {
       const { entry, rest } = walk(path)
       return !rest && !!entry.names
@@ -89,8 +99,36 @@ const THIS_COMPUTER: FileSystem = {
     if (found.isSymbolicLink()) return 'link'
     return found.isDirectory() ? 'folder' : 'file'
   },
-  realPath: path => resolvePath(realpathSync.native(path), '.'),
+  realPath: path => {
+    try {
+      return resolvePath(realpathSync.native(path), '.')
+    } catch {
+      return resolvePath(endOfLink(path), '.')
+    }
+  },
 }
+
+/** Where a link leads at whose end nothing is, step by step, as the system goes when it makes a file there. */
+const endOfLink = (link: string): string => {
+  let links = 0
+  const go = (from: string, way: string): string => {
+    const { root } = parse(way)
+    return way
+      .slice(root.length)
+      .split(sep === '/' ? sep : /[\\/]/)
+      .reduce((at, name) => {
+        if (name === '..') return dirname(at)
+        const path = join(at, name)
+        if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return path
+        if (++links > MOST_LINKS) throw new Error(`Too many links: ${link}`)
+        return go(at, readlinkSync(path))
+      }, root || from)
+  }
+  return go('', link)
+}
+
+/** As many as the system follows for one path. */
+const MOST_LINKS = 40
 
 /** Where case is ignored, a short name such as "SSH~1", or one with other letters, may stand for another name too. */
 const OTHER_NAME = /[^ -}]/

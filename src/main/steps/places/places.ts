@@ -32,15 +32,22 @@ export const wholePaths = (path: string, ground: Ground): readonly string[] => {
 const GOES_UP = /(?:^|\/)\.\.(?:\/|$)/
 
 /**
- * Whether a path that a step changes lies inside, both as it is written and where links lead it. Removing or moving a
- * link leaves alone what it leads to.
+ * Where a path that a step changes leads outside, as it is written or by the links on its way; nothing when it stays
+ * inside. Removing or moving a link leaves alone what it leads to.
  */
-export const staysInside = (path: string, ground: Ground, { removes = false } = {}): boolean => {
+export const placeOutside = (path: string, ground: Ground, { removes = false } = {}): string | undefined => {
   const { places, disk } = ground
-  return wholePaths(path, ground).every(whole => {
-    if (!isInside(whole, places.writable, disk) || isInside(whole, places.othersWithin, disk)) return false
+  for (const whole of wholePaths(path, ground)) {
+    if (!isInside(whole, places.writable, disk) || isInside(whole, places.othersWithin, disk)) return whole
     const kept = removes && !path.endsWith('/') ? whole.lastIndexOf('/') : whole.length
     const real = disk.followLinks(whole.slice(0, kept)) + whole.slice(kept)
-    return real === whole || isInside(real, places.reallyWritable, disk)
-  })
+    if (real !== whole && !isInside(real, places.reallyWritable, disk)) return real
+  }
+  return undefined
 }
+
+export const staysInside = (
+  path: string,
+  ground: Ground,
+  options?: { readonly removes?: boolean },
+): boolean => placeOutside(path, ground, options) === undefined

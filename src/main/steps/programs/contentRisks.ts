@@ -6,7 +6,7 @@ import { isInside } from '../commandLine/paths'
 import { IS_AGENT, usesAgent } from './agentPrograms'
 import { keysInAddresses } from './keysInAddresses'
 import type { Language } from './languages'
-import { staysInside, wholePath } from '../places/places'
+import { placeOutside } from '../places/places'
 import { namesPrivatePlace } from '../places/privatePlaces'
 import type { RiskFinding, StepScene } from '../scene'
 import { isLocal } from '../webRequest'
@@ -223,7 +223,8 @@ const writingOutside = (text: string, scene: StepScene) => {
     // Addresses on a site begin with "/" too.
     if (!/^(?:~|\/Users|\/Volumes|\/home|\/root)\//.test(path) && !isInside(path, [scene.home], scene.disk))
       continue
-    if (!staysInside(path, scene)) return finding('outside', wholePath(path, scene))
+    const outside = placeOutside(path, scene)
+    if (outside !== undefined) return finding('outside', outside)
   }
   return undefined
 }
