@@ -57,9 +57,11 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
   const program = programName(first)
   const worksIn = here !== ground && !/^(?:cd|pushd)$/.test(program) ? [{ path: wholePath('.', here) }] : []
   const folders = new Set(foldersRead(words))
-  const named = [...readArguments(program, args), ...inputs, ...listOfXargs(words)]
-    .filter(word => !folders.has(withoutOption(word)))
-    .flatMap(word => placesOf(word, program, here))
+  const read = [...readArguments(program, args), ...inputs, ...listOfXargs(words)].filter(
+    word => !folders.has(withoutOption(word)),
+  )
+  const named = read.flatMap(word => (MOUNTS.test(word) ? [] : placesOf(word, program, here)))
+  const mounted = read.flatMap(word => placeOf(mountedIn(word.slice(0, LONGEST_PATH)), program, here))
   // What it is to read comes by the names that an earlier command lists.
   const isFed = words.some(word => programName(word) === 'xargs')
   const readsListed = isFed && !NAMES_ONLY.test(program) && !WRITES_ALL.test(program)
@@ -67,6 +69,7 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
     ...worksIn,
     ...(program === 'ps' && showsVariables(args) ? [{ path: '/proc/self/environ' }] : []),
     ...[...named, ...namedInCode(command, program, here)].map(path => ({ path })),
+    ...mounted.map(path => ({ path, whole: true })),
     ...[...folders].map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
     ...(readsListed ? piped.flatMap(lister => listedPlaces(lister, ground)) : []),
   ]
@@ -144,12 +147,15 @@ const readArguments = (program: string, given: readonly string[]): readonly stri
 const BEGINS_AS_PATH =
   /^(?:[/~]|\.\.(?:\/|$)|\$(?:HOME|PWD|\{(?:HOME|PWD)(?:[^\w}][^}]*)?\})(?:\/|$)|[a-z]:[\\/])/i
 
-/** The places that a word names, if it names any: `~/data:/data` gives a container the first. */
-const placesOf = (word: string, program: string, here: Ground): readonly string[] => {
-  const written = withoutOption(word.slice(0, LONGEST_PATH))
-  const given = /^([^:\s]{2,}):\S*$/.exec(written)?.[1]
-  return [written, ...(given ? [given] : [])].flatMap(path => placeOf(path, program, here))
-}
+/** What a container gets whole, as by `~/data:/data` or `type=bind,source=~/data,target=/data`; empty for other words. */
+const mountedIn = (word: string): string =>
+  MOUNTS.exec(word)?.[1] ?? /^([^:\s]{2,}|[~/]):\S*$/.exec(withoutOption(word))?.[1] ?? ''
+
+const MOUNTS = /(?:^|[=,])(?:source|src)=([^,\s]+)/
+
+/** The places that a word names, if it names any. */
+const placesOf = (word: string, program: string, here: Ground): readonly string[] =>
+  placeOf(withoutOption(word.slice(0, LONGEST_PATH)), program, here)
 
 const placeOf = (written: string, program: string, here: Ground): readonly string[] => {
   if (!written || written.startsWith('-') || written.includes('://')) return []
