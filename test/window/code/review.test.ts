@@ -1,3 +1,4 @@
+import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { editorOf } from '../../kit/editor'
 import { card } from '../../kit/card'
@@ -39,8 +40,11 @@ test('what a turn changed is reviewed line by line, edited, and put back', WALK,
   for (const file of ['menu.ts', 'new.md']) {
     await page.locator(`.review-row ::-p-text(${file})`).click()
     await expect.poll(lines, SLOW).toContain(file === 'new.md' ? 'New' : 'soup = 3')
-    const numbers = page.locator('.diff-host .line-numbers').filter(number => number.textContent === '1')
-    await numbers.click()
+    if (file === 'new.md') await commentByKeys(page)
+    else {
+      const numbers = page.locator('.diff-host .line-numbers').filter(number => number.textContent === '1')
+      await numbers.click()
+    }
     await page.locator('.review-note input').fill(`Why ${file}?`)
   }
   await page.keyboard.press('Enter')
@@ -75,6 +79,19 @@ test('what a turn changed is reviewed line by line, edited, and put back', WALK,
   expect((await office()).turns.some(({ undone }) => undone)).toBe(true)
   expect(await project.git('status', '--short', 'src', 'new.md', 'other.md')).toBe(' M other.md')
 })
+
+/** As somebody does who hears the text: it is read out to them, and the comment is begun without the pointer. */
+const commentByKeys = async (page: Page): Promise<void> => {
+  const inText = () => page.evaluate(() => document.activeElement?.matches('.diff-host *'))
+  for (let stops = 0; stops < 20 && !(await inText()); stops++) await page.keyboard.press('Tab')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('New')
+  await page.keyboard.down('Control')
+  await page.keyboard.down('Alt')
+  await page.keyboard.press('m')
+  await page.keyboard.up('Alt')
+  await page.keyboard.up('Control')
+  await page.locator('.review-note input').wait()
+}
 
 test('an owner sees what a turn took out of a file that nobody ever committed', WALK, async () => {
   const { app, model, project, write } = await openTeam([], { view: 'simple' })

@@ -6,6 +6,7 @@ import type { ProjectShare } from '../../../shared/app/projects'
 import { showsTeamChat } from '../../../shared/board/people'
 import { raise } from '../../app/appEvents'
 import { useKnownTeam } from '../../server/useTeam'
+import { hearWhoTabsIn } from './heardByKeys'
 import { registerSearchDefinitions } from './languages'
 import { getModel, setOpenHandler, viewStates } from './models'
 import { monaco } from './monaco'
@@ -47,6 +48,7 @@ export const CodeArea = (props: CodeAreaProps) => {
   const [area, setArea] = useState<editor.IStandaloneCodeEditor>()
 
   const modelNow = useEffectEvent(() => getModel(projectId, path, text))
+  const labelNow = useEffectEvent(() => path)
   const changed = useEffectEvent((now: string) => onChange(now))
   const save = useEffectEvent(() => onSave())
   const shareCode = useEffectEvent((editor: editor.ICodeEditor) => {
@@ -56,7 +58,13 @@ export const CodeArea = (props: CodeAreaProps) => {
   useEffect(() => {
     if (!host.current) return
     const model = modelNow()
-    const made = monaco.editor.create(host.current, { ...OPTIONS, ...commonOptions(), model })
+    const made = monaco.editor.create(host.current, {
+      ...OPTIONS,
+      ...commonOptions(),
+      model,
+      ariaLabel: labelNow(),
+    })
+    hearWhoTabsIn(host.current, made)
     made.restoreViewState(viewStates.get(String(model.uri)) ?? null)
     const listening = onOwnEdit(model, changed)
     made.addAction({

@@ -1,5 +1,8 @@
 /** The component's part of a diff: two texts side by side or in one, or a single one that was added or removed. */
 import type { editor } from 'monaco-editor'
+import { PRODUCT_ID } from '../../../shared/app/brand'
+import { ON_MAC } from '../../../shared/app/systemWords'
+import { hearWhoTabsIn } from './heardByKeys'
 import { ONE_COLUMN_WIDTH } from './LayoutSwitch'
 import { monaco } from './monaco'
 import { commonOptions, wrapOption } from './options'
@@ -28,7 +31,7 @@ export const oneSidedOf = ({
 type Look = { readonly split: boolean; readonly wrap: boolean }
 
 type Asked = Look & {
-  /** Takes a press on a line's number. */
+  /** Takes a press on a line's number, or the keys for it. */
   readonly onLine: ((line: number, code: string) => void) | undefined
   readonly onEdit: (text: string) => void
 }
@@ -60,15 +63,25 @@ export const makeDiffView = (host: HTMLElement, sides: Sides, asked: Asked): Dif
   onOwnEdit(modified, asked.onEdit)
 
   const oneSided = oneSidedOf(sides)
+  const look = { ...asked, spoken: asked.onLine ? `${path}. ${COMMENT_KEYS} comments on a line` : path }
   const made = oneSided
-    ? makePlain(host, oneSided.kind === 'added' ? modified : original, oneSided, sides.isEditable, asked)
-    : makeDiff(host, { original, modified }, sides.isEditable, asked)
+    ? makePlain(host, oneSided.kind === 'added' ? modified : original, oneSided, sides.isEditable, look)
+    : makeDiff(host, { original, modified }, sides.isEditable, look)
   const { onLine } = asked
+  hearWhoTabsIn(host, ...made.areas)
   for (const area of onLine ? made.areas : []) {
+    const comment = (line: number): void => onLine?.(line, area.getModel()?.getLineContent(line) ?? '')
+    area.addAction({
+      id: `${PRODUCT_ID}.comment`,
+      label: 'Comment on this line',
+      keybindings: [monaco.KeyMod.CtrlCmd | monaco.KeyMod.Alt | monaco.KeyCode.KeyM],
+      contextMenuGroupId: 'comment',
+      run: () => comment(area.getPosition()?.lineNumber ?? 1),
+    })
     area.onMouseDown(({ target }) => {
       const line = target.position?.lineNumber
       if (target.type !== monaco.editor.MouseTargetType.GUTTER_LINE_NUMBERS || !line) return
-      onLine?.(line, area.getModel()?.getLineContent(line) ?? '')
+      comment(line)
     })
     const all = area.getModel()?.getFullModelRange()
     if (all) area.createDecorationsCollection([{ range: all, options: COMMENT_HINT }])
@@ -91,6 +104,8 @@ const languageOf = (path: string): string | undefined =>
   monaco.languages.getLanguages().find(({ extensions }) => extensions?.some(ending => path.endsWith(ending)))
     ?.id
 
+const COMMENT_KEYS = ON_MAC ? 'Command+Option+M' : 'Ctrl+Alt+M'
+
 const COMMENT_HINT: editor.IModelDecorationOptions = {
   lineNumberHoverMessage: { value: 'Click to comment on this line' },
   lineNumberClassName: 'diff-line-number',
@@ -105,7 +120,14 @@ const commentMark = (line: number): editor.IModelDeltaDecoration => ({
   },
 })
 
-type Made = Pick<DiffView, 'setLook' | 'dispose'> & { readonly areas: readonly editor.ICodeEditor[] }
+type Spoken = {
+  /** What a screen reader says of the text: which file it is, and what can be done there. */
+  readonly spoken: string
+}
+
+type Made = Pick<DiffView, 'setLook' | 'dispose'> & {
+  readonly areas: readonly editor.IStandaloneCodeEditor[]
+}
 
 /** The room beside the line numbers for a plus or a minus, in pixels. */
 const SIGN_WIDTH = 20
@@ -126,13 +148,16 @@ const makeDiff = (
   host: HTMLElement,
   models: editor.IDiffEditorModel,
   isEditable: boolean,
-  look: Look,
+  { spoken, ...look }: Look & Spoken,
 ): Made => {
   const optionsFor = (look: Look) => ({
     renderSideBySide: look.split,
     diffWordWrap: wrapOption(look.wrap),
     // Where the arrows stand that take a change back.
     glyphMargin: isEditable && look.split,
+    // Other options given without these would take them away.
+    originalAriaLabel: `Before: ${spoken}`,
+    modifiedAriaLabel: `After: ${spoken}`,
   })
   const area = monaco.editor.createDiffEditor(host, {
     ...sharedOptions(models.original, models.modified),
@@ -163,11 +188,12 @@ const makePlain = (
   model: editor.ITextModel,
   { kind, lines }: OneSided,
   isEditable: boolean,
-  { wrap }: Look,
+  { wrap, spoken }: Look & Spoken,
 ): Made => {
   const area = monaco.editor.create(host, {
     ...sharedOptions(model),
     model,
+    ariaLabel: spoken,
     readOnly: !isEditable || kind === 'removed',
     wordWrap: wrapOption(wrap),
     lineDecorationsWidth: SIGN_WIDTH,

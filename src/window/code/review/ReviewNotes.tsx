@@ -1,4 +1,4 @@
-import { useContext, useState } from 'react'
+import { useContext, useEffect, useState } from 'react'
 import { plural } from '../../../shared/basics/words'
 import { hearsComments } from '../../../shared/tasks/taskStates'
 import { OfficeContext } from '../../app/officeContext'
@@ -43,7 +43,11 @@ export const ReviewNotes = (props: ReviewNotesProps) => {
       ))}
       {draft && <DraftNote key={placeOf(draft)} {...{ draft, onDraft, onAdd }} />}
       {comments.length > 0 && <SendRow {...{ source, comments, below, onSent }} />}
-      {sent && <p className="review-sent">{sent}</p>}
+      {sent && (
+        <p aria-live="polite" className="review-sent">
+          {sent}
+        </p>
+      )}
     </footer>
   )
 }
@@ -54,6 +58,14 @@ type DraftNoteProps = Pick<ReviewNotesProps, 'onDraft' | 'onAdd'> & { readonly d
 
 const DraftNote = ({ draft, onDraft, onAdd }: DraftNoteProps) => {
   useEscape(() => onDraft(undefined))
+  const [opener] = useState(() => document.activeElement)
+  useEffect(
+    () => () => {
+      // Who reads by the keyboard goes on where the comment was begun.
+      if (opener instanceof HTMLElement && document.activeElement?.matches('body, dialog')) opener.focus()
+    },
+    [opener],
+  )
   return (
     <form
       className="review-note"
@@ -66,7 +78,7 @@ const DraftNote = ({ draft, onDraft, onAdd }: DraftNoteProps) => {
       <TextField
         aria-label={`Comment on ${placeOf(draft)}`}
         placeholder="What should change here? ↩ to add"
-        // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens by a click on its line
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens from its line
         autoFocus
         value={draft.text}
         onChange={text => onDraft({ ...draft, text })}
