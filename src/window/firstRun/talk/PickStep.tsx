@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import type { Proposal } from '../../../shared/agents/proposals'
 import { nameWithRole } from '../../../shared/agents/roleOf'
 import type { OfficeAction } from '../../../shared/channels/actions'
@@ -29,7 +29,9 @@ export const PickStep = ({ proposal, managerName, act, onEnd }: PickStepProps) =
     })
   return (
     <>
-      <Head title="Pick a setup" line={visibleText(proposal.reasoning || 'You can change it any time.')} />
+      <div aria-live="polite">
+        <Head title="Pick a setup" line={visibleText(proposal.reasoning || 'You can change it any time.')} />
+      </div>
       <ul className="first-setups">
         {setupChoices(proposal).map(choice => (
           <Setup
@@ -59,10 +61,13 @@ type SetupProps = Pick<PickStepProps, 'managerName'> & {
 
 const Setup = ({ choice, managerName, busy, disabled, onPick }: SetupProps) => {
   const { title, lines, areas, suggested } = choice
+  const titleId = useId()
   return (
     <li className="card first-setup">
       <header>
-        <h2 className="clip">{visibleText(title)}</h2>
+        <h2 id={titleId} className="clip">
+          {visibleText(title)}
+        </h2>
         {suggested && (
           <Chip tone="accent" small>
             Suggested
@@ -83,6 +88,7 @@ const Setup = ({ choice, managerName, busy, disabled, onPick }: SetupProps) => {
         kind={suggested ? 'primary' : 'secondary'}
         disabled={disabled && !busy}
         busy={busy}
+        aria-describedby={titleId}
         onClick={onPick}
       >
         {busy ? 'Setting up…' : 'Start with this'}
