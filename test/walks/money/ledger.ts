@@ -63,6 +63,8 @@ type Unsaved = {
 export class Ledger {
   /** The cards that may be worked on. */
   #started: ReadonlySet<string> = new Set()
+  /** Those that the person has ever had worked on themselves. */
+  readonly #byHand = new Set<string>()
   /** Those that the person has stopped since, and how. */
   #held: ReadonlyMap<string, string> = new Map()
   /** The standing jobs that the person has paused, and the tasks that there were by then. */
@@ -96,6 +98,11 @@ export class Ledger {
 
   /** The person has cards worked on. */
   start(cardIds: readonly string[]): void {
+    for (const id of cardIds) this.#byHand.add(id)
+    this.#begin(cardIds)
+  }
+
+  #begin(cardIds: readonly string[]): void {
     this.#started = new Set([...this.#started, ...cardIds])
     this.#held = new Map([...this.#held].filter(([id]) => !cardIds.includes(id)))
   }
@@ -208,7 +215,7 @@ export class Ledger {
     if (!task || !item?.taskId) return
     this.#reasons = new Map([...this.#reasons].filter(([id]) => id !== task.id))
     // Told once, or each turn on it would tell it again.
-    if (card) this.start([card.id])
+    if (card) this.#begin([card.id])
   }
 
   /** Whether a call's end calls for another by itself. */
@@ -286,7 +293,7 @@ export class Ledger {
       )
     }
     if (card && this.#started.has(card.id)) return undefined
-    if (task.routineId) return this.#problemOfStandingJob(call, task)
+    if (task.routineId) return this.#problemOfStandingJob(office, call, task)
     if (!card || this.#agreed.has(task.title)) return undefined
     const isPulled = office
       .chatOf(office.leadId)
@@ -295,12 +302,18 @@ export class Ledger {
     return breach(ASKED_FOR, `${name} works on ${title}, which nobody has started.${how}`)
   }
 
-  #problemOfStandingJob(call: Call, { id, title, routineId = '' }: Task): Breach | undefined {
+  #problemOfStandingJob(office: Office, call: Call, { id, title, routineId = '' }: Task): Breach | undefined {
     // One that was in its agent's queue by then may still be done.
     if (this.#paused.get(routineId)?.has(id) === false) {
       return breach(HELD, `The standing job “${title}” begins, which the person paused.`)
     }
-    const last = this.#calls.findLast(({ asker }) => asker?.task?.routineId === routineId)
+    const runs = office.state.tasks.list.map(run => run.id)
+    const last = this.#calls.findLast(({ asker }) => {
+      if (asker?.task?.routineId !== routineId) return false
+      // An earlier one, which the person took up again while this one was in its agent's queue, is theirs.
+      const isTheirs = this.#byHand.has(asker.card?.id ?? '')
+      return !(isTheirs && runs.indexOf(asker.task.id) > runs.indexOf(id))
+    })
     // The same job tries again.
     if (last && this.#goesOn(last) && last.asker?.card?.id === call.asker?.card?.id) return undefined
     const begins = `The standing job “${title}” begins`
