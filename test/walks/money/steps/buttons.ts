@@ -52,6 +52,10 @@ const press = async (shop: Shop, action: OfficeAction): Promise<void> => {
     for (const id of cardIds) ledger.because(office.board.get(id)?.taskId, 'started again')
   }
   if (resumes(action)) ledger.goOn(office.openRunCards().map(({ card }) => card.id))
+  if (action.type === 'inbox_dismiss') {
+    const report = office.state.taskInbox.find(({ id }) => id === action.id)
+    if (report) ledger.putAway(report.taskId)
+  }
   // The same cards may be put to the manager again.
   if (action.type === 'send') ledger.askAgain(/^Nobody on the team can do/)
   await shop.act(action)
