@@ -2,6 +2,7 @@
  * A computer's line to the team server. It can be cut, and what the server tells can be late. It knows what is under way
  * on it, so a walk can wait until nothing is, however long the server takes.
  */
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { WebSocket } from 'ws'
 import { homes } from './home'
@@ -93,6 +94,8 @@ export class Line {
 /** Stands in for the connection on which the server tells what changes. */
 export class LineSocket extends WebSocket {
   readonly #line = homes.getStore()?.line
+  /** What comes of it is that computer's, whoever cuts the line or lets something come. */
+  readonly #atHome = AsyncLocalStorage.snapshot()
   /** What came and is late. */
   #late: (readonly unknown[])[] = []
   readonly #echoes: (() => void)[] = []
@@ -125,8 +128,14 @@ export class LineSocket extends WebSocket {
     return super.emit(event, ...told)
   }
 
+  override terminate(): void {
+    this.#atHome(() => super.terminate())
+  }
+
   deliver(): void {
-    for (const told of this.#late.splice(0)) super.emit('message', ...told)
+    this.#atHome(() => {
+      for (const told of this.#late.splice(0)) super.emit('message', ...told)
+    })
   }
 
   async echo(): Promise<void> {
