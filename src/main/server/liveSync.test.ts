@@ -175,10 +175,21 @@ it.each([
     if (isLost) await sync.catchUp({ mayHaveMissed: true })
     else server.tell('cards', 'menu')
     await vi.waitFor(() => expect(taken).toHaveBeenCalled())
-    expect(written).toHaveBeenCalledOnce()
+    expect(written).toHaveBeenCalled()
     expect(taken.mock.lastCall?.[0].agreedCards?.get('menu')).toEqual(MENU)
   },
 )
+
+it('has a new card on both sides again that was deleted before its writer heard that the server had it', async () => {
+  const { sync, here, server } = await startHere()
+  const tea = { ...MENU, id: 'tea' }
+  server.loseAnswer('writeCards')
+  here.board = [MENU, tea]
+  await expect(sync.push({ card: tea })).rejects.toThrow('lost')
+  server.drop('cards', 'tea')
+  server.tell('cards', 'tea')
+  await vi.waitFor(() => expect(server.row('cards', 'tea')).toBeDefined())
+})
 
 it('sends what failed as soon as the server takes something again, however much failed', async () => {
   const { sync, here, server } = await startHere()

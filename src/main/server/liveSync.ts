@@ -336,7 +336,11 @@ export class LiveSync implements TeamSync {
     if (this.stopped) return
     const { told, agreed, agreedSprints } = this
     await told.sprints.take(agreedSprints, ids => this.lookAtSprints(ids))
-    await told.cards.take(agreed, ids => this.lookAtCards(ids))
+    await told.cards.take(agreed, async ids => {
+      await this.lookAtCards(ids)
+      // Of one that is new here, nobody may have said that the server had it before it was deleted there.
+      await this.write({ cards: this.target.cards(ids).filter(({ id }) => !agreed.get(id)) })
+    })
     await this.notes.takeTold()
   }
 

@@ -68,7 +68,7 @@ export class NoteSync {
     })
     for (const id of gone) {
       const [note, before] = [here.get(id), this.agreed.get(id)]
-      if (!before || this.hasEnded) continue
+      if (!before) continue
       this.agreed.forget(id)
       if (note && !isChanged(note, before)) target.applyRemote({ deleteNote: id })
     }

@@ -79,7 +79,7 @@ export class ServerCopy {
     const gone = ids.filter(id => !there.has(id))
     if (!gone.length || (await this.isThere())) return { rows, gone }
     // With the whole copy gone, or out of this person's sight, what is here is all they have.
-    this.leave()
+    this.hangUp()
     return { rows, gone: [] }
   }
 
@@ -195,8 +195,13 @@ export class ServerCopy {
     return this.channel !== undefined && this.channel.state !== 'closed'
   }
 
+  /** Nobody takes anything over from it any more. */
   leave(): void {
     this.hasLeft = true
+    this.hangUp()
+  }
+
+  private hangUp(): void {
     if (this.channel) void this.client.removeChannel(this.channel)
   }
 
