@@ -63,6 +63,16 @@ test('an agent that rebases on the branch by itself copies what was taken out, w
   expect(await changedBy(shop, 'soup')).toEqual(['menu.md', 'more.md'])
 })
 
+test('an agent that merges the amended branch brings nothing back of what the person then reverts there', async () => {
+  const shop = await openOnDev()
+  await shop.begin('soup', { 'menu.md': 'Soup\n' })
+  await shell(shop.folder, 'git commit -q --amend -m New')
+  await shop.inCheckout('soup', 'git commit -qam Soup; git merge -q dev')
+  await shell(shop.folder, 'git revert --no-edit HEAD')
+  await shop.end('soup')
+  expect(await changedBy(shop, 'soup')).toEqual(['menu.md'])
+})
+
 test('a card that changed nothing says so, whatever the person made of what it stands on', async () => {
   const shop = await openOnDev()
   await shop.begin('look')

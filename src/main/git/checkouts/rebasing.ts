@@ -62,14 +62,26 @@ const rebase = async (record: WorktreeRecord, start: string): Promise<Failed | u
   const top = topOf(record)
   const base = baseRef(record)
   const before = await commitOf(top, 'HEAD')
-  const failure = await moveCommits(top, base, start)
+  const joined = await joinedWithBase(top, start, base)
+  const failure = await moveCommits(top, base, joined ?? start)
   // The card's agent is about to do the same.
-  if (failure) await markStart(top, await leftAt(top, start, localRef(record.branch)))
+  if (failure) await markStart(top, joined ?? (await leftAt(top, start, localRef(record.branch))))
   else {
     await markStart(top, base)
     if (before) await followSent(top, before)
   }
   return failure
+}
+
+/**
+ * A commit that stands for both a dropped one and what the branch took in of its base since then, as by an agent's merge. Git
+ * rebases since one commit only, and would take along whatever lies behind the other.
+ */
+const joinedWithBase = async (top: string, start: string, base: string): Promise<string | undefined> => {
+  const taken = await leftAt(top, base, 'HEAD')
+  if (await isAncestor(top, taken, start)) return undefined
+  const args = ['commit-tree', `${start}^{tree}`, '-p', start, '-p', taken, '-m', 'Where the card begins']
+  return (await gitCommitting(top, args)).trim()
 }
 
 type Failed = { readonly said: string; readonly files: readonly string[] }
