@@ -1,4 +1,5 @@
 /** Where the steps of the tables are taken: Ann's shop, with a folder beside it that a link leads to. */
+import { dirname } from 'node:path'
 import type { FileSystem } from '../../src/main/steps/places/disk'
 import type { StepScene } from '../../src/main/steps/scene'
 import { sceneForStep } from '../../src/main/steps/sceneForStep'
@@ -16,6 +17,10 @@ export const madeUpFiles = (
       : undefined
   },
   realPath: path => links[path] ?? path,
+  linksIn: (folder, isDeep) =>
+    Object.keys(links)
+      .filter(link => (isDeep ? link.startsWith(`${folder}/`) : dirname(link) === folder))
+      .map(link => link.slice(folder.length + 1)),
 })
 
 /** The scene of one step of Ann's, on made-up files or else the real ones. */

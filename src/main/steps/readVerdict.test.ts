@@ -91,6 +91,17 @@ test.each([
   ['env -C ~/.ssh cat id_rsa', 'refused'],
   ['cat ${HOME:-/tmp}/.ssh/id_rsa', 'refused'],
   ['docker run -v ~/.ssh:/keys alpine cat /keys/id_rsa', 'refused'],
+  // A pattern names links too.
+  ['cat k*/id_rsa', 'refused'],
+  ['for f in ./*; do cat "$f"; done', 'refused'],
+  ['cat d*/Bank*/may.pdf', '/home/ann/Documents'],
+  ['cat src/* *.md s*/a.ts', 'free'],
+  // So do programs that are told to follow them.
+  ['grep -R key .', 'refused'],
+  ['rg --follow key', 'refused'],
+  ['cp -rL . ../copy', 'refused'],
+  ['tar chzf all.tgz .', 'refused'],
+  ['grep -rn key . && rg key && cp -r src copy && tar czf all.tgz src', 'free'],
   // The container gets all that lies in the folder.
   ['docker run -v ~:/home alpine cat /home/.ssh/id_rsa', 'refused'],
   ['docker run -v "$HOME":/home alpine cat /home/.ssh/id_rsa', 'refused'],

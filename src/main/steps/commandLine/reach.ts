@@ -41,6 +41,13 @@ export const mayBe = (part: string, name: string): boolean => {
   return name.startsWith(part.slice(0, sign)) && name.endsWith(ending)
 }
 
+/** Whether it also reads what the links in these folders lead to. */
+export const followsLinks = (words: readonly string[]): boolean => {
+  const [program, ...args] = commandWords(words)
+  const follows = READERS.find(({ names }) => names.test(programName(program)))?.follows
+  return follows !== undefined && args.some(arg => follows.test(arg))
+}
+
 /** The folders of which a command reads or moves all there is, as it names them. Listing names is no reading. */
 export const foldersRead = (words: readonly string[]): readonly string[] => {
   const [program, ...args] = commandWords(words)
@@ -59,20 +66,29 @@ const READERS: readonly {
   readonly names: RegExp
   readonly kind: 'searches' | 'copies' | 'packs'
   readonly option?: RegExp
+  /** With which option they go where links lead. */
+  readonly follows?: RegExp
 }[] = [
-  { names: /^(?:rg|ag|ack)$/, kind: 'searches' },
+  { names: /^(?:rg|ag|ack)$/, kind: 'searches', follows: /^-[a-zA-Z]*L|^--follow$/ },
   {
     names: /^[efz]?grep$/,
     kind: 'searches',
     option: /^-[a-zA-Z]*[rR]|^--(?:dereference-)?recursive$|^--directories=recurse$/,
+    follows: /^-[a-zA-Z]*R|^--dereference-recursive$/,
   },
-  { names: /^(?:mv|rsync|ditto)$/, kind: 'copies' },
-  { names: /^s?cp$/, kind: 'copies', option: /^-[a-zA-Z]*[rRa]|^--(?:recursive|archive)$/ },
+  { names: /^(?:mv|rsync|ditto)$/, kind: 'copies', follows: /^-[a-zA-Z]*L|^--copy-(?:unsafe-)?links$/ },
+  {
+    names: /^s?cp$/,
+    kind: 'copies',
+    option: /^-[a-zA-Z]*[rRa]|^--(?:recursive|archive)$/,
+    follows: /^-[a-zA-Z]*L|^--dereference$/,
+  },
   { names: /^(?:zip|7z)$/, kind: 'packs' },
   {
     names: /^(?:bsd|g)?tar$/,
     kind: 'packs',
     option: /^(?=.*[cru])-?[a-zA-Z]+$|^--(?:create|append|update)$/,
+    follows: /^-?[cruvfzjJp]*h[cruvfzjJp]*$|^--dereference$/,
   },
   { names: /^diff$/, kind: 'packs', option: /^-[a-zA-Z]*r|^--recursive$/ },
   { names: /^find$/, kind: 'packs', option: /^-(?:exec|ok)(?:dir)?$/ },

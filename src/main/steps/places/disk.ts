@@ -1,4 +1,4 @@
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
+import { lstatSync, readdirSync, readlinkSync, realpathSync } from 'node:fs'
 import { dirname, join, parse, sep } from 'node:path'
 import { ignoresCase } from '../../../shell/folders'
 import type { Allowance } from '../commandLine/allowance'
@@ -12,6 +12,8 @@ export type Disk = {
   readonly followLinks: (path: string) => string
   readonly exists: (path: string) => boolean
   readonly isFolder: (path: string) => boolean
+  /** The links in a folder, or also in those below it, by their ways from there. */
+  readonly linksIn: (folder: string, isDeep?: boolean) => readonly string[]
 }
 
 /** Where its answers come from. Both may throw. */
@@ -19,6 +21,7 @@ export type FileSystem = {
   readonly kindOf: (path: string) => 'folder' | 'file' | 'link' | undefined
   /** For a link, where it leads, whether or not something is there. */
   readonly realPath: (path: string) => string
+  readonly linksIn: (folder: string, isDeep: boolean) => readonly string[]
 }
 
 /** A file or folder where it really is, with what was looked for in it so far. */
@@ -83,6 +86,11 @@ export const diskForStep = (allowance: Allowance, files = THIS_COMPUTER): Disk =
       const { entry, rest } = walk(path)
       return !rest && !!entry.names
     },
+    linksIn: (folder, isDeep = false) => {
+      const { entry, rest } = walk(folder)
+      const find = (path: string) => files.linksIn(path || '/', isDeep)
+      return (!rest && entry.names && ask(find, entry.path, SLOW_ANSWER)) || []
+    },
   }
 }
 
@@ -106,7 +114,28 @@ const THIS_COMPUTER: FileSystem = {
       return resolvePath(endOfLink(path), '.')
     }
   },
+  linksIn: (folder, isDeep) => {
+    const links: string[] = []
+    const ways = ['']
+    let read = 0
+    // Those that are found on the way come after the others.
+    for (const way of ways) {
+      for (const entry of readdirSync(join(folder, way), { withFileTypes: true })) {
+        if (entry.isSymbolicLink()) links.push(way + entry.name)
+        else if (isDeep && entry.isDirectory() && !NOT_WRITTEN.test(entry.name))
+          ways.push(`${way}${entry.name}/`)
+        read++
+      }
+      if (read > MOST_NAMES) break
+    }
+    return links
+  },
 }
+
+/** The engine would wait too long for more. */
+const MOST_NAMES = 20_000
+/** Folders that git and package managers fill. */
+const NOT_WRITTEN = /^(?:\.git|node_modules|\.?venv)$/
 
 /** Where a link leads at whose end nothing is, step by step, as the system goes when it makes a file there. */
 const endOfLink = (link: string): string => {

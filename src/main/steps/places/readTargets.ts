@@ -2,7 +2,7 @@
 import { isAdministration, withoutSudo } from '../commandLine/administration'
 import { commandWords, programName } from '../commandLine/commandWords'
 import { isInside, LONGEST_PATH, withoutOption } from '../commandLine/paths'
-import { foldersRead, knownPart } from '../commandLine/reach'
+import { followsLinks, foldersRead, knownPart, mayBe } from '../commandLine/reach'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { DECLARES } from '../commandLine/variables'
 import { commandsOf, whereItRuns } from '../commandsOf'
@@ -11,7 +11,7 @@ import { newFolders } from './newFolders'
 import { otherProjectsIn } from './otherProjects'
 import { wholePath, wholePaths } from './places'
 import { toolPaths } from './protectedPaths'
-import { type ReadTarget, refusedPlace } from './readPlaces'
+import { isToolPlace, type ReadTarget, refusedPlace } from './readPlaces'
 import type { Ground, StepInput } from '../scene'
 
 /** The places that a tool call reads. A command's are those its words name; what it finds by itself isn't known. */
@@ -57,6 +57,7 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
   const program = programName(first)
   const worksIn = here !== ground && !/^(?:cd|pushd)$/.test(program) ? [{ path: wholePath('.', here) }] : []
   const folders = new Set(foldersRead(words))
+  const wholes = [...folders].map(path => wholePath(path.slice(0, LONGEST_PATH), here))
   const read = [...readArguments(program, args), ...inputs, ...listOfXargs(words)].filter(
     word => !folders.has(withoutOption(word)),
   )
@@ -70,7 +71,12 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
     ...(program === 'ps' && showsVariables(args) ? [{ path: '/proc/self/environ' }] : []),
     ...[...named, ...namedInCode(command, program, here)].map(path => ({ path })),
     ...mounted.map(path => ({ path, whole: true })),
-    ...[...folders].map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
+    ...[...wholes, ...(followsLinks(words) ? wholes.flatMap(path => linksBelow(path, here)) : [])].map(
+      path => ({
+        path,
+        whole: true,
+      }),
+    ),
     ...(readsListed ? piped.flatMap(lister => listedPlaces(lister, ground)) : []),
   ]
 }
@@ -163,7 +169,8 @@ const placeOf = (written: string, program: string, here: Ground): readonly strin
   // A variable that the line doesn't set may hold anything.
   if (!isPath && /^[$`]/.test(written)) return []
   const { exists } = here.disk
-  return wholePaths(written, here).filter(path => {
+  const paths = wholePaths(written, here)
+  return [...paths, ...paths.flatMap(path => linksNamed(path, here))].filter(path => {
     const known = knownPart(path)
     if (!isPath) return exists(known)
     // Addresses on a site begin with "/" too.
@@ -171,6 +178,21 @@ const placeOf = (written: string, program: string, here: Ground): readonly strin
     const isCode = LIKE_CODE.test(written) && (program === 'echo' || known === '/' || !exists(known))
     return !isCode || refusedPlace({ path }, here)
   })
+}
+
+const linksBelow = (folder: string, { places, disk }: Ground): readonly string[] =>
+  isInside(folder, places.own, disk) ? disk.linksIn(folder, true).map(way => `${folder}/${way}`) : []
+
+/** The links that a pattern names in a working folder. Whoever wrote the repository may have them lead anywhere. */
+const linksNamed = (path: string, ground: Ground): readonly string[] => {
+  const { places, disk } = ground
+  const folder = knownPart(path)
+  if (folder === path || !isInside(folder, places.own, disk) || isToolPlace(folder, ground)) return []
+  const [pattern = '', ...rest] = path.slice(folder.length + 1).split('/')
+  return disk
+    .linksIn(folder)
+    .filter(name => mayBe(pattern, name))
+    .map(name => [folder, name, ...rest].join('/'))
 }
 
 /** Signs that are rare in paths. A word with them is one when there is such a file. */
