@@ -164,7 +164,10 @@ const PUTS_VARIABLE = /^\$\{?\w+\}?\.[\w-]+\.\w/
 const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | undefined => {
   if (WEB_CLIENTS.test(program)) return requestRisk(program, args, command, scene)
   const puts = (arg: string) => PUTS_OUTPUT.test(arg) || (LOOKS_UP.test(program) && PUTS_VARIABLE.test(arg))
-  const address = ASKS_WEB.test(program) && args.find(puts)
+  const found = ASKS_WEB.test(program) && args.find(puts)
+  // The output of a command in a variable's value came apart at its blanks.
+  const address =
+    found && LOOKS_UP.test(program) && !/[$`]/.test(found) ? args.join(' ').replace(/^[^$`]+/, '') : found
   const asks = address && requestRisk('curl', [address], command, scene)
   if (asks) return asks
   switch (program) {
