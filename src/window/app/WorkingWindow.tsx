@@ -25,6 +25,7 @@ import { PageGuard } from './PageGuard'
 import { PaneArea, PaneTools } from './PaneArea'
 import { ProjectPage } from './ProjectPage'
 import { useStable } from './state/stable'
+import { SpokenNews } from './SpokenNews'
 import { useAppRequests } from './places/useAppRequests'
 import type { Frame } from './useFrame'
 import { useKeyActions } from './useKeyActions'
@@ -119,6 +120,9 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
           }}
           onCloud={frame.launchCloud}
         />
+      </Guard>
+      <Guard resetKey={frame} instead={null}>
+        <SpokenNews frame={frame} />
       </Guard>
     </div>
   )

@@ -22,19 +22,22 @@ export const whileSame = <Result>(
   }
 }
 
+/** All of an office that says how a card stands. */
+export const STANDING_FIELDS = [
+  'agents',
+  'board',
+  'tasks',
+  'autopilot',
+  'worktrees',
+  'myReviews',
+  'taskInbox',
+  'dailyBudget',
+  'spendToday',
+  'unlimitedUsage',
+] as const satisfies readonly (keyof OfficeState)[]
+
 /** The same object until a card may stand differently. */
-export const standingsOf: (office: OfficeState) => Standings = whileSame(
-  [
-    'agents',
-    'board',
-    'tasks',
-    'autopilot',
-    'worktrees',
-    'myReviews',
-    'taskInbox',
-    'dailyBudget',
-    'spendToday',
-    'unlimitedUsage',
-  ],
-  office => ({ ...office, tasks: tasksById(office.tasks) }),
-)
+export const standingsOf: (office: OfficeState) => Standings = whileSame(STANDING_FIELDS, office => ({
+  ...office,
+  tasks: tasksById(office.tasks),
+}))

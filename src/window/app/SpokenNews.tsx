@@ -1,0 +1,59 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { visibleText } from '../markdown/visibleText'
+import { useTopModal } from '../ui/overlays/modal'
+import { type News, needsNews, replyNews } from './news'
+import type { Frame } from './useFrame'
+
+/** How long the words stand for a screen reader to take them, in milliseconds. Afterwards they may be true no more. */
+const TAKEN_MS = 2000
+
+/**
+ * Tells those who hear the window what others see come in: what needs them, and the answer in the open chat. Outside an
+ * open dialog nothing is heard, so the words stand in it.
+ */
+export const SpokenNews = ({ frame: { project, office, agent, place, view } }: { readonly frame: Frame }) => {
+  const [said, setSaid] = useState<readonly string[]>(NOTHING)
+  const say = (fresh: readonly string[]): void => setSaid(all => [...all, ...fresh])
+  const modal = useTopModal()
+  useNews(`${project?.id} ${view}`, office && needsNews(office, view), say)
+  const messages = place === 'chat' && agent ? office?.messages[agent.id] : undefined
+  useNews(
+    `${project?.id} ${agent?.id}`,
+    useMemo(() => messages && replyNews(agent?.name ?? '', messages), [messages, agent?.name]),
+    say,
+  )
+  useEffect(() => {
+    if (!said.length) return undefined
+    const timer = setTimeout(() => setSaid(NOTHING), TAKEN_MS)
+    return () => clearTimeout(timer)
+  }, [said])
+
+  const region = (
+    <div className="spoken" aria-live="polite">
+      {said.map((words, at) => (
+        <p key={at}>{visibleText(words)}</p>
+      ))}
+    </div>
+  )
+  return modal ? createPortal(region, modal) : region
+}
+
+const NOTHING: readonly string[] = []
+
+/** Hands on what is new since the last look at the same place. What stands there on arrival is read there. */
+const useNews = (
+  place: string | undefined,
+  news: News | undefined,
+  say: (fresh: readonly string[]) => void,
+): void => {
+  const known = useRef<{ readonly place: string | undefined; readonly news: News | undefined }>(undefined)
+  const tell = useEffectEvent(say)
+  useEffect(() => {
+    const before = known.current
+    known.current = { place, news }
+    if (!news || !before?.news || before.place !== place) return
+    const fresh = [...news].filter(([id]) => !before.news?.has(id)).map(([, words]) => words)
+    if (fresh.length) tell(fresh)
+  }, [place, news])
+}
