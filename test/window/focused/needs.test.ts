@@ -170,3 +170,17 @@ test("the chat's side panel, its job cards, the sidebar and the banner tell the 
   await page.locator('.rail [aria-label=Juno]').click()
   await page.locator(need('card:refund')).wait()
 })
+
+test('who answers a need by the keyboard goes on with the next one', async () => {
+  const { page, actions, send } = await openWindow(STUDIO, { view: 'simple', home: true })
+  const rows = () => page.$$eval('[data-need]', all => all.map(row => row.getAttribute('data-need')))
+  const before = await rows()
+  const at = before.indexOf('card:refund')
+  await page.focus(`${need('card:refund')} .button:enabled`)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => actions.some(({ type }) => type === 'card_answer')).toBe(true)
+  send({ type: 'cards', cards: [job('refund', 'Refund a cancelled class', { column: 'doing' })] })
+  await expect.poll(rows).not.toContain('card:refund')
+  const focused = await page.evaluate(() => document.activeElement?.getAttribute('data-need'))
+  expect(focused).toBe(before[at + 1] ?? before[at - 1])
+})
