@@ -64,7 +64,7 @@ export const CodeArea = (props: CodeAreaProps) => {
       model,
       ariaLabel: labelNow(),
     })
-    hearWhoTabsIn(host.current, made)
+    hearWhoTabsIn(host.current, heard => made.updateOptions(heard))
     made.restoreViewState(viewStates.get(String(model.uri)) ?? null)
     const listening = onOwnEdit(model, changed)
     made.addAction({

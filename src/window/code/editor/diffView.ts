@@ -68,7 +68,6 @@ export const makeDiffView = (host: HTMLElement, sides: Sides, asked: Asked): Dif
     ? makePlain(host, oneSided.kind === 'added' ? modified : original, oneSided, sides.isEditable, look)
     : makeDiff(host, { original, modified }, sides.isEditable, look)
   const { onLine } = asked
-  hearWhoTabsIn(host, ...made.areas)
   for (const area of onLine ? made.areas : []) {
     const comment = (line: number): void => onLine?.(line, area.getModel()?.getLineContent(line) ?? '')
     area.addAction({
@@ -150,14 +149,14 @@ const makeDiff = (
   isEditable: boolean,
   { spoken, ...look }: Look & Spoken,
 ): Made => {
+  // Other options that are given without these take them away.
+  const names = { originalAriaLabel: `Before: ${spoken}`, modifiedAriaLabel: `After: ${spoken}` }
   const optionsFor = (look: Look) => ({
+    ...names,
     renderSideBySide: look.split,
     diffWordWrap: wrapOption(look.wrap),
     // Where the arrows stand that take a change back.
     glyphMargin: isEditable && look.split,
-    // Other options given without these would take them away.
-    originalAriaLabel: `Before: ${spoken}`,
-    modifiedAriaLabel: `After: ${spoken}`,
   })
   const area = monaco.editor.createDiffEditor(host, {
     ...sharedOptions(models.original, models.modified),
@@ -176,6 +175,7 @@ const makeDiff = (
     ignoreTrimWhitespace: false,
   })
   area.setModel(models)
+  hearWhoTabsIn(host, heard => area.updateOptions({ ...names, ...heard }))
   return {
     areas: [area.getOriginalEditor(), area.getModifiedEditor()],
     setLook: next => area.updateOptions(optionsFor(next)),
@@ -199,6 +199,7 @@ const makePlain = (
     lineDecorationsWidth: SIGN_WIDTH,
     overviewRulerLanes: 0,
   })
+  hearWhoTabsIn(host, heard => area.updateOptions(heard))
   area.createDecorationsCollection([
     {
       range: new monaco.Range(1, 1, Math.max(lines, 1), 1),
