@@ -250,7 +250,7 @@ export const onGitHubMethods = {
         : undefined,
       isUnseen: (isOpen && !pr.waitsFor && !isSeen) || undefined,
       changesBy: changesBy.length ? changesBy : undefined,
-      // What it waits for now is what took it out, and once it has that it may go back.
+      // One that left the queue because it lacks something, such as a check, goes back there once it has that.
       queued: pr.isQueued ? pr.head : pr.waitsFor ? undefined : queued,
     })
   },
