@@ -17,5 +17,8 @@ export const worktreesFolder = (): string => join(homeFolder(), DATA_FOLDER, 'wo
 /** What a project's office remembers beside the project's own files. */
 export const stateFile = (projectId: string): string => join(dataDir(), 'projects', projectId, 'state.json')
 
-/** The copy of a project's board that lies beside that. */
-export const boardCopy = (stateFile: string): string => `${stateFile.replace(/\.json$/, '')}.board.json`
+/** A file that lies beside that, by the end of its name. */
+export const besideState = (stateFile: string, end: string): string => stateFile.replace(/\.json$/, '') + end
+
+/** The copy of a project's board. */
+export const boardCopy = (stateFile: string): string => besideState(stateFile, '.board.json')

@@ -3,6 +3,7 @@
  * burst of changes costs one write. Whatever still waits is written when the app quits. All projects share
  * the tables below, which are keyed by the file's full path; nothing here knows what a file means.
  */
+import { besideState } from './dataDir'
 import { messageOf } from '../../shared/basics/messageOf'
 import { isText } from '../../shared/basics/shapes'
 import { after } from '../basics/timers'
@@ -147,7 +148,7 @@ export const flushSaves = (): void => {
 }
 
 /** The small file beside a state file that is written at once and survives a crash. */
-export const liveFile = (stateFile: string): string => `${stateFile.replace(/\.json$/, '')}.live.json`
+export const liveFile = (stateFile: string): string => besideState(stateFile, '.live.json')
 
 /** Gives up a file's save, as its folder has another name by now. Gives whether there was one. */
 export const dropSave = (file: string): boolean => {

@@ -2,6 +2,7 @@
  * Keeps a project's list of tasks short, once each time the project opens: the failed runs of a card become one
  * record, and tasks that ended long ago move to an archive that nothing reads back.
  */
+import { besideState } from '../dataDir'
 import { DAY } from '../../../shared/basics/durations'
 import type { BoardCard } from '../../../shared/board/board'
 import { capInbox } from '../../../shared/tasks/inbox'
@@ -54,7 +55,7 @@ export const compactTasks = ({
 }
 
 /** The archive beside a project's state file. */
-export const archiveFile = (stateFile: string): string => `${stateFile.replace(/\.json$/, '')}.archive.jsonl`
+export const archiveFile = (stateFile: string): string => besideState(stateFile, '.archive.jsonl')
 
 /**
  * Adds tasks to the archive. Fails when they can't be saved; then they must stay in the state, which a later

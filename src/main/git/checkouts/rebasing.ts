@@ -78,6 +78,7 @@ const rebase = async (record: WorktreeRecord, start: string): Promise<Failed | u
  * rebases since one commit only, and would take along whatever lies behind the other.
  */
 const joinedWithBase = async (top: string, start: string, base: string): Promise<string | undefined> => {
+  if (start === base) return undefined // Nothing was dropped.
   const taken = await leftAt(top, base, 'HEAD')
   if (await isAncestor(top, taken, start)) return undefined
   const args = ['commit-tree', `${start}^{tree}`, '-p', start, '-p', taken, '-m', 'Where the card begins']

@@ -2,6 +2,7 @@
  * A team whose files are gone from the project's folder. Git may hold them in a stash or on another branch, and a cloud
  * drive may be late, so nothing is written in their place: the team goes on by a copy until they are back.
  */
+import { besideState } from '../../files/dataDir'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
@@ -19,7 +20,7 @@ const MOST_WAIT_MS = 15 * 60_000
 
 export const keptTeamMethods = {
   teamCopy(this: Office): string {
-    return `${this.stateFile.replace(/\.json$/, '')}.team.json`
+    return besideState(this.stateFile, '.team.json')
   },
 
   /** Renews the copy soon. */

@@ -1,4 +1,5 @@
 /** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
+import { besideState } from '../../files/dataDir'
 import { join } from 'node:path'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { newId } from '../../../shared/basics/newId'
@@ -240,7 +241,7 @@ export const notesMethods = {
   },
 
   changelogCopy(this: Office): string {
-    return `${this.stateFile.replace(/\.json$/, '')}.changelog.jsonl`
+    return besideState(this.stateFile, '.changelog.jsonl')
   },
 
   /** As the project closes: a later start reads the changelog from its file, or from the copy when that is gone. */

@@ -1,4 +1,5 @@
 /** Keeping the sprints, whose file lies in the project's folder like the board's. */
+import { besideState } from '../../files/dataDir'
 import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
 import { sprintList, writeSprints } from '../../files/project/sprintsFile'
 import { listFileContent } from '../../files/recordJson'
@@ -34,7 +35,7 @@ export const sprintSavingMethods = {
   },
 
   sprintsCopy(this: Office): string {
-    return `${this.stateFile.replace(/\.json$/, '')}.sprints.json`
+    return besideState(this.stateFile, '.sprints.json')
   },
 
   /** Keeps a copy of the sprints outside the project's folder, but never of none. */

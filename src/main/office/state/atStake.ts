@@ -76,8 +76,13 @@ const filesAtStake = (input: StepInput, ground: Ground): readonly string[] =>
           ...gets.map(name => join(path, name)),
         ])
         const named = found(namesIn(command))
-        const inScripts = found(named.flatMap(path => quotedIn(textIn(path) ?? '')))
-        return [...found(written), ...[...named, ...inScripts].filter(path => textIn(path) === undefined)]
+        const texts = named.map(path => textIn(path))
+        const inScripts = found(texts.flatMap((text = '') => quotedIn(text)))
+        return [
+          ...found(written),
+          ...named.filter((_, at) => texts[at] === undefined),
+          ...inScripts.filter(path => textIn(path) === undefined),
+        ]
       }),
   )
 

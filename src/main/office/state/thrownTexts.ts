@@ -2,6 +2,7 @@
  * Agents, notes and settings lie in the project's folder, where a "git clean", "restore" or "reset" in a terminal takes
  * whatever was never committed. What git doesn't have anywhere comes back.
  */
+import { besideState } from '../../files/dataDir'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -25,7 +26,7 @@ const NAMED_FILES = 5
 
 export const thrownTextsMethods = {
   textsCopy(this: Office): string {
-    return `${this.stateFile.replace(/\.json$/, '')}.texts.json`
+    return besideState(this.stateFile, '.texts.json')
   },
 
   /** At opening: looks at the texts as they are, and has those come back that git took while the project was closed. */
