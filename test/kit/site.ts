@@ -19,15 +19,17 @@ export type Site = {
   readonly requests: readonly string[]
 }
 
-/** Serves HTML texts by their paths. Queries don't matter. */
+/** Serves HTML texts by their paths, and scripts where these end so. Queries don't matter. */
 export async function startSite(pages: Readonly<Record<string, string>>): Promise<Site> {
   const requests: string[] = []
   const server = createServer((request, answer) => {
     const { method = '', url = '' } = request
     if (url === '/favicon.ico') return void answer.writeHead(404).end()
     requests.push(`${method} ${url}`)
-    const page = pages[url.split('?')[0] ?? '']
-    answer.writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' })
+    const [path = ''] = url.split('?')
+    const page = pages[path]
+    const kind = path.endsWith('.js') ? 'javascript' : 'html'
+    answer.writeHead(page === undefined ? 404 : 200, { 'content-type': `text/${kind}; charset=utf-8` })
     answer.end(page ?? 'Not found')
   })
   server.listen(0, '127.0.0.1')

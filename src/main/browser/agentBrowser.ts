@@ -2,10 +2,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { cutText } from '../../shared/basics/cutText'
 import { messageOf } from '../../shared/basics/messageOf'
+import { registrableDomain } from '../../shared/basics/registrableDomain'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import type { PageQuestion } from '../../shared/channels/embeddedPages'
 import { webAddress } from '../../shared/permissions/webHosts'
 import type { EmbeddedPage } from '../../shell/embeddedPages'
+import { receiverOf } from '../steps/addressContents'
 import { type BrowserUser, Hold } from './hold'
 import { clickScript, lookScript, READ_SCRIPT, type Sight, sightOf, typeScript } from './pageScripts'
 
@@ -22,9 +24,13 @@ export class AgentBrowser {
   readonly isOpening: () => boolean
   /** The sites that the person opened in it. */
   readonly userHosts = new Set<string>()
+  /** The sites that the person allowed for the whole project. */
+  allowedSites: () => readonly string[] = () => []
   /** How long the window has to begin opening a page, and to hand it over. */
   openMs = 5000
   readonly #hold = new Hold()
+  /** The sites that the page wasn't let send anything to, since an agent last heard of it. */
+  readonly #heldBack = new Set<string>()
   #page: EmbeddedPage | undefined
   /** Where payment-card fields were last looked for, and whether there were any. */
   #card: { readonly url: string; readonly found: boolean } | undefined
@@ -47,9 +53,28 @@ export class AgentBrowser {
     this.#hold.release(owner)
   }
 
+  /** The sites that the person opened or allowed. */
+  sites(): readonly string[] {
+    // People paste whole addresses into that list.
+    const allowed = this.allowedSites().map(site => webAddress(site)?.hostname ?? site)
+    return [...new Set([...this.userHosts, ...allowed].map(registrableDomain))]
+  }
+
+  usesSite(host: string): boolean {
+    return this.sites().includes(registrableDomain(host))
+  }
+
   attach(page: EmbeddedPage): void {
     if (page === this.#page) return
     this.#page = page
+    page.sending.known = {
+      receiver: request => receiverOf(request, host => this.usesSite(host)),
+      list: () => this.sites(),
+    }
+    page.on('allowed', site => this.userHosts.add(site))
+    page.on('refused', ({ kind, message }) => {
+      if (kind === 'send') this.#heldBack.add(message)
+    })
     const look = (): void => void this.refreshPage()
     page.on('loaded', look).on('navigatedWithin', look)
     page.on('navigated', () => {
@@ -133,6 +158,16 @@ ${text.length > maxChars ? `${cutText(text, maxChars)}\n…(truncated)` : text}
 <<<END WEB PAGE>>>`
   }
 
+  /** What an agent should know of what the page wasn't let do, said once. */
+  tellHeldBack(): string {
+    const sites = [...this.#heldBack].slice(0, 5).join(', ')
+    this.#heldBack.clear()
+    return (
+      sites &&
+      `\nThe page wasn't let send anything to ${sites}: the user hasn't used that here yet. If it has to, ask them to open the page's address in the browser themselves.`
+    )
+  }
+
   /** A JPEG, as Base64. */
   async screenshot(): Promise<string> {
     const page = await this.#contents()
@@ -196,6 +231,7 @@ const REFUSALS = new Map([
 const act = async (page: EmbeddedPage, script: string, settleMs: number): Promise<string> => {
   const questions: string[] = []
   const refused = ({ kind, message }: PageQuestion): void => {
+    if (kind === 'send') return
     const words = JSON.stringify(pagesWords(message))
     questions.push(kind === 'alert' ? `The page said ${words}.` : `The page asked ${words}, and was told no.`)
   }

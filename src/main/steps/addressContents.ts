@@ -1,8 +1,9 @@
 /** Texts that an address carries out to a site: whoever has it opened reads them in their log. */
 import { isText } from '../../shared/basics/shapes'
 import { visitsWeb, webAddress } from '../../shared/permissions/webHosts'
+import type { PageRequest } from '../../shell/embeddedPages'
 import type { RiskFinding, StepInput, StepScene } from './scene'
-import { isLocal, spendOnAddress } from './webRequest'
+import { IN_OWN_NETWORK, isLocal, spendOnAddress } from './webRequest'
 
 /** The finding for a visit whose address holds more than leads to a page, unless the business uses the site. */
 export const visitRisk = (
@@ -23,6 +24,23 @@ export const searchRisk = (text: string, page: string, { trusts }: StepScene): R
   const query = new URLSearchParams({ q: text.slice(0, LONGEST_READ) }).toString()
   if (!host || isLocal(host) || !holdsContents(new URL(`https://${host}/?${query}`))) return undefined
   return trusts(host) ? undefined : { risk: 'send', target: host }
+}
+
+/** The site that a page's request carries something to, in its body, its address or its headers. */
+export const receiverOf = (
+  { url, method, headers, hasPostData }: PageRequest,
+  trusts: (host: string) => boolean,
+): string | undefined => {
+  const address = webAddress(url)
+  const host = address?.hostname
+  if (!host || isLocal(host) || IN_OWN_NETWORK.test(host) || trusts(host)) return undefined
+  const carries = (): boolean =>
+    Object.values(headers).some(value =>
+      holdsContents(new URL(`https://${host}/?${new URLSearchParams({ value }).toString()}`)),
+    )
+  return hasPostData || !/^(?:GET|HEAD|OPTIONS)$/.test(method) || holdsContents(address) || carries()
+    ? host
+    : undefined
 }
 
 /** More than that is long enough to count, whatever it says. */

@@ -109,7 +109,8 @@ export type PageState = {
 }
 
 export type PageQuestion = {
-  readonly kind: 'alert' | 'confirm' | 'prompt'
+  /** What a script of the page asks, or "send": whether the page may send something to the site in `message`. */
+  readonly kind: 'alert' | 'confirm' | 'prompt' | 'send'
   readonly message: string
   /** The answer that a prompt suggests. */
   readonly suggestion: string

@@ -15,6 +15,7 @@ import { type DirectInput, PASTE, sendInput } from './input'
 import { listenInside, type Told } from './inside'
 import { onceActive } from './onceActive'
 import { PagePicture } from './picture'
+import { Sending } from './sending'
 
 /** A site has so long to answer. A page that then loads for as long again counts as loaded: it shows what it has. */
 const LOAD_MS = 30_000
@@ -41,6 +42,8 @@ type Events = {
   titled: []
   /** It asked something that nobody could answer, and was told no. */
   refused: [question: PageQuestion]
+  /** The person let it send something to this site. */
+  allowed: [site: string]
   closed: []
 }
 
@@ -60,6 +63,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
   readonly id: string
   /** The browser session that it lives in. */
   readonly partition: string
+  readonly sending: Sending
   readonly #session: Session
   readonly #browser: HiddenBrowser
   readonly #tell: (news: PageNews) => void
@@ -76,6 +80,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
   #document = ''
   #cursor = ''
   #question: PageQuestion | undefined
+  #reply: (accept: boolean, text?: string) => void = () => undefined
   /** When the person last acted on the page, unless the engine has since. */
   #personActedAt: number | undefined
   /** How many things are being done that no question of the page may hold up. */
@@ -94,6 +99,11 @@ export class EmbeddedPage extends EventEmitter<Events> {
     this.#browser = browser
     this.#tell = tell
     this.#picture = new PagePicture(session, tell)
+    this.sending = new Sending({
+      session,
+      ask: question => this.#askPerson(question),
+      onAllowed: site => this.emit('allowed', site),
+    })
   }
 
   get address(): string {
@@ -149,6 +159,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
     stopped?.addEventListener('abort', stop)
     try {
       stopped?.throwIfAborted()
+      this.sending.isPersons = false
       await this.#driven(async () => {
         const isDocument = await within(LOAD_MS, this.#go(address), stop)
         if (isDocument) await once(this, 'loaded', { signal: until() }).catch(ignoreClosed)
@@ -227,6 +238,13 @@ export class EmbeddedPage extends EventEmitter<Events> {
     await this.#session.send('Network.clearBrowserCache')
   }
 
+  /** It, or a frame of it, is about to ask this computer for a document. */
+  goesHere(frame: string, address: string): void {
+    // From a page of their own the person stays on such pages, until an agent leads on from there.
+    const stays = this.isPersonsDoing || address === this.address.replace(/#.*/s, '')
+    if (frame === this.id) this.sending.isPersons &&= stays
+  }
+
   async close(): Promise<void> {
     this.gone()
     await this.#browser.closePage(this.id).catch(ignoreClosed)
@@ -245,6 +263,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
     switch (command.type) {
       case 'load':
         this.#personActedAt = Date.now()
+        this.sending.isPersons = true
         await this.#unasked(() => this.#go(command.address))
         return
       case 'back':
@@ -259,7 +278,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
       case 'drawn':
         return await this.#picture.drawn(command.cast)
       case 'answer':
-        return await this.#answer(command.accept, command.text)
+        return this.#reply(command.accept, command.text)
       default:
         this.#enter(command)
     }
@@ -295,6 +314,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
   /** Leaves for another address. Gives false when it only was a place on the same page. */
   async #go(address: string): Promise<boolean> {
     if (!mayOpen(address)) throw new Error('Only web pages can be opened here.')
+    await this.sending.goes(address)
     const { errorText, loaderId } = await this.#session.send('Page.navigate', { url: address })
     if (errorText) throw new Error(errorText)
     return loaderId !== undefined
@@ -312,6 +332,9 @@ export class EmbeddedPage extends EventEmitter<Events> {
   #navigated({ parentId, loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
     if (parentId) return
     this.#document = loaderId
+    if (this.#question?.kind === 'send') this.#refuse()
+    this.sending.forget()
+    this.#browser.outgoing.went(url)
     this.#change({ address: unreachableUrl ?? url + urlFragment, title: '' })
     this.emit('navigated')
   }
@@ -361,9 +384,31 @@ export class EmbeddedPage extends EventEmitter<Events> {
    */
   #ask({ type, message, defaultPrompt: suggestion = '' }: Protocol.Page.JavascriptDialogOpeningEvent): void {
     if (type === 'beforeunload') return void this.#answer(true)
-    this.#question = { kind: type, message, suggestion }
+    this.#put({ kind: type, message, suggestion }, (accept, text) => void this.#answer(accept, text))
+  }
+
+  #put(question: PageQuestion, reply: (accept: boolean, text?: string) => void): void {
+    this.#refuse()
+    this.#question = question
+    this.#reply = reply
     if (!this.#picture.shown || this.#unaskable) this.#refuse()
-    else this.#tell({ type: 'question', question: this.#question })
+    else this.#tell({ type: 'question', question })
+  }
+
+  /** Gives nothing when the person couldn't be asked, or hasn't answered. */
+  async #askPerson(question: PageQuestion): Promise<boolean | undefined> {
+    if (this.#question) return void this.emit('refused', question)
+    return await new Promise(resolve => {
+      const refused = (asked: PageQuestion): void => {
+        if (asked === question) resolve(undefined)
+      }
+      this.on('refused', refused)
+      this.#put(question, accept => {
+        this.off('refused', refused)
+        this.#answered()
+        resolve(accept)
+      })
+    })
   }
 
   #refuse(): void {
@@ -371,7 +416,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
     if (!question) return
     this.#question = undefined
     this.emit('refused', question)
-    void this.#answer(false)
+    this.#reply(false)
   }
 
   /** Does something after which the page's course is no longer the person's choice. */

@@ -2,7 +2,7 @@
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { hasWords } from '../../../shared/basics/words'
 import { isText } from '../../../shared/basics/shapes'
-import { urlHost, webAddress } from '../../../shared/permissions/webHosts'
+import { urlHost } from '../../../shared/permissions/webHosts'
 import type { PageStep } from '../../browser/agentBrowser'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -35,10 +35,7 @@ export const sitesMethods = {
 
   /** Whether the person opened or allowed a site. An agent could open any page itself before it sends something there. */
   usesSite(this: Office, host: string): boolean {
-    // People paste whole addresses into that list.
-    const allowed = this.settings.browserAllowedDomains.map(site => webAddress(site)?.hostname ?? site)
-    const domain = registrableDomain(host)
-    return [...this.browser.userHosts, ...allowed].some(site => registrableDomain(site) === domain)
+    return this.browser.usesSite(host)
   },
 
   /** Whether the person has named a host in a chat here. */

@@ -36,7 +36,7 @@ const atBrowser =
     try {
       const user = { ...use, name: `${agent.info.name} (${projectName})`, onWait }
       const answer = await browser.acquire(user, () => step(use, input))
-      return typeof answer === 'string' ? { text: answer } : answer
+      return typeof answer === 'string' ? { text: answer + browser.tellHeldBack() } : answer
     } catch (error) {
       return refusal(`Browser error: ${messageOf(error)}`)
     }

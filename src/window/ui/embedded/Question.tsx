@@ -18,7 +18,13 @@ type QuestionProps = PageQuestion & {
 export const Question = ({ kind, message, suggestion, from, page, onAnswer }: QuestionProps) => {
   const form = useRef<HTMLFormElement>(null)
   const [text, setText] = useState(suggestion)
-  const title = `${(from && new URL(from).host) || 'This page'} says`
+  const isSend = kind === 'send'
+  const title = isSend
+    ? `Send something to ${message}?`
+    : `${(from && new URL(from).host) || 'This page'} says`
+  const words = isSend
+    ? 'An agent opened this page from your computer, and it could read files of your project. Allow this if you know the site.'
+    : message
   useEscape(() => onAnswer(false))
   useLayoutEffect(() => {
     const question = form.current
@@ -43,16 +49,16 @@ export const Question = ({ kind, message, suggestion, from, page, onAnswer }: Qu
       }}
     >
       <h3>{title}</h3>
-      <p className="read">{message}</p>
+      <p className="read">{words}</p>
       {kind === 'prompt' && <TextField aria-label={message} value={text} onChange={setText} />}
       <footer>
         {kind !== 'alert' && (
           <Button kind="quiet" onClick={() => onAnswer(false)}>
-            Cancel
+            {isSend ? "Don't send" : 'Cancel'}
           </Button>
         )}
         <Button type="submit" kind="primary">
-          OK
+          {isSend ? 'Send' : 'OK'}
         </Button>
       </footer>
     </form>

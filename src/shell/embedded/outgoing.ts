@@ -1,0 +1,147 @@
+/**
+ * What leaves a hidden browser for other sites while one of its pages comes from this computer. Such a page can read
+ * the files that lie beside it, so whatever it asks for is held up until the page's owner lets it go.
+ */
+import { lookup } from 'node:dns/promises'
+import { networkInterfaces } from 'node:os'
+import type { Protocol } from 'devtools-protocol'
+import type { Session } from '../devtools'
+
+export type PageRequest = Pick<Protocol.Network.Request, 'url' | 'method' | 'headers' | 'hasPostData'>
+
+export type Gate = {
+  /** Whether a page from this computer may make a request. */
+  readonly lets: (request: PageRequest) => Promise<boolean>
+  /** The sites that such a page may keep a connection to, or nothing where it may to any. */
+  readonly connects: () => readonly string[] | undefined
+  /** Called before a page or a frame asks this computer for a document. */
+  readonly begins: (frame: string, address: string) => void
+}
+
+/** How long after a page was left its last requests may come. */
+const LEAVING_MS = 2000
+
+/** As many requests are remembered to have gone elsewhere. Where they are led from there is that site's doing. */
+const REMEMBERED = 500
+
+export class Outgoing {
+  /** Holds up the requests for documents, always. */
+  readonly #browser: Session
+  /** Holds up all others, while it is needed: an order that changes what is held up loses what waits. */
+  #further: Promise<Session> | undefined
+  readonly #gate: Gate
+  /** The names under which this computer answered. */
+  readonly #here = new Set<string>()
+  readonly #elsewhere = new Set<string>()
+  #holdsAll = false
+  /** Where the page's document came from. */
+  #shown = ''
+  #leaving: NodeJS.Timeout | undefined
+
+  constructor(browser: Session, gate: Gate) {
+    this.#browser = browser
+    this.#gate = gate
+  }
+
+  async begin(): Promise<void> {
+    this.#listen(this.#browser, async paused => {
+      await this.#prepare(paused)
+      await this.#judge(this.#browser, paused)
+    })
+    await this.#browser.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+  }
+
+  /** A page has gone to another document. */
+  went(address: string): void {
+    this.#shown = hostOf(address)
+    clearTimeout(this.#leaving)
+    if (!this.#holdsAll || this.#here.has(this.#shown)) return
+    this.#leaving = setTimeout(() => void this.#hold(false).catch(() => undefined), LEAVING_MS).unref()
+  }
+
+  async #hold(all: boolean): Promise<void> {
+    clearTimeout(this.#leaving)
+    if (all === this.#holdsAll) return
+    this.#holdsAll = all
+    if (!all) this.#elsewhere.clear()
+    const session = await (this.#further ??= this.#openFurther())
+    await (all ? session.send('Fetch.enable', { patterns: ALL }) : session.send('Fetch.disable'))
+  }
+
+  async #openFurther(): Promise<Session> {
+    const { sessionId } = await this.#browser.send('Target.attachToBrowserTarget')
+    const session = this.#browser.attached(sessionId)
+    this.#listen(session, async paused => {
+      const { requestId, resourceType, responseStatusCode, responseErrorReason } = paused
+      if (responseStatusCode !== undefined || responseErrorReason) await this.#limit(session, paused)
+      else if (resourceType === 'Document') await session.send('Fetch.continueRequest', { requestId })
+      else await this.#judge(session, paused)
+    })
+    return session
+  }
+
+  #listen(session: Session, heed: (paused: Protocol.Fetch.RequestPausedEvent) => Promise<void>): void {
+    session.on('Fetch.requestPaused', paused => void heed(paused).catch(() => undefined)) // It is gone.
+  }
+
+  async #judge(session: Session, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, resourceType } = paused
+    // A page that can't go elsewhere stays as it is.
+    const errorReason = resourceType === 'Document' ? 'Aborted' : 'BlockedByClient'
+    if (await this.#passes(paused)) await session.send('Fetch.continueRequest', { requestId })
+    else await session.send('Fetch.failRequest', { requestId, errorReason })
+  }
+
+  async #prepare({ request, frameId }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const host = hostOf(request.url)
+    if (!this.#here.has(host) && !(await isHere(host))) return
+    this.#here.add(host)
+    this.#gate.begins(frameId, request.url)
+    await this.#hold(true)
+  }
+
+  async #passes({ request, networkId = '' }: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
+    if (!this.#holdsAll || this.#elsewhere.has(networkId) || this.#isOfOthers(request)) return true
+    if (!(await this.#gate.lets(request))) return false
+    if (networkId && !this.#here.has(hostOf(request.url))) this.#elsewhere.add(networkId)
+    for (const first of this.#elsewhere) if (this.#elsewhere.size > REMEMBERED) this.#elsewhere.delete(first)
+    return true
+  }
+
+  /** A page may hand what it read to a frame of another site, so only where the page itself is of one does that count. */
+  #isOfOthers({ headers }: PageRequest): boolean {
+    const from = hostOf(headers['Origin'] ?? headers['Referer'] ?? '')
+    return from !== '' && !this.#here.has(from) && !this.#here.has(this.#shown)
+  }
+
+  /** A worker's connections can't be held up, so its script comes with a policy that names those it may have. */
+  async #limit(session: Session, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, request, responseStatusCode: responseCode, responseHeaders = [] } = paused
+    const sites = this.#here.has(hostOf(request.url)) ? this.#gate.connects() : undefined
+    const policy = sites && { name: 'Content-Security-Policy', value: connectionPolicy(sites) }
+    await session.send(
+      'Fetch.continueResponse',
+      policy ? { requestId, responseCode, responseHeaders: [...responseHeaders, policy] } : { requestId },
+    )
+  }
+}
+
+/** The scripts of workers are among the others. */
+const ALL: Protocol.Fetch.RequestPattern[] = [{}, { resourceType: 'Other', requestStage: 'Response' }]
+
+/** Lets a document or a worker ask for anything, but keep connections only to this computer and to these sites. */
+export const connectionPolicy = (sites: readonly string[]): string => {
+  const hosts = ['localhost', '127.0.0.1', ...sites.flatMap(site => [site, `*.${site}`])]
+  const connections = hosts.flatMap(host => [`ws://${host}:*`, `wss://${host}:*`])
+  return `connect-src 'self' http: https: data: blob: ${connections.join(' ')}`
+}
+
+const hostOf = (address: string): string => (URL.canParse(address) ? new URL(address).hostname : '')
+
+/** Any name may lead to this computer, so what counts is the address behind it. */
+export const isHere = async (host: string): Promise<boolean> => {
+  if (/(?:^|\.)localhost$/.test(host)) return true
+  const found = await lookup(host.replace(/^\[|\]$/g, ''), { all: true }).catch(() => [])
+  const own = Object.values(networkInterfaces()).flatMap(all => (all ?? []).map(({ address }) => address))
+  return found.some(({ address }) => /^(?:127\.|0\.0\.0\.0$|::1?$)/.test(address) || own.includes(address))
+}
