@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -352,6 +353,35 @@ describe("a start that finds none of the team's files", () => {
     await vi.waitFor(async () => expect(await project.read(BOARD)).toContain('"c"'))
     await pause(800)
     isWhole()
+  })
+
+  test('on a drive that is away leaves them to it, and waits for them once it is there', async () => {
+    const project = await temporaryProject({ git: false })
+    await project.write({ '.halvo/agents/kim.md': KIM })
+    const opened = await openOffice(project)
+    await pause(800)
+    opened.office.dispose()
+    flushSaves()
+    await rename(project.folder, `${project.folder}-away`)
+    const { office } = await opened.reopen()
+    const waits = vi.spyOn(office, 'setTimer')
+    /** The time is over after which it looks again. */
+    const lookAgain = async (): Promise<void> => {
+      const isIts = ([name]: readonly unknown[]): boolean => name === 'team files'
+      const [, , look] = await vi.waitUntil(() => waits.mock.calls.find(isIts))
+      waits.mockClear()
+      look()
+    }
+    await office.findTeam()
+    await lookAgain()
+    await lookAgain()
+    expect(existsSync(project.folder)).toBe(false)
+
+    await rm(join(`${project.folder}-away`, '.halvo/agents'), { recursive: true })
+    await rename(`${project.folder}-away`, project.folder)
+    await lookAgain()
+    await lookAgain()
+    await vi.waitFor(async () => expect(await project.read('.halvo/agents/kim.md')).toBe(KIM))
   })
 
   test('keeps the settings that the person chose before the rest is written back', async () => {

@@ -34,13 +34,17 @@ export const keptTeamMethods = {
     return kept?.size ? kept : undefined
   },
 
-  /** At opening: has the files come back that nothing else will bring. */
-  async findTeam(this: Office): Promise<void> {
+  /**
+   * At opening: has the files come back that nothing else will bring. A drive had the time for that once the folder was
+   * there without them for a while.
+   */
+  async findTeam(this: Office, hadTime = false): Promise<void> {
     if (!this.keptTeam()) return
-    if (!repositoryOf(this.folder)) {
-      return this.setTimer('team files', MOST_WAIT_MS, () => this.bringTeamBack())
-    }
-    if (!(await mayBringBack(this.folder, `${DATA_FOLDER}/agents`)) && !this.disposed) this.writeTeam()
+    const isThere = this.hasFolder()
+    if (isThere && repositoryOf(this.folder)) {
+      if (!(await mayBringBack(this.folder, `${DATA_FOLDER}/agents`)) && !this.disposed) this.writeTeam()
+    } else if (isThere && hadTime) this.writeTeam()
+    else this.setTimer('team files', MOST_WAIT_MS, () => this.soon(() => this.findTeam(isThere)))
   },
 
   /** Writes the copies back where there is no git that could hold the files. */
