@@ -329,7 +329,10 @@ export class Ledger {
       return breach(ASKED_FOR, `${begins} anew, though the one before still waits (${last.end}).`)
     }
     const lastTurn = this.#calls.findLast(({ asker }) => asker?.agentId === call.asker?.agentId)
-    const hours = lastTurn ? Math.round((call.at - lastTurn.at) / HOUR) : 0
+    // A turn may last for a day. What it held is paid anew only an hour after its last request.
+    const lastAt =
+      model.requests.findLast(request => request.call === lastTurn)?.at ?? lastTurn?.at ?? call.at
+    const hours = Math.round((call.at - lastAt) / HOUR)
     if (!call.carried || hours <= 1) return undefined
     const what = `The standing job “${title}” begins with ${call.carried} tokens of what its agent did ${hours} hours ago.`
     return breach(SAME_PRICE, what)
