@@ -72,6 +72,21 @@ test('a budget that is lowered holds for the turns that run, and one that is rai
   expect(model.requests.length - asked).toBeLessThan(2)
 })
 
+test('a card that has used up its own budget with the day’s waits for the person, and not for the day', async () => {
+  budget(0.5, 0.5)
+  model.on(/Do c\./, call, call, call, call, call)
+  team.start('c')
+  await team.taskIs('c', 'input')
+  await team.idle()
+  expect(team.cardOf('c').needsInput?.question).toMatch(/^It reached its \$0\.50 budget/)
+  const asked = model.requests.length
+  budget(50, 0.5)
+  await team.idle()
+  expect(model.requests).toHaveLength(asked)
+  team.office.answerCard('c', 'Retry')
+  await team.taskIs('c', 'done')
+})
+
 test('a last word that passes a budget is a reply like any other', async () => {
   budget(0.05, 0.1)
   model.on(/Tidy up/, [usage({ input_tokens: 100_000 }), 'Tidy.'])

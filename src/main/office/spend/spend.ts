@@ -13,7 +13,7 @@ import { isStopPark, PAUSED } from '../../../shared/tasks/budgetStops'
 import { turnBudget, usesPlanRoute } from '../../accounts/connection'
 import { choseUnlimitedUsage, unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
-import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
+import type { LiveAgent, Park, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { isSprintPark } from '../planning/sprints'
 import { type Budget, overBudget } from '../turns/claude/turnResult'
@@ -197,15 +197,26 @@ export const spendMethods = {
   /** What a turn may spend by the connection's settings, or what its task may, whichever leaves it less. */
   ownBudget(this: Office, taskId: string | undefined): (Budget & { readonly left: number }) | undefined {
     if (unlimitedUsage()) return undefined
-    const { perTaskUsd } = this.settings.budget
-    const { costUsd = 0, budgetFrom = 0 } = this.taskById(taskId) ?? {}
     const ofTurn = turnBudget() ?? Infinity
-    const ofTask =
-      taskId && perTaskUsd > 0 ? Math.max(perTaskUsd - costUsd + budgetFrom, LEAST_USD) : Infinity
+    const ofTask = Math.max(this.leftOfTask(taskId), LEAST_USD)
     if (Math.min(ofTurn, ofTask) === Infinity) return undefined
     return ofTurn <= ofTask
       ? { of: 'turn', usd: ofTurn, left: ofTurn }
-      : { of: 'task', usd: perTaskUsd, left: ofTask }
+      : { of: 'task', usd: this.settings.budget.perTaskUsd, left: ofTask }
+  },
+
+  /** What is left of a task's own budget, where it has one. */
+  leftOfTask(this: Office, taskId: string | undefined): number {
+    const { perTaskUsd } = this.settings.budget
+    if (!taskId || !(perTaskUsd > 0) || unlimitedUsage()) return Infinity
+    const { costUsd = 0, budgetFrom = 0 } = this.taskById(taskId) ?? {}
+    return perTaskUsd - costUsd + budgetFrom
+  },
+
+  /** With which question a task stops that has used up its own budget. No new day gives it another. */
+  ownStop(this: Office, taskId: string): Park | undefined {
+    if (this.leftOfTask(taskId) > 0) return undefined
+    return overBudget({ of: 'task', usd: this.settings.budget.perTaskUsd }, true).park
   },
 
   /** Goes on with what a budget held back, unless one still does. Cards over their own budget stay parked. */

@@ -312,8 +312,9 @@ export const runItemMethods = {
   },
 
   /** Stops a task whose turn has ended. A check-in counts as part of that turn, so Stop reaches it. */
-  async parkAfterTurn(this: Office, { abort }: LiveAgent, taskId: string, park: Park): Promise<void> {
+  async parkAfterTurn(this: Office, { abort }: LiveAgent, taskId: string, due: Park): Promise<void> {
     const task = this.taskById(taskId)
+    const park = (isStopPark(due) && this.ownStop(taskId)) || due
     if (isStopPark(park)) {
       this.parkInput(taskId, park, { quiet: true })
       // The person may have raised the budget since the turn began.
