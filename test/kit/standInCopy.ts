@@ -11,36 +11,44 @@ export const standInCopy = () => {
     sprints: new Map(),
   }
   let listener: Listener | undefined
+  let isInSight = true
 
   const put = <T extends Table>(table: T, row: Rows[T]): void => {
     const isoRow = { ...row, updated_at: isoTime(Date.parse(row.updated_at)) }
     tables[table].set(row.id, isoRow)
   }
-  const all = <T extends Table>(table: T) => [...tables[table].values()] as unknown as Rows[T][]
+  const all = <T extends Table>(table: T) =>
+    (isInSight ? [...tables[table].values()] : []) as unknown as Rows[T][]
   const timeIn = (table: Table, id: string): number => Date.parse(tables[table].get(id)?.updated_at ?? '')
 
   const rowsOf = async <T extends Table>(table: T, ids: readonly string[]) =>
     all(table).filter(({ id }) => ids.includes(id))
 
+  const ensureThere = async (): Promise<void> => {
+    if (!isInSight) throw new Error('It is out of sight')
+  }
+
   const copy: Partial<ServerCopy> = {
     remoteId: 'project',
     isHeard: true,
-    isThere: async () => true,
+    ensureThere,
     times: async (table: Table) => new Map(all(table).map(({ id }) => [id, timeIn(table, id)])),
     rowsSince: async <T extends Table>(table: T, at: number) =>
       all(table).filter(({ id }) => timeIn(table, id) >= at),
     rowsOf,
-    look: async (table, ids) => ({
-      rows: await rowsOf(table, ids),
-      gone: ids.filter(id => !tables[table].has(id)),
-    }),
-    writeCards: async (rows: readonly Rows['cards'][], before: Readonly<Record<string, string>>) =>
-      rows.flatMap(row => {
+    look: async (table, ids) => {
+      await ensureThere()
+      return { rows: await rowsOf(table, ids), gone: ids.filter(id => !tables[table].has(id)) }
+    },
+    writeCards: async (rows: readonly Rows['cards'][], before: Readonly<Record<string, string>>) => {
+      await ensureThere()
+      return rows.flatMap(row => {
         const isMadeFrom = timeIn('cards', row.id) === Date.parse(before[row.id] ?? '')
         if (tables.cards.has(row.id) && !isMadeFrom) return row.id
         put('cards', row)
         return []
-      }),
+      })
+    },
     add: async <T extends Table>(table: T, rows: readonly Rows[T][]) => {
       const news = rows.filter(({ id }) => !tables[table].has(id))
       for (const row of news) put(table, row)
@@ -64,6 +72,8 @@ export const standInCopy = () => {
     put,
     drop: (table: Table, id: string): void => void tables[table].delete(id),
     tell: (table: Table, id: string, at?: number): void => listener?.onChange(table, id, at),
+    /** The person is removed from the team, or taken back. */
+    setInSight: (isSeen: boolean): void => void (isInSight = isSeen),
     /** The next request of a kind gets there, but its answer doesn't come back. */
     loseAnswer: (asked: 'writeCards' | 'add' | 'replace'): void => {
       const answer = copy[asked] as (...how: readonly unknown[]) => Promise<unknown>

@@ -98,7 +98,7 @@ const SOCKET = WebSocket as unknown as WebSocketLikeConstructor
 
 const OUT_OF_REACH = outOfReachText('').slice(0, -1)
 
-const NOT_ALLOWED =
+export const NOT_ALLOWED =
   "The team server didn't allow that. You may have been signed out, or your place in the team has changed."
 
 const hasServer = (): boolean => connection !== undefined || serverConfig().url !== ''

@@ -191,6 +191,23 @@ it('has a new card on both sides again that was deleted before its writer heard 
   await vi.waitFor(() => expect(server.row('cards', 'tea')).toBeDefined())
 })
 
+it('knows what both had of a card still when somebody is taken back into the team', async () => {
+  const { sync, here, server } = await startHere()
+  const taken = vi.spyOn(here, 'take')
+  const tea = { ...MENU, id: 'tea' }
+  server.loseAnswer('writeCards')
+  here.board = [MENU, tea]
+  await expect(sync.push({ card: tea })).rejects.toThrow('lost')
+  server.setInSight(false)
+  here.board = [MENU, { ...tea, doneWhen: 'It is hot', updatedAt: 2000 }]
+  await expect(sync.push({ cards: here.board })).rejects.toThrow('sight')
+  await sync.catchUp({ mayHaveMissed: true })
+  server.put('cards', toCardRow('project', { ...tea, title: 'Mint tea', updatedAt: 3000 }, 'ana'))
+  server.setInSight(true)
+  await sync.catchUp({ mayHaveMissed: true })
+  expect(taken.mock.lastCall?.[0].agreedCards?.get('tea')).toEqual(tea)
+})
+
 it('sends what failed as soon as the server takes something again, however much failed', async () => {
   const { sync, here, server } = await startHere()
   const writing = vi.spyOn(server.copy, 'writeCards').mockRejectedValue(new Error('Out of reach'))

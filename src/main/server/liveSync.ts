@@ -238,7 +238,7 @@ export class LiveSync implements TeamSync {
     const { agreed, copy } = this
     let before = agreed.base(id)
     while (before && !(await copy.remove('cards', id, timeOf(before)))) {
-      const [theirs] = this.cardsIn(await copy.rowsOf('cards', [id]))
+      const [theirs] = this.cardsIn((await copy.look('cards', [id])).rows)
       if (!theirs || timeOf(theirs) === timeOf(before)) break
       if (isEdited(theirs, before)) {
         agreed.forget(id)
@@ -358,6 +358,7 @@ export class LiveSync implements TeamSync {
       this.find('sprints', this.heardSprints),
       this.find('cards', this.heardCards),
     ])
+    await this.copy.ensureThere()
     if (this.stopped) return
     // What is newer here goes up again, and what is missing there wasn't deleted.
     if (agreed.isSetBack(cards.times) || agreedSprints.isSetBack(sprints.times)) {
@@ -371,8 +372,7 @@ export class LiveSync implements TeamSync {
     this.takeCards(this.cardsIn(newer(cards.rows, this.heardCards())))
     await this.removeDeleted(cards.times)
     const gone = target.board().filter(({ id }) => agreed.get(id) && !cards.times.has(id))
-    // With the whole copy gone, what is here is all they have.
-    if (gone.length && (await this.copy.isThere())) for (const { id } of gone) this.dropCard(id)
+    for (const { id } of gone) this.dropCard(id)
     agreed.set(target.board().filter(card => timeOf(card) === cards.times.get(card.id)))
     const mine = {
       sprints: unsent(target.sprints(), sprints.times),

@@ -3,7 +3,7 @@ import type { RealtimeChannel, RealtimePostgresChangesPayload, SupabaseClient } 
 import { isRecord } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { CardRun, OtherRun } from '../office/board/sharing'
-import { clientId, fail } from './client'
+import { clientId, fail, NOT_ALLOWED } from './client'
 import { knowNames } from './names'
 import { type CardRow, isoTime, type NoteRow, type SprintRow, storable, type SyncedRow } from './syncRows'
 
@@ -69,18 +69,16 @@ export class ServerCopy {
   }
 
   /**
-   * Some rows as they are now, and the ids of those that were deleted. Fails once nobody takes them over any more: what is
-   * known of the copy has to stay as it is then, for whoever follows it next.
+   * Some rows as they are now, and the ids of those that were deleted. Fails when that can't be told, or once nobody takes
+   * them over any more: what is known of the copy has to stay as it is then, for whoever follows it next.
    */
   async look<T extends Table>(table: T, ids: readonly string[]): Promise<Found<Rows[T]>> {
     const rows = await this.rowsOf(table, ids)
     if (this.hasLeft) throw new Error('Nobody here follows this copy any more.')
     const there = new Set(rows.map(({ id }) => id))
     const gone = ids.filter(id => !there.has(id))
-    if (!gone.length || (await this.isThere())) return { rows, gone }
-    // With the whole copy gone, or out of this person's sight, what is here is all they have.
-    this.hangUp()
-    return { rows, gone: [] }
+    if (gone.length) await this.ensureThere()
+    return { rows, gone }
   }
 
   /**
@@ -205,11 +203,16 @@ export class ServerCopy {
     if (this.channel) void this.client.removeChannel(this.channel)
   }
 
-  /** Whether the copy is still there, and within this person's sight. */
-  async isThere(): Promise<boolean> {
+  /**
+   * Fails when the whole copy is gone, or out of this person's sight. What is missing there says nothing then, and what is
+   * here is all they have.
+   */
+  async ensureThere(): Promise<void> {
     const { data, error } = await this.client.from('projects').select('id').eq('id', this.remoteId)
     fail(error)
-    return data?.length === 1
+    if (data?.length === 1) return
+    this.hangUp()
+    throw new Error(NOT_ALLOWED)
   }
 
   /** All rows, or those changed since a moment. The server gives only so many at a time, whatever it is asked for. */
