@@ -7,6 +7,8 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
+import { pausedByHand } from '../../../shared/planning/run/runRules'
+import { startsInRun } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
@@ -186,13 +188,18 @@ export const cardRunsMethods = {
     return (isSignedOut(card) || isRuns) && this.state.taskInbox.some(({ taskId }) => taskId === card.taskId)
   },
 
-  /** Has cards go on that only their account stopped. A sprint that works by itself takes up its own. */
+  /**
+   * Has cards go on that only their account stopped. A sprint that works by itself takes up its own, and so does a run that
+   * the person has paused, once they have it go on.
+   */
   goOnStopped(this: Office, stopped: readonly BoardCard[]): void {
+    const run = this.state.autopilot
+    const isPaused = (card: BoardCard): boolean => pausedByHand(run) && startsInRun(card, run)
     const isSprints = ({ sprintId }: BoardCard): boolean => {
       const sprint = this.sprintById(sprintId)
       return sprint !== undefined && this.worksSprint(sprint) && this.sprintAutoRuns()
     }
-    const own = stopped.filter(card => this.waitsForAccount(card) && !isSprints(card))
+    const own = stopped.filter(card => this.waitsForAccount(card) && !isSprints(card) && !isPaused(card))
     for (const { id } of stopped) this.saveCard({ id, blocked: undefined })
     for (const card of this.board.withIds(own.map(({ id }) => id))) {
       if (this.mayStart(card)) this.startCard(card, { now: true })

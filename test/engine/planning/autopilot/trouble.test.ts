@@ -97,6 +97,19 @@ test.each([
   },
 )
 
+test('a card that waited for its account before it was planned stays with its run while that is paused', async () => {
+  team.start('a')
+  await team.settle()
+  await team.end('a', 'Credit balance is too low', false)
+  await team.run([{ a: {}, b: { agent: 'ben' } }])
+  await team.act({ type: 'autopilot_pause' })
+  team.office.signedInAgain()
+  await team.settle()
+  expect([team.status(), team.working()]).toEqual(['paused', ['b']])
+  await team.act({ type: 'autopilot_resume' })
+  expect(team.working()).toEqual(['a', 'b'])
+})
+
 test('Skip it stops the card; what the plan puts after it stays out, and what is only linked to it goes on', async () => {
   const ben = { agent: 'ben' }
   await team.plan([
