@@ -21,6 +21,13 @@ test('a program that takes too long is stopped', async () => {
   await expect(run('sleep 30 & sleep 30', 300)).rejects.toThrow('It took too long.')
 })
 
+test('a program isn’t stopped for the time that the computer slept', async () => {
+  const done = run('echo done', 1000)
+  // As in a sleep, nothing is heard of meanwhile, and the clock goes on.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1500)
+  expect(await done).toBe('done\n')
+})
+
 test('a program or a folder that isn’t there', async () => {
   const start = { file: '/no/such/program', args: [] }
   const at = (folder: string) => runProgram(start, { env: {}, limitMs: 1000, folder })

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { homeFolder } from '../../shell/folders'
+import { timeLimit } from '../basics/timeLimit'
 import { startAgentProcess } from './agentProcesses'
 import type { Environment } from './installFolders'
 import { endGroup, inOwnGroup, type ProgramStart } from './platform'
@@ -51,9 +52,9 @@ export const runProgram = (
       if (!problem) void endGroup(child)
       problem ??= why
     }
-    let timer = setTimeout(() => stop('It took too long.'), limitMs)
+    let stopWaiting = timeLimit(limitMs, () => stop('It took too long.'))
     child.on('error', error => {
-      clearTimeout(timer)
+      stopWaiting()
       if ('code' in error && error.code === 'ENOENT') error.message = missing(start.file, folder)
       reject(error)
     })
@@ -71,12 +72,13 @@ export const runProgram = (
     child.stdin.on('error', () => undefined).end(input)
     // What it left running may hold its output open for ever. One more round of the loop reads what has arrived.
     child.on('exit', () => {
-      clearTimeout(timer)
+      stopWaiting()
       const letGo = (): void => [child.stdout, child.stderr].forEach(stream => stream.destroy())
-      timer = setTimeout(() => setImmediate(letGo), 1000)
+      const timer = setTimeout(() => setImmediate(letGo), 1000)
+      stopWaiting = () => clearTimeout(timer)
     })
     child.on('close', (code, signal) => {
-      clearTimeout(timer)
+      stopWaiting()
       if (code === 0 && !problem) return resolve(textOf(stdout))
       return reject(
         new ProgramFailure({

@@ -4,6 +4,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { endOfText } from '../../shared/basics/cutText'
 import { MINUTE } from '../../shared/basics/durations'
 import { messageOf } from '../../shared/basics/messageOf'
+import { timeLimit } from '../basics/timeLimit'
 import { endCommand, startCommand, type Command } from './commandGroups'
 import type { Environment } from './installFolders'
 import { withoutKeys } from './keys'
@@ -82,13 +83,13 @@ const resultOf = (
     const abort = (): void => stop(STOPPED)
 
     // One thing is waited for at a time: the time-out, then the exit, then the end of the output.
-    let timer: NodeJS.Timeout | undefined
+    let endWait: (() => void) | undefined
     const waitAtMost = (ms: number, then: () => void): void => {
-      clearTimeout(timer)
-      timer = setTimeout(then, ms)
+      endWait?.()
+      endWait = timeLimit(ms, then)
     }
     const stopWaiting = (): void => {
-      clearTimeout(timer)
+      endWait?.()
       signal?.removeEventListener('abort', abort)
     }
     const settle = (): void => {
