@@ -1,5 +1,6 @@
 /** What a job needs of the owner: it asks something, it stopped, or it is finished. */
 import { term } from '../../app/view'
+import { dayOfYear } from '../../basics/clock'
 import { quoted } from '../../basics/words'
 import type { BoardCard, CardInput, LandError } from '../../board/board'
 import { DESTRUCTIVE_OPTIONS } from '../../board/board'
@@ -143,8 +144,13 @@ const workElsewhere = ({ card, task }: Job, { question, options = [] }: CardInpu
 
 /** Finished work that waits in Review. `isFirst` for the first that the business ever finished. */
 export const finishedJob = (job: Job, agents: Named, isFirst: boolean): NeedsYouItem => {
-  const { card, name } = job
-  const origin = line(fromLine(name), checkedByReviewer(card) && `Checked by ${checkerName(card, agents)}`)
+  const { card, task, name } = job
+  const origin = line(
+    fromLine(name),
+    // After a few days away, a standing job has several of one title to look at.
+    task?.routineId && dayOfYear(task.createdAt),
+    checkedByReviewer(card) && `Checked by ${checkerName(card, agents)}`,
+  )
   const [state, buttons] = readyToSend(card)
     ? ['Ready to send', sendButtons(card.id)]
     : card.firstJobs

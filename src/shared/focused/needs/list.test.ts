@@ -116,6 +116,17 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     'Menu | From Ada · Checked by Quinn · Ready to send | Approve, Send back',
   ],
   [
+    'what a standing job has finished on two days',
+    {
+      board: ['Monday', 'Tuesday'].map(id => job({ title: 'Inbox', column: 'review' }, id)),
+      tasks: ['Monday', 'Tuesday'].map((id, index) =>
+        task(id, 'done', { routineId: 'r', createdAt: new Date(`2026-06-0${index + 1}T09:00`).getTime() }),
+      ),
+    },
+    'Inbox | From Ada · Jun 1 · Ready to look at | Approve, Look first, Ask for a change',
+    'Inbox | From Ada · Jun 2 · Ready to look at | Approve, Look first, Ask for a change',
+  ],
+  [
     'work of a teammate that the owner is to review',
     {
       board: [
