@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import { flushSaves, liveFile } from '../../../src/main/files/store'
+import type { View } from '../../../src/shared/app/view'
 import { MINUTE } from '../../../src/shared/basics/durations'
 import { type Business, openBusiness } from '../../kit/business'
 import { atEnd } from '../../kit/cleanup'
@@ -140,6 +141,24 @@ test('the plan for a setup is asked for again only when its turn failed', async 
     office.maybePlanWeek('setup')
   }
   expect(shop.queueOf('lead')).toEqual([])
+})
+
+test('who switches to the Advanced view hears once which standing jobs wait meanwhile', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  atEnd(() => setAppView('simple'))
+  const look = (view: View): void => {
+    setAppView(view)
+    office.followView({ isShown: false })
+  }
+  look('developer')
+  for (const title of ['Inbox', 'Post'])
+    office.addRoutine('sales', { title, brief: '', hireId: 'maya', every: 'day' })
+  office.routinePause('sales', office.areaById('sales')?.routines?.[1]?.id ?? '', true)
+  for (const view of ['simple', 'developer', 'simple', 'developer'] as const) look(view)
+  expect(shop.notesOf('lead')).toEqual([
+    "“Inbox” doesn't start while you're in the Advanced view. It goes on once you switch back to the Focused view.",
+  ])
 })
 
 test('a standing job never piles up, and a team keeps its latest four', async () => {

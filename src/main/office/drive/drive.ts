@@ -71,6 +71,7 @@ export const driveMethods = {
     if (this.state.drive.seenAt) this.saveDrive({ seenAt: undefined })
     if (this.state.learning.lookBackAt) this.saveLearning({ lookBackAt: undefined })
     if (isShown) this.noteSeen()
+    if (appView() === 'developer') this.tellRestingRoutines()
   },
 
   /** One automatic turn. Whoever asks for it looks at `autoTurnsBlocked` first. */

@@ -73,6 +73,19 @@ export const routinesMethods = {
     }
   },
 
+  /** Standing jobs belong to the Focused view. Whoever leaves it was promised them for their days, and hears that they wait. */
+  tellRestingRoutines(this: Office): void {
+    const titles = this.state.areas.flatMap(({ routines = [] }) =>
+      routines.flatMap(({ title, paused }) => (paused ? [] : quoted(title))),
+    )
+    if (!titles.length) return
+    const [start, go] = titles.length > 1 ? ["don't start", 'They go'] : ["doesn't start", 'It goes']
+    const text = `${andList(titles)} ${start} while you're in the Advanced view. ${go} on once you switch back to the Focused view.`
+    const last = this.chatOf(this.leadId).list.at(-1)
+    if (last?.kind === 'note' && last.text === text) return
+    this.addMessage(this.leadId, { kind: 'note', tone: 'info', text, keep: true })
+  },
+
   changeRoutine(this: Office, areaId: string, routineId: string, patch: Partial<Routine>): void {
     const routines = this.areaById(areaId)?.routines?.map(each =>
       each.id === routineId ? { ...each, ...patch } : each,
