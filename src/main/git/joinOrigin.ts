@@ -111,20 +111,29 @@ export const joinNewest = async (folder: string, branch: string): Promise<LeftBe
 /** Origin has commits that only the person can join with those here. The message says which, and how. */
 export class Unjoined extends Error {}
 
-/** Gives origin what a branch has, joined with what others have pushed. The caller holds the folder's lock. */
-export const pushJoined = async (folder: string, branch: string): Promise<void> => {
+/**
+ * Gives origin what a branch has, joined with what others have pushed. Of two who push at the same moment, git may tell
+ * one that origin refuses it. The caller holds the folder's lock.
+ */
+export const pushJoined = async (folder: string, branch: string, tries = MOST_PUSHES): Promise<void> => {
   if (!(await originUrl(folder))) return
   const follow = (await hasUpstream(folder, branch)) ? [] : ['-u']
-  const push = (): Promise<string> => git(folder, ['push', ...follow, 'origin', localRef(branch)], WITH_HOOKS)
   try {
-    await push()
+    await git(folder, ['push', ...follow, 'origin', localRef(branch)], WITH_HOOKS)
   } catch (error) {
-    if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) throw error
-    const left = await joinNewest(folder, branch)
+    const isRefused = /\[remote rejected\]/.test(messageOf(error))
+    const isOutrun = /\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))
+    if (tries <= 1 || !(isRefused || isOutrun)) throw error
+    await fetchNewest(folder, [branch])
+    if (isRefused && !(await pushedByOthers(folder, branch))) throw error
+    const left = await joinOrigin(folder, branch)
     if (left) throw new Unjoined(left.why, { cause: error })
-    await push()
+    await pushJoined(folder, branch, tries - 1)
   }
 }
+
+/** A whole team may land its cards at once. */
+const MOST_PUSHES = 5
 
 /** Whether origin has a commit in a branch, as far as is known here. */
 export const isOnOrigin = async (folder: string, branch: string, commit: string): Promise<boolean> =>

@@ -53,6 +53,31 @@ test("a teammate's push is under what lands next, and in what starts next", asyn
   expect(shop.told()).toEqual([expect.stringContaining("couldn't push dev")])
 })
 
+test('a landing gets through although others push at the same moment', async () => {
+  const shop = await openShared()
+  await shop.push('tea.md', 'Tea')
+  await shop.push('jam.md', 'Jam')
+  // Twice origin's branch moves on just as it is about to take the landing.
+  await shell(
+    shop.origin,
+    `git branch jam dev; git branch tea dev~1; git branch -f dev dev~2
+    cat >hooks/update <<'END'
+#!/bin/sh
+unset GIT_QUARANTINE_PATH
+for next in tea jam; do
+  git rev-parse -q --verify $next >/dev/null || continue
+  git update-ref refs/heads/dev $next && git update-ref -d refs/heads/$next
+  exit 0
+done
+END
+    chmod +x hooks/update`,
+  )
+  await shop.finish('soup', { 'soup.md': 'Soup\n' })
+  expect(await shop.pushed()).toEqual(expect.arrayContaining(['soup', 'Kim', 'milk']))
+  expect(await shell(shop.origin, 'git ls-tree --name-only dev')).toContain('jam.md')
+  expect(shop.told()).toEqual([])
+})
+
 test('where both sides changed the same lines the person hears of it, and again once they had joined them', async () => {
   const shop = await openShared()
   const clash = async (id: string, text: string) => {
