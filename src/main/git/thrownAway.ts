@@ -1,5 +1,6 @@
 /** Whether git has thrown something away that was nowhere else. */
 import { createHash } from 'node:crypto'
+import { agreedText } from '../files/conflictMarks'
 import { gitEntries, tryGit } from './git'
 import { literal } from './names'
 
@@ -8,6 +9,7 @@ type Replaced = { readonly path: string; readonly before: Buffer; readonly now?:
 /**
  * Those of the replaced or deleted files whose content a "git clean", "restore" or "reset" took, and that no branch and no
  * stash holds. An edit or a deletion by hand is none, and what is stashed comes back only where nothing is in its way.
+ * Nor is the text of a conflict, which git made itself: whoever takes one side whole, or ends the merge, is done with it.
  * `places` are where such files lie. Their paths are given from the folder.
  */
 export const thrownAway = async <File extends Replaced>(
@@ -26,11 +28,18 @@ export const thrownAway = async <File extends Replaced>(
   // A clean leaves no new file. Where there are others, somebody deleted this one, or git took back its commit.
   const dropped = left.length ? await thoseKnown(folder, gone) : new Set(gone)
   const taken = replaced.filter(file =>
-    file.now ? idsOf(file.now).includes(index.get(file.path) ?? '') : dropped.has(file),
+    file.now
+      ? idsOf(file.now).includes(index.get(file.path) ?? '') && !hasConflict(file.before)
+      : dropped.has(file),
   )
   if (!taken.length) return []
   const held = await heldIn(folder, taken)
   return taken.filter(({ before }) => !idsOf(before).some(id => held.has(id)))
+}
+
+const hasConflict = (content: Buffer): boolean => {
+  const text = content.toString()
+  return agreedText(text) !== text
 }
 
 /** Those whose content git has seen at some time. */

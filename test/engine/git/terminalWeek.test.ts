@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { rename, rm, writeFile } from 'node:fs/promises'
+import { readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
@@ -160,6 +160,48 @@ test.each(['-fdq', '-xfdq'])(
     expect(office.changelog).toMatchObject([{ summary: 'Salted twice.' }, { summary: 'Not again.' }])
   },
 )
+
+test('a merge that ends with one side of a note, or not at all, leaves nothing of its conflict', async () => {
+  const project = await temporaryProject()
+  const { folder, git, read } = project
+  const { office } = await openOffice(project)
+  const writeDown = async (body: string): Promise<void> => {
+    office.saveNote({ id: 'menu', title: 'Menu', body })
+    await git('add', NOTE)
+    await git('commit', '--quiet', '--message', body)
+  }
+  await writeDown('Soup.')
+  await git('switch', '--quiet', '--create', 'theirs')
+  await writeDown('Leek soup.')
+  await git('switch', '--quiet', 'main')
+  await vi.waitFor(() => expect(office.notes).toMatchObject([{ body: 'Soup.\n' }]))
+  await writeDown('Onion soup.')
+  const mine = await read(NOTE)
+  const merge = async (): Promise<void> => {
+    await expect(git('merge', 'theirs')).rejects.toThrow()
+    await pause(800)
+    expect(await read(NOTE)).toContain('<<<<<<<')
+  }
+
+  for (const end of [
+    ['merge', '--abort'],
+    ['checkout', '--ours', '.'],
+  ]) {
+    await merge()
+    await git(...end)
+    await pause(800)
+    expect(await read(NOTE)).toBe(mine)
+  }
+  await git('add', '.')
+  await git('merge', '--abort')
+
+  // What somebody writes meanwhile ends it too.
+  await merge()
+  office.saveNote({ id: 'menu', body: 'Fish soup.' })
+  expect(await read(NOTE)).toMatch(/^---\ntitle: Menu\n[^<]*\nFish soup\.\n$/)
+  expect(await readdir(join(folder, '.halvo/notes'))).toEqual(['menu.md'])
+  expect(office.chatOf(office.leadId).list).toEqual([])
+})
 
 test('a tracked board keeps neither stashes from coming back nor a rebase from going on while cards change', async () => {
   const project = await temporaryProject({

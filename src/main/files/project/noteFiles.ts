@@ -79,7 +79,8 @@ export const bothChanges = (before: Note, mine: Note, theirs: Note): Note => {
 
 /** What a note's file is to hold. */
 const newContent = (file: string, note: Note): string => {
-  const before = readParsed(file, withSoundTitle) ?? ''
+  // In the middle of a merge, what others keep there may be in conflict too.
+  const before = readParsed(file, saved => withSoundTitle(conflictSides(saved)[0])) ?? ''
   const { title, cardIds, createdAt, updatedAt, updatedBy, visibility, ownerId, createdBy } = note
   const keys = {
     title,
