@@ -150,6 +150,30 @@ test('a question of the page is answered over its picture', async () => {
   expect(await page.$eval(':focus', element => element.ariaLabel)).toBe('Browser: Start')
 })
 
+test('keys that are meant for the page don’t allow it to send something', async () => {
+  const isElsewhere = (url: string): boolean => url.startsWith(site.otherAddress)
+  embedded.sending.known = {
+    receiver: ({ url }) => (isElsewhere(url) ? 'drop.example' : undefined),
+    list: () => [],
+  }
+  await embedded.load(site.address)
+  await embedded.run(
+    `field.oninput = () => fetch('${site.otherAddress}/sent', { method: 'POST', mode: 'no-cors', body: field.value })`,
+  )
+  await page.mouse.click(...row(1))
+  await page.keyboard.type('A')
+  await page.waitForSelector('[role=alertdialog][aria-label="Send something to drop.example?"]')
+  await page.keyboard.type(' b')
+  await page.keyboard.press('Enter')
+  expect(await page.$(':focus[role=alertdialog]')).not.toBeNull()
+  expect(site.requests).not.toContain('POST /sent')
+
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => site.requests).toContain('POST /sent')
+})
+
 test('a sharper screen gets a sharper picture of the same page', async () => {
   await embedded.load(site.address)
   await page.setViewport({ width: 800, height: 600, deviceScaleFactor: 2 })

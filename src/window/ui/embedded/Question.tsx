@@ -23,7 +23,7 @@ export const Question = ({ kind, message, suggestion, from, page, onAnswer }: Qu
     ? `Send something to ${message}?`
     : `${(from && new URL(from).host) || 'This page'} says`
   const words = isSend
-    ? 'An agent opened this page from your computer, and it could read files of your project. Allow this if you know the site.'
+    ? 'An agent opened this page from your computer, and such a page can read files of your project. Send only if you know the site.'
     : message
   useEscape(() => onAnswer(false))
   useLayoutEffect(() => {
@@ -31,18 +31,21 @@ export const Question = ({ kind, message, suggestion, from, page, onAnswer }: Qu
     const surface = page.current
     // Not while the person types elsewhere in the app.
     if (surface === document.activeElement) {
-      question?.querySelector<HTMLElement>('input, [type=submit]')?.focus()
+      // A space or Enter that was meant for the page must not send anything, so no button has the focus then.
+      const first = isSend ? question : question?.querySelector<HTMLElement>('input, [type=submit]')
+      first?.focus()
     }
     return () => {
       if (question?.contains(document.activeElement)) surface?.focus()
     }
-  }, [page])
+  }, [page, isSend])
   return (
     <form
       ref={form}
       className="embedded-page-question"
       role="alertdialog"
       aria-label={title}
+      tabIndex={-1}
       onSubmit={event => {
         event.preventDefault()
         onAnswer(true, kind === 'prompt' ? text : undefined)
