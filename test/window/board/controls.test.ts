@@ -434,3 +434,14 @@ test('what a card’s work changed stands right before the decision on it', asyn
   expect(buttons.filter(text => text === 'Review changes')).toHaveLength(1)
   expect(buttons[buttons.indexOf('Review changes') + 1]).toBe('Approve')
 })
+
+test('a card whose agent asks in its chat has no row for decisions, since there are none', async () => {
+  const { page, board } = await playBoard({
+    agents: [lead, agent({ id: 'ada', name: 'Ada', role: 'Writer', status: 'needs_you' })],
+    board: [card('menu', { column: 'doing', taskId: 't', assignee: 'ada' })],
+    tasks: [task('t', 'running')],
+  })
+  await board.open('menu')
+  await page.locator('.card-detail-body ::-p-text(Ada waits for your answer)').wait()
+  expect(await page.$eval('.card-decide', row => row.checkVisibility())).toBe(false)
+})
