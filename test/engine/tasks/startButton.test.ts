@@ -1,6 +1,8 @@
 /** The board's Start, and who may start a card for the person. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import { failure, scriptedModel, tool } from '../../kit/model'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
 import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
 
 const BRIEF = { problem: 'No menu.', solution: 'Write one.', doneWhen: 'It is up.' }
@@ -124,6 +126,15 @@ test('the lead picks someone for a card with nobody on it, and may do so after a
     TURNS,
   )
   await team.idle()
+})
+
+test('a lead that is alone does a card with nobody on it itself, and isn’t asked first who should', async () => {
+  team = teamOf(await openOffice(await temporaryProject()))
+  team.office.held = true
+  team.put('c', { ...BRIEF, unassigned: 'Nobody was assigned.' })
+  expect(await press()).toEqual({ started: true })
+  await vi.waitFor(() => expect(team.queueOf('lead')).toEqual([expect.stringContaining('New task')]))
+  expect(team.cardOf('c')).toMatchObject({ assignee: 'lead', unassigned: undefined })
 })
 
 test('the lead starts nothing that the person didn’t, or has stopped since', async () => {

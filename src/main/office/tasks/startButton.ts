@@ -1,4 +1,7 @@
-/** The board's Start: a thin card gets a brief first, and for a card with nobody on it the lead picks someone. */
+/**
+ * The board's Start: a thin card gets a brief first, and for a card with nobody on it the lead picks someone. A lead that
+ * is alone does it itself.
+ */
 import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, quotedCard } from '../../../shared/board/briefs'
@@ -41,6 +44,10 @@ export const startButtonMethods = {
     const isReady = !card.draftBrief && !isThin(card)
     if (isReady && this.isAgentCard(card)) return this.startFromBoard(card, force)
     if (isReady && isPerson(card.assignee)) return { error: PERSONS_CARD }
+    if (isReady && !card.assigning && !this.reportsOf(this.leadId).length) {
+      // The lead has nobody to pick, and its turn would cost just to say so.
+      return this.startFromBoard(this.saveCard({ id: cardId, assignee: this.leadId }), force)
+    }
     if (force !== Boolean(card.startAnyway)) this.saveCard({ id: cardId, startAnyway: force || undefined })
     if (!isReady) return { needsReview: true, draft: card.draftBrief ?? (await this.fleshOutCard(cardId)) }
     if (!card.assigning) this.askToAssign(card)
