@@ -10,6 +10,8 @@ import type { FieldsOf } from '../../../src/shared/channels/actions'
 import type { CardPlanAnswer } from '../../../src/shared/planning/cardPlans'
 import { atEnd } from '../../kit/cleanup'
 import { failure, hold, scriptedModel, type ScriptedModel, tool } from '../../kit/model'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
 import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
 
 let model: ScriptedModel
@@ -124,6 +126,20 @@ test('planning that a quit cut off begins again', async () => {
     () => expect(team.cardOf('prices').plan).toMatchObject({ status: 'no-fit', reason: 'Nobody cooks.' }),
     TURNS,
   )
+})
+
+test('no planner is paid to find that a lead is alone', async () => {
+  team = teamOf(await openOffice(await temporaryProject()))
+  add('prices')
+  await planned()
+  expect(team.cardOf('prices').plan).toMatchObject({ status: 'no-fit' })
+  model.replies(answer({ outcome: 'duplicate', cardId: 'prices' }))
+  add('the prices')
+  await planned()
+  expect(team.cardOf('the prices').plan).toMatchObject({ status: 'duplicate', of: 'prices' })
+  decide('the prices', 'keep')
+  await planned()
+  expect(team.cardOf('the prices').plan).toMatchObject({ status: 'no-fit' })
 })
 
 test('two are planned at a time, and an answer for a card that was taken or deleted is dropped', async () => {

@@ -199,6 +199,10 @@ const askPlanner = async (
   const { board, state } = office
   const candidates = planCandidates(card, board.list, Date.now())
   const team = office.reportsOf(office.leadId).map(({ info: { id, name, role } }) => ({ id, name, role }))
+  if (!team.length && (skipCheck || !candidates.length)) {
+    // Nobody could take it, and no other card could have it: only one answer is left, and a planner would be paid for it.
+    return { accepted: { answer: { outcome: 'no-fit' }, read: [] } }
+  }
   const scene = { cardId: card.id, board, tasks: state.tasks, teamIds: team.map(({ id }) => id), skipCheck }
   const known = new Map([card, ...candidates].map(each => [each.id, each]))
   let accepted: Accepted | undefined
