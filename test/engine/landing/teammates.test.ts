@@ -123,6 +123,47 @@ test('what gave way to a teammate’s run never lands in its place, and is there
   expect(await shop.inCheckout('menu', 'cat menu.md')).toBe('Half a soup')
 })
 
+test.each(['open', 'closed'])(
+  'what was done on another computer isn’t done again here, once git brings that while the project is %s',
+  async state => {
+    const shop = await openShop()
+    await shop.begin('running', { 'menu.md': 'Half a soup\n' })
+    shop.office.updateTask(shop.taskOf('running'), { turnsUsed: 1 })
+    await shop.begin('queued')
+    shop.office.updateTask(shop.taskOf('queued'), { status: 'queued' })
+    const tasks = ['running', 'queued'].map(shop.taskOf)
+    const { branch } = shop.checkoutOf('running')
+    shop.office.flushBoard()
+    const cards = shop.office.board.list.map(card => ({
+      ...card,
+      column: 'done',
+      taskId: `theirs-${card.id}`,
+      updatedAt: card.updatedAt + 1,
+    }))
+    if (state === 'closed') {
+      flushSaves()
+      shop.office.dispose()
+    }
+    await shop.write({ '.halvo/board.json': JSON.stringify({ cards }) })
+    const here = state === 'closed' ? shopOf(await shop.reopen(), shop) : shop
+    here.office.readChangedFiles(new Set())
+
+    const result = 'It was done on another computer.'
+    await vi.waitFor(() => {
+      const ended = tasks.map(({ id }) => here.office.taskById(id))
+      expect(ended).toMatchObject(tasks.map(() => ({ status: 'superseded', result })))
+    }, TURNS)
+    expect(here.notesOf('ada').slice(-2)).toEqual([
+      `Stopped “running”: it was done on another computer. What was done here is kept on the branch ${branch}.`,
+      '“queued” was done on another computer.',
+    ])
+    await here.quiet()
+    expect(here.office.mustGet('ada').queue).toEqual([])
+    expect(here.cardOf('running')).toMatchObject({ column: 'done', taskId: 'theirs-running' })
+    expect(await here.subjects()).toEqual(['First commit'])
+  },
+)
+
 test('work on a branch lands when git brings a board on which its card is done', async () => {
   const shop = await openShop()
   for (const id of ['menu', 'sign', 'list']) await shop.finish(id, { [`${id}.md`]: 'Soup\n' }, BY_ROBIN)

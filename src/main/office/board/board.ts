@@ -164,6 +164,7 @@ export const boardMethods = {
     this.board.replaceAll(brought)
     this.hasBroughtCards = true
     this.emit({ type: 'cards', cards: this.settleCards().cards, ids: this.board.ids })
+    this.followBrought(brought, before)
     this.landBrought(brought, before)
     this.replanBrought(before)
     this.keepGoodBoard()
@@ -253,6 +254,7 @@ export const boardMethods = {
     }
     this.askForDeleted(brought, before)
     this.soon(() => {
+      this.followBrought(brought, before)
       this.landBrought(brought, before)
       this.replanBrought(before)
     })

@@ -1,6 +1,7 @@
 /**
- * Runs of cards that a team shares. Several computers may start one card at the same moment: the first keeps it, and
- * the others give way, however late they hear of that. Their work is kept.
+ * Runs of cards that several computers have: a team's, or those of one person whose board travels with git. They may start
+ * one card at the same moment: the first keeps it, and the others give way, however late they hear of that. Their work is
+ * kept.
  */
 import { setTimeout as pause } from 'node:timers/promises'
 import { MINUTE } from '../../../shared/basics/durations'
@@ -104,6 +105,17 @@ export const teamRunsMethods = {
     return isPutOff || (isRival && (this.gettingReady().has(task.id) || task.id < taskId))
   },
 
+  /** Leaves the cards to other computers that ran them since, by the board that git brought. An older one says nothing. */
+  followBrought(this: Office, brought: readonly BoardCard[], before: readonly BoardCard[]): void {
+    const known = new Map(before.map(card => [card.id, card]))
+    for (const card of brought) {
+      const { taskId, updatedAt = 0 } = known.get(card.id) ?? {}
+      const mine = this.taskById(taskId)
+      const hasAnother = card.taskId !== undefined && card.taskId !== taskId && !this.taskById(card.taskId)
+      if (mine && hasAnother && card.updatedAt > updatedAt) this.followRun(card, mine)
+    }
+  },
+
   /** A card that has a task here was started, or finished, on another computer. */
   followRun(this: Office, { id, title, column }: BoardCard, task: Task): void {
     const { agentId, status } = task
@@ -117,10 +129,18 @@ export const teamRunsMethods = {
     this.updateTask(task, { runOf: id })
     const branch = this.state.worktrees.get(id)?.branch
     if (status === 'done' && branch && isFinishedColumn(column)) {
-      const text = `“${title}” was done on a teammate's computer too, and theirs counts. What was done here is kept on the branch ${branch}.`
+      const text = `“${title}” was done on ${this.otherComputer()} too, and that counts. What was done here is kept on the branch ${branch}.`
       this.addMessage(agentId, { kind: 'note', tone: 'info', text })
     }
     this.leaveCheckout(id)
+  },
+
+  /** Whose computer has a card, as far as is known. */
+  otherComputer(this: Office, userId?: string): string {
+    if (!this.isShared()) return 'another computer'
+    const { name } = this.people().find(person => person.userId === userId) ?? {}
+    const isMine = userId !== undefined && userId === this.sync?.userId
+    return `${isMine ? 'your other' : name ? `${name}'s` : "a teammate's"} computer`
   },
 
   /** Ends a task whose card another computer has by now. */
@@ -128,9 +148,7 @@ export const teamRunsMethods = {
     const { agentId, turnsUsed } = task
     const card = this.board.get(cardId)
     if (!card) return
-    const { name } = this.people().find(person => person.userId === userId) ?? {}
-    const isMine = userId !== undefined && userId === this.sync?.userId
-    const where = `${isMine ? 'your other' : name ? `${name}'s` : "a teammate's"} computer`
+    const where = this.otherComputer(userId)
     const isOver = isFinishedColumn(card.column)
     const becomes = `${isOver ? 'was done' : 'runs'} on ${where}`
     const hasBegun = turnsUsed !== undefined
@@ -146,7 +164,7 @@ export const teamRunsMethods = {
     const branch = this.state.worktrees.get(cardId)?.branch
     const text = hasBegun
       ? `Stopped “${card.title}”: it ${becomes}. What was done here is kept${branch ? ` on the branch ${branch}` : ''}.`
-      : `“${card.title}” ${becomes}, which started it first.`
+      : `“${card.title}” ${becomes}${isOver ? '' : ', which started it first'}.`
     this.addMessage(agentId, { kind: 'note', tone: 'info', text })
     this.leaveCheckout(cardId)
     this.refreshWaiting(agentId)
