@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -192,6 +193,30 @@ test('a project whose folder is renamed while it is open goes on there, and leav
   expect(await add('near/bakery')).toBe(id)
   expect(offices.get(id)?.hasFolder()).toBe(true)
   expect(offices.get(id)?.board.list.map(({ title }) => title)).toEqual([...titles, 'Cloned'])
+})
+
+test('a project goes on where the person has copied their home to, and no other one does', async () => {
+  mkdirSync(join(root, 'home/work/site'), { recursive: true })
+  const id = await add('home/work/site', 'Website')
+  const office = offices.get(id) ?? expect.fail()
+  office.saveCard({ id: 'menu', title: 'Menu' })
+  const path = join(root, 'home/.halvo/worktrees/site/menu')
+  office.keepCheckout('menu', { path, branch: 'halvo/menu-menu', base: 'dev', sessions: {}, setup: '' })
+  office.dispose()
+  offices.clear()
+  flushSaves()
+  cpSync(join(root, 'home'), join(root, 'new'), { recursive: true })
+  rmSync(join(root, 'home'), { recursive: true })
+  setEnvironment({ HOME: join(root, 'new') })
+  mkdirSync(join(root, 'new/another/site'), { recursive: true })
+  loadProjects()
+  expect(names()).toEqual([])
+
+  expect(await add('new/another/site')).not.toBe(id)
+  expect(await add('new/work/site')).toBe(id)
+  const next = offices.get(id) ?? expect.fail()
+  expect(next.state.worktrees.get('menu')?.path).toBe(join(root, 'new/.halvo/worktrees/site/menu'))
+  expect(names()).toEqual(['site', 'Website'])
 })
 
 test("another client's folder that comes in a project's place is another project, and gets nothing of it", async ({

@@ -1,17 +1,18 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
 import { existsSync } from 'node:fs'
-import { basename, dirname, resolve } from 'node:path'
+import { basename, dirname, relative, resolve, sep } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { grouped } from '../../../shared/basics/lists'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { isText } from '../../../shared/basics/shapes'
+import { homeFolder } from '../../../shell/folders'
 import { projectsFile, removedProjectsFile, stateFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin, realPath } from '../../files/isWithin'
 import { folderMark, foldersIn, isInPlace, renamedAbove } from '../../files/projectPlace'
 import { takeTrustAlong } from '../../files/project/folderTrust'
 import { readSettings } from '../../files/project/projectSettings'
-import { holdsOthersWork, workKept } from '../../files/project/whoseWork'
+import { holdsOthersWork, holdsWorkOf, workKept } from '../../files/project/whoseWork'
 import { readJson, saveSoon, writeJson } from '../../files/store'
 import { send } from '../send'
 import { app, offices } from '../state'
@@ -139,12 +140,19 @@ export const projectMovedTo = (folder: string): Project | undefined => {
   )
 }
 
-/** The project that was in a folder before it was removed, its drive was taken away, or the folder was moved. */
+/**
+ * The project that was in a folder before it was removed, its drive was taken away, or the folder was moved, alone or with
+ * all that the person has.
+ */
 export const formerProjectAt = (folder: string): Project | undefined => {
   const ids = new Set(app.projects.map(({ id }) => id))
   const unlisted = [...missingProjects, ...removedProjects()].filter(({ id }) => !ids.has(id))
   const there = unlisted.filter(project => !isAnothersNow(project))
-  const former = findAt(there.filter(isBack), folder) ?? findAt(there, folder) ?? findMoved(unlisted, folder)
+  const former =
+    findAt(there.filter(isBack), folder) ??
+    findAt(there, folder) ??
+    findMoved(unlisted, folder) ??
+    findCarried(unlisted, folder)
   const isLinked = app.projects.some(({ share }) => share && share.remoteId === former?.share?.remoteId)
   // Of two projects with one shared copy, each would take the other's changes for its own.
   return former && isLinked ? { ...former, share: undefined } : former
@@ -175,6 +183,22 @@ const findAt = (projects: readonly Project[], folder: string): Project | undefin
 const findMoved = (projects: readonly Project[], folder: string): Project | undefined => {
   const mark = folderMark(folder)
   return projects.find(project => mark && project.mark === mark && folderMark(project.folder) !== mark)
+}
+
+/**
+ * The project that was in the same place of another home, which isn't here: the person has copied theirs to a new computer,
+ * where it has another name. All folders there are new ones, so only the cards tell that it is the same project.
+ */
+const findCarried = (projects: readonly Project[], folder: string): Project | undefined => {
+  const [home, place] = [homeFolder(), resolve(folder)]
+  if (place === home || !isWithin(home, place)) return undefined
+  const way = sep + relative(home, place)
+  return projects.find(
+    project =>
+      project.folder.endsWith(way) &&
+      !existsSync(project.folder) &&
+      holdsWorkOf(folder, workKept(stateFile(project.id))),
+  )
 }
 
 /**

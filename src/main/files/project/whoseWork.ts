@@ -44,6 +44,12 @@ export const holdsOthersWork = (folder: string, own: Work): boolean => {
   )
 }
 
+/** Whether a folder has some of the project's cards on its board. */
+export const holdsWorkOf = (folder: string, { cards }: Work): boolean => {
+  const known = new Set(cards)
+  return cardsIn(boardPath(folder)).some(id => known.has(id))
+}
+
 const nameIn = (place: string | undefined): readonly string[] => place?.split('/').slice(-1) ?? []
 
 const cardsIn = (board: string): readonly string[] => {
