@@ -14,22 +14,36 @@ export const API_ERROR_TEXT: ReadonlyMap<string, string> = new Map([
 ])
 
 /** The same where no answer ever came, by Claude Code's last words: then the servers aren't to blame. */
-export const unreachedText = (said: string): string | undefined =>
-  isUnreached(said)
+export const unreachedText = (said: string): string | undefined => {
+  if (isIntercepted(said)) return `${INTERCEPTED}, then ask again.`
+  return isUnreached(said)
     ? "Claude couldn't be reached, 5 tries in a row. Check your internet connection, then ask again."
     : undefined
+}
+
+/** What the person can do where the network itself answers, such as one that first has its terms accepted. */
+export const INTERCEPTED =
+  "Something on this network answers in Claude's place. In a hotel or on a train, it may first want something of you: open any page in your browser"
 
 /** A failed request as the person reads it, by Claude Code's last words and its name for the failure. */
 export const apiErrorText = (said: string, kind = ''): string =>
   accountProblem(said) ? said : (unreachedText(said) ?? API_ERROR_TEXT.get(kind) ?? said)
 
 /** Whether a program failed because it couldn't reach its model's service. */
-export const isUnreached = (error: string): boolean => UNREACHED.test(error)
+export const isUnreached = (error: string): boolean => UNREACHED.test(error) || isIntercepted(error)
+
+/** Whether something on the way answered instead: with a page of its own, or a certificate that isn't the service's. */
+export const isIntercepted = (error: string): boolean => INTERCEPTS.test(error)
+
+const INTERCEPTS =
+  /empty or malformed response \(HTTP 200\)|Unable to connect to API: .*\bcertificate\b|\b511 Network Authentication/i
 
 /** The system's own names for it, Codex's words, and those of the ssh that leads to a runner. */
 const UNREACHED = new RegExp(
   [
     String.raw`\b(?:ECONN[A-Z]+|ENOTFOUND|EAI_AGAIN|ENET[A-Z]+|EHOST[A-Z]+|ETIMEDOUT|EPIPE)\b`,
+    // A connection that fell silent, which an open one does when the network goes.
+    '^(?:API Error: )?Request timed out',
     'error sending request for url',
     'ssh: (?:connect to host|Could not resolve hostname)',
     String.raw`\b(?:closed|reset) by (?:remote host|\S+ port \d+)`,
@@ -62,7 +76,8 @@ const ACCOUNT = new RegExp(
     'please run /login',
     'in(?:valid|correct) (?:x-)?api[ -]key',
     'authentication[ _]error',
-    'authentication required',
+    // A network asks for that in its own name.
+    '(?<!network )authentication required',
     'oauth token (?:has )?expired',
     'unauthori[sz]ed',
     'add your api key',

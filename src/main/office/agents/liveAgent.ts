@@ -15,6 +15,15 @@ import type { ClaudeRun } from '../turns/claude/claudeRun'
 import type { TurnInput } from '../turns/claude/turnInput'
 import type { Budget } from '../turns/claude/turnResult'
 
+/** How a turn ended that its model's service left without an answer. */
+export type Cutoff = {
+  /** It had answers before. */
+  readonly wasHeard: boolean
+  readonly text: string
+  /** Something on the way answered instead. */
+  readonly isIntercepted?: boolean | undefined
+}
+
 /** An Office's entry for one agent. */
 export type LiveAgent = {
   config: AgentConfig
@@ -59,8 +68,8 @@ export type LiveAgent = {
   hitLimit?: true | undefined
   /** The turn under way ended because a budget is used up that holds back everything. */
   hitBudget?: true | undefined
-  /** The turn under way ended without an answer of its model's service, in these words; `wasHeard` when it had one before. */
-  unreached?: { readonly wasHeard: boolean; readonly text: string } | undefined
+  /** The turn under way ended without an answer of its model's service. */
+  unreached?: Cutoff | undefined
   /** What the person added to the turn under way, when that has no task, and the agent has read. */
   added?: readonly string[] | undefined
   /** The teammate whose turn is under way may drive the agent no longer, so the turn isn't run again. */

@@ -2,6 +2,7 @@
  * A model's service that doesn't answer, mostly because there is no network. That is no fault of the work: it waits in
  * its agent's queue, one turn after another tries for all, and the first answer has everything go on.
  */
+import { INTERCEPTED } from '../../../shared/accounts/apiErrors'
 import { CLAUDE, planName } from '../../../shared/accounts/plans'
 import { MINUTE } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
@@ -59,7 +60,9 @@ export const unreachedMethods = {
     const until = Date.now() + (PAUSES_MS[tries] ?? Math.max(...PAUSES_MS))
     this.unreached.set(runtime, { until, tries: tries + 1, told: new Set([...(told ?? []), agentId]) })
     if (!told?.has(agentId)) {
-      const text = `${this.whoAnswers(runtime)} doesn't answer. The work goes on by itself as soon as it does.`
+      const text = agent.unreached.isIntercepted
+        ? `${INTERCEPTED}. The work goes on by itself after that.`
+        : `${this.whoAnswers(runtime)} doesn't answer. The work goes on by itself as soon as it does.`
       this.addMessage(agentId, { kind: 'note', tone: 'error', text, endsTurn: true })
     }
     if (this.planStatesNow().every(plan => this.unreached.has(plan.runtime)))

@@ -26,10 +26,10 @@ export const runEndMethods = {
     if (message.is_error && agent.abort?.signal.aborted) return undefined
 
     const ending = endingOf(message, { ...this.runOf(agent), isEmpty })
-    const { result, note, park, limit, isUnreached, isBudgetUsed } = ending
+    const { result, note, park, limit, isUnreached, isIntercepted, isBudgetUsed } = ending
     if (park) agent.pendingPark = park
     if (isBudgetUsed) this.waitForBudget(agent)
-    if (isUnreached) agent.unreached = { wasHeard, text: result.text }
+    if (isUnreached) agent.unreached = { wasHeard, text: result.text, isIntercepted }
     else this.noteReached(CLAUDE)
     if (note && !isUnreached)
       this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })

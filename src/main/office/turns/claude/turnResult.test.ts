@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { plainTurnError } from '../../../../shared/chat/turnErrors'
 import { endingOf, type Run, type RunEnd } from './turnResult'
 
 const NOON = new Date(2025, 2, 1, 12).getTime()
@@ -25,6 +26,12 @@ test.each<[string, RunEnd, Run, string | undefined]>([
   [
     'no network',
     replied("API Error: Can't reach the API server — check your internet or DNS (ENOTFOUND)", true),
+    { apiError: 'server_error' },
+    "Claude couldn't be reached, 5 tries in a row. Check your internet connection, then ask again.",
+  ],
+  [
+    'a connection that fell silent',
+    replied('Request timed out. No data arrived for more than 5 minutes. If a proxy holds …', true),
     { apiError: 'server_error' },
     "Claude couldn't be reached, 5 tries in a row. Check your internet connection, then ask again.",
   ],
@@ -86,4 +93,17 @@ test('a used-up plan is known by the session’s own word, not by the text of an
   const limit = { until: NOON + 48 * HOUR }
   expect(endingOf(replied(text, true), { limit })).toEqual({ result: { ok: false, text }, limit })
   expect(endingOf(replied('Spending limit reached', true), {}).limit).toBeUndefined()
+})
+
+test.each([
+  'API Error: API returned an empty or malformed response (HTTP 200) — check for a proxy or gateway',
+  'API Error: Unable to connect to API: Self-signed certificate detected (DEPTH_ZERO_SELF_SIGNED_CERT).',
+  'API Error: Unable to connect to API: SSL certificate hostname mismatch',
+  'API Error: 511 Network Authentication Required. This is a server-side issue, usually temporary',
+])('a network that answers in Claude’s place is no fault of the work or the account: %s', said => {
+  const ending = endingOf(replied(said, true), { apiError: 'server_error', task })
+  expect(ending).toMatchObject({ isUnreached: true, isIntercepted: true })
+  expect(ending.note).toContain('open any page in your browser, then ask again.')
+  // The Focused view shows it as it is.
+  expect(plainTurnError(ending.note ?? '')).toBeUndefined()
 })

@@ -4,6 +4,7 @@ import {
   accountProblem,
   accountReason,
   API_ERROR_TEXT,
+  isIntercepted,
   needsCredit,
   unreachedText,
 } from '../../../../shared/accounts/apiErrors'
@@ -46,6 +47,8 @@ export type Ending = {
   readonly isBudgetUsed?: true
   /** The model's service didn't answer, which is no fault of the work. */
   readonly isUnreached?: true
+  /** Something on the way answered in its place. */
+  readonly isIntercepted?: true
 }
 
 /** Where no run of work says so already. */
@@ -66,7 +69,9 @@ export const endingOf = (message: RunEnd, run: Run): Ending => {
   if (accountProblem(said)) return failed(said)
   const unreached = unreachedText(said)
   const text = unreached ?? API_ERROR_TEXT.get(run.apiError ?? '')
-  if (text && (unreached || run.apiError === 'overloaded')) return { ...failed(text), isUnreached: true }
+  if (text && (unreached || run.apiError === 'overloaded')) {
+    return { ...failed(text), isUnreached: true, ...(isIntercepted(said) && { isIntercepted: true }) }
+  }
   if (text || message.subtype === 'success') return failed(text ?? said)
   return stopped(message, run)
 }
