@@ -1,9 +1,11 @@
 /** Work whose model's service doesn't answer. */
+import { once } from 'node:events'
 import { mkdirSync, renameSync } from 'node:fs'
 import { rename, rmdir } from 'node:fs/promises'
+import { createServer } from 'node:http'
 import { expect, test, vi } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
-import { setEnvironment } from '../../kit/cleanup'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { openHeldTeam, restart } from '../../kit/heldTurns'
 import { failure, hold, scriptedModel } from '../../kit/model'
 import { openTeam } from '../../kit/team'
@@ -191,30 +193,48 @@ test.each(['stopped', 'refused'])('the next card tries at once when the one that
   expect(team.taskOf('b').waitsFor).toBeUndefined()
 })
 
-test('a card that never reached Claude goes on where it was, and nothing counts against it', async () => {
-  const model = await scriptedModel()
-  setEnvironment({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:1', CLAUDE_CODE_MAX_RETRIES: '0' })
-  const team = await openTeam()
-  const { office } = team
-  team.set({ reviewMode: 'off' })
-  team.start('menu')
-  await vi.waitFor(() => expect(team.notesOf('ada')).toEqual([NOTE]))
-  await team.idle()
-  expect(team.taskOf('menu')).toMatchObject({ status: 'queued', turnsUsed: 0 })
-  expect([team.cardOf('menu').column, office.recentBadRuns('menu')]).toEqual(['doing', 0])
+/** A network that shows a page of its own until its terms are accepted. */
+const openPortal = async (): Promise<string> => {
+  const server = createServer((_, response) =>
+    response.setHeader('content-type', 'text/html').end('<p>Hello'),
+  )
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  atEnd(() => server.close())
+  const address = server.address()
+  return `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`
+}
 
-  // Who writes in the chat hears at once that it failed, and tries for all.
-  office.sendUserMessage('ada', 'Hello?')
-  await team.idle()
-  expect(team.notesOf('ada').at(-1)).toContain('Check your internet connection, then ask again.')
-  setEnvironment({ ANTHROPIC_BASE_URL: model.url })
-  model.on(/Hello again/, 'Hello.')
-  model.on(/Do menu\./, 'Done.')
-  model.on(/\[Task update\]/, 'Good.')
-  office.sendUserMessage('ada', 'Hello again')
-  await team.taskIs('menu', 'done')
-  expect(team.taskOf('menu').turnsUsed).toBe(1)
-})
+test.each([
+  ['no network', () => 'http://127.0.0.1:1', "Claude doesn't answer.", 'Check your internet connection'],
+  ['a hotel’s page', openPortal, "Something on this network answers in Claude's place.", 'open any page'],
+])(
+  'a card that finds %s goes on where it was, and nothing counts against it',
+  async (_, open, note, advice) => {
+    const model = await scriptedModel()
+    setEnvironment({ ANTHROPIC_BASE_URL: await open(), CLAUDE_CODE_MAX_RETRIES: '0' })
+    const team = await openTeam()
+    const { office } = team
+    team.set({ reviewMode: 'off' })
+    team.start('menu')
+    await vi.waitFor(() => expect(team.notesOf('ada')).toEqual([expect.stringContaining(note)]))
+    await team.idle()
+    expect(team.taskOf('menu')).toMatchObject({ status: 'queued', turnsUsed: 0 })
+    expect(team.taskOf('menu').idleTurns ?? 0).toBe(0)
+    expect([team.cardOf('menu').column, office.recentBadRuns('menu')]).toEqual(['doing', 0])
+
+    // Who writes in the chat hears at once that it failed, and tries for all.
+    office.sendUserMessage('ada', 'Hello?')
+    await team.idle()
+    expect(team.notesOf('ada').at(-1)).toContain(advice)
+    setEnvironment({ ANTHROPIC_BASE_URL: model.url })
+    model.on(/Hello again/, 'Hello.')
+    model.on(/Do menu\./, 'Done.')
+    model.on(/\[Task update\]/, 'Good.')
+    office.sendUserMessage('ada', 'Hello again')
+    await team.taskIs('menu', 'done')
+    expect(team.taskOf('menu').turnsUsed).toBe(1)
+  },
+)
 
 test('a message that comes too late for a reply, and then reaches nobody, says so', async () => {
   const model = await scriptedModel()

@@ -251,7 +251,9 @@ export const claudeTurnMethods = {
       this.noteChatted(agent, turn)
       // The line under the turn only names them.
       await this.noteWritten(agent, turn).catch(() => undefined)
-      if (turn.taskId) await this.noteProgress(turn)
+      // That nobody answered says nothing of how the work gets on.
+      const wasHeard = agent.unreached?.wasHeard ?? true
+      if (turn.taskId && wasHeard) await this.noteProgress(turn)
     } finally {
       agent.turn = undefined
       this.dropPermissions(agent.info.id)
