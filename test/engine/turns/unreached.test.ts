@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { openHeldTeam, restart } from '../../kit/heldTurns'
-import { failure, hold, scriptedModel } from '../../kit/model'
+import { cut, failure, hold, scriptedModel } from '../../kit/model'
 import { openTeam } from '../../kit/team'
 
 const NOTE = "Claude doesn't answer. The work goes on by itself as soon as it does."
@@ -252,4 +252,21 @@ test('a message that comes too late for a reply, and then reaches nobody, says s
     'Here it is.',
     [expect.stringContaining('Check your internet connection, then ask again.')],
   ])
+})
+
+test('answers that break off are asked for less and less often, since each is paid for', async () => {
+  const model = await scriptedModel()
+  setEnvironment({ CLAUDE_CODE_MAX_RETRIES: '0' })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  const team = await openTeam()
+  const { office } = team
+  model.on(/Do menu\.|continue where you left off/, 'The menu is', cut, failure(500, 'read ECONNRESET'))
+  team.start('menu')
+  for (const tries of [1, 2, 3]) {
+    await vi.waitFor(() => expect(office.unreached.get('claude')?.tries).toBe(tries), { timeout: 20_000 })
+    await team.idle()
+    vi.setSystemTime(office.unreached.get('claude')?.until ?? 0)
+    office.wakeQueues()
+  }
+  expect(team.notesOf('ada')).toEqual([NOTE])
 })

@@ -48,6 +48,8 @@ export const streamMethods = {
         return undefined
       }
       case 'stream_event':
+        // Not before an answer is whole: one that breaks off is paid for, and would have the next tried without a pause.
+        if (message.event.type === 'message_stop' && agent.turn) this.noteReached(agent.turn.runtime)
         this.showPart(agent, message.event)
         return undefined
       case 'assistant':
@@ -122,10 +124,7 @@ export const streamMethods = {
     if (agent.turn) noteTrouble(agent.turn, error)
     // These words are Claude Code's own, and the run's result brings them again.
     if (error) return
-    if (agent.turn) {
-      this.countAnswer(agent.turn, message.id)
-      this.noteReached(agent.turn.runtime)
-    }
+    if (agent.turn) this.countAnswer(agent.turn, message.id)
     for (const block of message.content) {
       if (agent.turn && block.type === 'text') agent.turn.said = block.text
       if (block.type === 'tool_use') this.takeToolUse(agent, block)
