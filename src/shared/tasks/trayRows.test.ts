@@ -51,4 +51,6 @@ test("a tray has its agent's tasks in the order of the work, and a finished one 
       ?.map(row => row.card.id)
   expect(adas(2399)).toEqual(['finished', 'running', 'next', 'later', 'failed'])
   expect(adas(2400)).toEqual(['running', 'next', 'later', 'failed'])
+  // It finished while the clock ran ahead, which was set right since.
+  expect(adas(999)).toEqual(['running', 'next', 'later', 'failed'])
 })

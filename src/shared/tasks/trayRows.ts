@@ -1,7 +1,7 @@
 /** Trays: the tasks that each agent works on, has before it, or has stopped with. */
 import type { AgentInfo } from '../agents/agents'
 import { grouped } from '../basics/lists'
-import type { Timestamp } from '../basics/timestamp'
+import { isRecent, type Timestamp } from '../basics/timestamp'
 import type { BoardCard, CardWait, ParkReason } from '../board/board'
 import type { BlockedBy } from '../board/waitStatus'
 import { waitStatus } from '../board/waitStatus'
@@ -87,7 +87,7 @@ export const agentTaskRows = (
   const done: TrayRow[] = []
   for (const card of office.board) {
     const task = findTask(office.tasks, card.taskId)
-    if (task?.status === 'done' && now - task.updatedAt < DONE_LINGER_MS)
+    if (task?.status === 'done' && isRecent(task.updatedAt, DONE_LINGER_MS, now))
       done.push({ card, task, state: 'done', line: 'Done' })
   }
   const rows = [...done, ...trayRows(office, lineOf)].filter(({ task }) => task)
