@@ -61,10 +61,23 @@ export const isSignInKept = async (): Promise<boolean> => {
   return (await sessionStore.getItem(storageKey(await connect()))) !== null
 }
 
-/** What proves the sign-in that is kept here. The library would ask the server for a newer one if it is old. */
+/** What proves the sign-in that is kept here. */
 export const keptToken = async (): Promise<string | undefined> => {
+  const { access_token: token } = await keptSignIn()
+  return isText(token) ? token : undefined
+}
+
+/** Whose sign-in is kept here, also after days without the server. */
+export const keptUserId = async (): Promise<string | undefined> => {
+  if (!hasServer()) return undefined
+  const { user } = await keptSignIn()
+  return isRecord(user) && isText(user.id) ? user.id : undefined
+}
+
+/** The library would ask the server for a newer one if it is old. */
+const keptSignIn = async (): Promise<Readonly<Record<string, unknown>>> => {
   const kept: unknown = JSON.parse((await sessionStore.getItem(storageKey(await connect()))) ?? 'null')
-  return isRecord(kept) && isText(kept.access_token) ? kept.access_token : undefined
+  return isRecord(kept) ? kept : {}
 }
 
 /** Throws what the server refused, in its own words where those are for people. */

@@ -1,8 +1,10 @@
 /** What a team's agents used: each turn is recorded on the server, which adds them up. */
+import { randomUUID } from 'node:crypto'
 import { DAY } from '../../shared/basics/durations'
 import { type MonthSpend, MOST_USAGE_EVENTS, type UsageEvent } from '../../shared/server/teamServer'
 import { db, fail } from './client'
 import { loadNames, nameOf } from './names'
+import { keepUsage, sendUsage } from './unsentUsage'
 
 type TurnUsage = {
   readonly teamId: string
@@ -13,16 +15,13 @@ type TurnUsage = {
   readonly tokens: number
 }
 
-/** Never fails: the work is done, and a record that is lost is only missing from the team's figures. */
+/** Never fails: the work is done. What the server can't take now is recorded once it is back. */
 export const recordUsage = async (used: TurnUsage): Promise<void> => {
   const { teamId, projectId, agent, costUsd, tokens } = used
   if (!costUsd && !tokens) return
-  try {
-    const row = { team_id: teamId, project_id: projectId, agent, cost_usd: costUsd, tokens }
-    fail((await (await db()).from('usage_events').insert(row)).error)
-  } catch (error) {
-    console.error("Couldn't record usage", error)
-  }
+  const id = randomUUID()
+  await keepUsage({ id, team_id: teamId, project_id: projectId, agent, cost_usd: costUsd, tokens })
+  await sendUsage()
 }
 
 type Row = {
@@ -67,8 +66,9 @@ export const usage = async (teamId: string, days: number): Promise<readonly Usag
   }))
 }
 
-/** This month's dollars. */
+/** This month's dollars, with those that the server hadn't heard of. */
 export const monthSpend = async (teamId: string): Promise<MonthSpend> => {
+  await sendUsage()
   const { data, error } = await (await db()).rpc('month_spend', { t: teamId })
   fail(error)
   const { me, projects } = (data ?? {}) as {

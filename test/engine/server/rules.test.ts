@@ -3,6 +3,7 @@ import { setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { takeOwnComputer } from '../../kit/ownComputer'
 import { done, newPerson, newTeam, type Person, type TeamServer, teamServer } from '../../kit/teamServer'
+import { wireTo } from '../../kit/wire'
 
 let server: TeamServer
 let keyring: Record<string, string>
@@ -13,10 +14,12 @@ beforeAll(async () => {
 })
 
 /** The app's side of the server, with somebody signed in. */
-const startAs = async (person: Person) => {
-  setEnvironment({ ...server.env, ...keyring })
-  await takeOwnComputer(person)
+const startAs = async (person: Person, { url = server.url, known = '' } = {}) => {
+  setEnvironment({ ...server.env, TEAM_SERVER_URL: url, ...keyring })
+  const folder = await takeOwnComputer(person, known || undefined)
   return {
+    folder,
+    ...(await import('../../../src/main/files/store')),
     ...(await import('../../../src/main/server/signIn')),
     ...(await import('../../../src/main/server/rules')),
     ...(await import('../../../src/main/server/usage')),
@@ -107,4 +110,29 @@ it.runIf(hasKeyring)('gives back what the team used', async () => {
   expect(many.at(-1)).toMatchObject({ userName: 'Ben', projectName: 'Removed project' })
   expect(await app.usage(team, 1)).toHaveLength(721)
   expect(await app.monthSpend(team)).toEqual({ me: 1.25, projects: { [projectId]: 1.25 } })
+})
+
+it.runIf(hasKeyring)('counts what was used without a network once the server is back', async () => {
+  const [ana, ben] = [await newPerson('Ana'), await newPerson('Ben')]
+  const team = await newTeam(ana, ben)
+  const shared = { team_id: team, name: 'Shop' }
+  const { id: projectId } = done(await ana.db.from('projects').insert(shared).select('id').single())
+  const { url, set } = await wireTo(server.url)
+  const train = await startAs(ana, { url })
+  const used = { teamId: team, projectId, agent: 'Ada', costUsd: 1.25, tokens: 30 }
+  set('cut')
+  await train.recordUsage(used)
+  await train.recordUsage({ ...used, projectId: crypto.randomUUID() }) // The project has gone meanwhile.
+  await train.recordUsage({ ...used, costUsd: 2 })
+  await expect(train.monthSpend(team)).rejects.toThrow("Can't reach the team server")
+  train.flushSaves()
+  set('up')
+
+  // Somebody else on this computer doesn't pay for it.
+  const { folder: known } = train
+  expect(await (await startAs(ben, { url, known })).monthSpend(team)).toEqual({ me: 0, projects: {} })
+  const home = await startAs(ana, { url, known })
+  const spent = { me: 3.25, projects: { [projectId]: 3.25 } }
+  expect(await home.monthSpend(team)).toEqual(spent)
+  expect(await home.monthSpend(team)).toEqual(spent)
 })

@@ -190,7 +190,7 @@ const noteAccount = (account: Extract<EngineEvent, { type: 'account' }>['account
 /** Only what is used in a shared project counts toward a team's month. */
 const noteUsage = (project: Project, used: Extract<EngineEvent, { type: 'usage' }>): void => {
   const { share } = project
-  if (!share || !app.signedIn) return
+  if (!share) return
   const { agentName: agent, costUsd, tokens } = used
   const recorded = recordUsage({ teamId: share.teamId, projectId: share.remoteId, agent, costUsd, tokens })
   void recorded.then(() => refreshTeamSpend(project))
