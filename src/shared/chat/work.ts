@@ -38,6 +38,14 @@ export const pathsOf = ({
   ...byCommands,
 ]
 
+/** What a turn is said to have changed, and how many files more. What commands wrote stays when it is undone. */
+export const saidChanges = (
+  turn: TurnChanges,
+): { readonly paths: readonly string[]; readonly more: number } =>
+  turn.undone
+    ? { paths: pathsOf({ files: turn.files }), more: 0 }
+    : { paths: pathsOf(turn), more: turn.moreByCommands ?? 0 }
+
 /** A turn whose files have other paths by now. */
 export const withPaths = (turn: TurnChanges, pathNow: (path: string) => string): TurnChanges => ({
   ...turn,

@@ -3,6 +3,7 @@ import { useContext, useMemo } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { ChatMessage } from '../../../shared/chat/chat'
+import { saidChanges } from '../../../shared/chat/work'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { useSame } from '../../app/state/stable'
@@ -73,8 +74,8 @@ export const useMessageRules = ({
     return (turnIds: readonly string[]): number =>
       turns
         .filter(({ id }) => turnIds.includes(id))
-        .flatMap(({ files }) => files)
-        .filter(({ path }) => inProject(path, roots)).length
+        .map(saidChanges)
+        .reduce((sum, { paths, more }) => sum + paths.filter(path => inProject(path, roots)).length + more, 0)
   }, [folder, worktrees, turns])
 
   return { renderUser, renderOther, startsTurn, cardKeys, filesChanged }

@@ -2,7 +2,7 @@
 import { useContext, useState } from 'react'
 import { DATA_FOLDER, LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
-import { pathsOf } from '../../../shared/chat/work'
+import { saidChanges } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
@@ -33,13 +33,13 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const card = turn.taskId ? office.board.find(({ taskId }) => taskId === turn.taskId) : undefined
   const worktree = turn.landed ? undefined : card && checkoutOf(card, office.worktrees)
   const root = worktree?.path ?? folder
-  // What commands wrote stays when the turn is undone.
-  const files = pathsOf(turn.undone ? { files: turn.files } : turn)
+  const { paths, more } = saidChanges(turn)
+  const files = paths
     .filter(path => isBelow(path, folder) || (worktree && isBelow(path, worktree.path)))
     .map(path => ({ path, shown: within(path, root) }))
   if (!files.length) return null
 
-  const all = files.length + ((!turn.undone && turn.moreByCommands) || 0)
+  const all = files.length + more
   // A card's changes are read as a whole: where it works, or as it has landed.
   const commit = turn.landed && (turn.landed.commit ?? card?.landedAs)
   const whole = commit
