@@ -19,14 +19,20 @@ const LOCK = 'package-lock.json'
 /** Those that are there stay until the new ones are complete: npm would remove them before it downloads anything. */
 const installPackages = () => {
   removeNext()
-  console.log('Installing the packages. This takes a moment.')
+  console.log('Installing the packages. This takes a few minutes.')
   for (const name of ['package.json', LOCK, '.npmrc']) {
     if (existsSync(join(PROJECT, name))) cpSync(join(PROJECT, name), join(COPY, name))
   }
   // Npm leaves packages out when its settings or NODE_ENV say so; the build needs all of them.
   const all = '--include=dev --include=optional'
+  // Packages that were downloaded before are enough.
+  const way = isOffline() ? `${all} --offline` : all
   // Refusing the lock file, npm prints pages of help. If something else is wrong, the second try tells.
-  if (!run(`npm ci ${all}`, 'ignore')) {
+  if (!run(`npm ci ${way}`, 'ignore')) {
+    if (isOffline()) {
+      removeNext()
+      stop("The packages couldn't be downloaded: npm can't reach its registry. Is this computer online?")
+    }
     console.log('That failed, maybe over the lock file. Trying again without insisting on it.')
     if (!run(`npm install ${all}`)) {
       removeNext()
@@ -36,6 +42,17 @@ const installPackages = () => {
   }
   replacePackages(join(COPY, PACKAGES))
   removeNext()
+}
+
+/** Whether npm can't reach its registry. Installing, it would go on trying for many minutes before it says so. */
+const isOffline = () => {
+  const { stderr } = spawnSync('npm ping --fetch-retries=0 --fetch-timeout=20000', {
+    cwd: COPY,
+    shell: true,
+    encoding: 'utf8',
+    stdio: ['ignore', 'ignore', 'pipe'],
+  })
+  return /\b(?:EAI_AGAIN|ENOTFOUND|ENETUNREACH|EHOSTUNREACH|ECONNREFUSED)\b/.test(stderr)
 }
 
 const installChromium = () => {
@@ -49,8 +66,9 @@ const run = (command, errors = 'inherit') =>
   spawnSync(command, { cwd: COPY, shell: true, stdio: ['inherit', 'inherit', errors] }).status === 0
 
 await oneAtATime(async () => {
-  if (!hasPackages()) installPackages()
+  // Who has to see to it themselves hears so before the packages, which take minutes.
   if (!hasChromium()) installChromium()
+  if (!hasPackages()) installPackages()
   if (!process.argv.includes('--for-tests')) return
   if (wantedPackages().length && canInstall()) installOnDebian(wantedPackages())
   installLargePrograms()
