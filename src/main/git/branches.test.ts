@@ -263,6 +263,14 @@ test("git is turned on for somebody whom it doesn't know, and a quiet try that f
   expect(existsSync(join(nested.folder, '.git'))).toBe(false)
 })
 
+test('installed packages stay out of a first commit, also where nothing says so', async () => {
+  const files = { 'package.json': '{}', 'node_modules/menu/index.js': '', 'api/.venv/lib/soup.py': '' }
+  const { folder, git } = await temporaryProject({ git: false, files })
+  await turnOnGit(folder)
+  expect(await git('ls-files')).toBe('package.json')
+  expect(await git('status', '--short')).toBe('')
+})
+
 test('a project that is the person’s whole home gets no history of their keys', async () => {
   const { folder } = await temporaryProject({ git: false, files: { '.ssh/id_ed25519': 'KEY' } })
   setEnvironment({ HOME: folder })

@@ -9,12 +9,11 @@ import { git, type GitOptions, tryGit, TWO_MINUTES, WITH_HOOKS } from './git'
 import { literal } from './names'
 import { commitOf, hasHead, root } from './repository'
 import { isAnnounced, isStaged, isUntracked, statusEntries, trackedWithoutConflict } from './status'
-import { keepOutEnvFiles } from './turnOn'
+import { beforeFirstCommit } from './turnOn'
 
 export const gitInit = async (folder: string): Promise<void> => {
   await git(folder, ['init'])
-  await keepOwnListsOut(folder)
-  await keepOutEnvFiles(folder)
+  await beforeFirstCommit(folder)
 }
 
 export const gitStage = async (folder: string, paths: readonly string[]): Promise<void> => {

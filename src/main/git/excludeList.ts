@@ -25,7 +25,18 @@ export const keepOutOfCommits = async (folder: string, paths: readonly string[])
  */
 export const keepPythonsOut = async (folder: string): Promise<void> => {
   const list = listFor(folder)
-  if (list) await addMissing(list.file, ['__pycache__/', '.venv/'])
+  if (list) await addMissing(list.file, PYTHONS)
+}
+
+const PYTHONS = ['__pycache__/', '.venv/']
+
+/**
+ * The same, and installed packages, for a repository that the app makes: it can't say itself yet what stays out, and what is
+ * in its history once goes wherever it is pushed.
+ */
+export const keepInstalledOut = async (folder: string): Promise<void> => {
+  const list = listFor(folder)
+  if (list) await addMissing(list.file, [...PYTHONS, 'node_modules/'])
 }
 
 const lineOf = ({ prefix }: List, path: string): string => `/${escaped(prefix + path)}`

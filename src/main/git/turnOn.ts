@@ -7,13 +7,13 @@ import { homeFolder } from '../../shell/folders'
 import { readInFolder, writeInFolder } from '../files/inFolder'
 import { isWithin } from '../files/isWithin'
 import { isEnvFile } from './checkouts/setup'
-import { keepOutOfCommits, keepOwnListsOut } from './excludeList'
+import { keepInstalledOut, keepOutOfCommits, keepOwnListsOut } from './excludeList'
 import { A_MINUTE, git, gitCommitting, gitEntries } from './git'
 import { hasHead } from './repository'
 
 /**
- * Leaves the folder on "main" with all but its secrets in a first commit. `ignoreMedia` is for when nobody asked: large files
- * stay out, and a failure leaves no repository behind.
+ * Leaves the folder on "main" with all but its secrets and installed packages in a first commit. `ignoreMedia` is for when
+ * nobody asked: large files stay out, and a failure leaves no repository behind.
  */
 export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): Promise<void> => {
   const gitDir = join(folder, '.git')
@@ -24,8 +24,7 @@ export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): P
   if (ignoreMedia) appendIgnores(folder)
   try {
     await git(folder, ['init', '-b', 'main'])
-    await keepOwnListsOut(folder)
-    await keepOutEnvFiles(folder)
+    await beforeFirstCommit(folder)
     await git(folder, ['add', '-A'], A_MINUTE)
     await gitCommitting(folder, ['commit', '--allow-empty', '-m', 'First commit'])
   } catch (error) {
@@ -43,8 +42,15 @@ const holdsHome = (folder: string): boolean => {
   return existsSync(home) && isWithin(realpathSync(folder), realpathSync(home))
 }
 
+/** Has a new repository leave out what is nobody's work, and secrets. */
+export const beforeFirstCommit = async (folder: string): Promise<void> => {
+  await keepOwnListsOut(folder)
+  await keepInstalledOut(folder)
+  await keepOutEnvFiles(folder)
+}
+
 /** A history goes wherever the project is pushed, and nothing can be taken out of it again. */
-export const keepOutEnvFiles = async (folder: string): Promise<void> => {
+const keepOutEnvFiles = async (folder: string): Promise<void> => {
   const named = await gitEntries(folder, [
     'ls-files',
     '-z',
