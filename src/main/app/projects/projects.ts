@@ -49,7 +49,7 @@ export const loadProjects = (): void => {
 
 const missingText = ({ name, folder }: Project): string => {
   const why = existsSync(folder) ? 'another project is in the place of its folder' : "its folder isn't there"
-  return `“${name}” isn't in the list, because ${why}: ${folder}. Once the folder is back, start the app again.`
+  return `“${name}” isn't in the list, because ${why}: ${folder}. Once the folder is back, start the app again. If it lies elsewhere now, add it from there.`
 }
 
 /** Whether the folder in a project's place is the very one that it had there. */
