@@ -70,9 +70,9 @@ const ASIDES: readonly Rule[] = [
   },
 ]
 
-/** Codex and OpenCode ask for a session's title with the person's words, which a test's rule would match. */
+/** Codex asks for a session's title with the person's words, which a test's rule would match. OpenCode is kept from that. */
 const asksForTitle = ({ system, text }: ModelRequest): boolean =>
-  system.includes('You are a title generator') || `${system} ${text}`.includes('very short title')
+  `${system} ${text}`.includes('very short title')
 
 /** Starts a model that ends with the test. */
 export async function scriptedModel(): Promise<ScriptedModel> {

@@ -4,7 +4,7 @@ import type { Environment } from '../installFolders'
 import { ownKeys } from '../keys'
 import { acpRuntime, resolveAcp, RETIRED_RUNTIMES } from './catalogue'
 import { type HookJudge, openStepHook } from './codexHook'
-import { openCodeKeys } from './openCodeKeys'
+import { openCodeEnvironment } from './openCodeEnvironment'
 import type { Launch } from './protocol'
 
 export { AcpAgent } from './acpAgent'
@@ -56,7 +56,10 @@ export const guardsFor = async (
       ...(hook && { ...hook.env, CODEX_CONFIG: JSON.stringify({ ...CODEX_SETTINGS, ...hook.settings }) }),
       // It may run on any of the keys, and gives its commands all that it has.
       ...(mayBe('goose') && withKeysClosedToBash({ ...ownKeys(), BASH_ENV: process.env.BASH_ENV })),
-      ...(mayBe('opencode') && { ...openCodeKeys(), OPENCODE_PERMISSION: JSON.stringify(OPENCODE_ASKS) }),
+      ...(mayBe('opencode') && {
+        ...openCodeEnvironment(),
+        OPENCODE_PERMISSION: JSON.stringify(OPENCODE_ASKS),
+      }),
       // Without that it loads no tool servers.
       ...(mayBe('gemini') && isTrusted && { GEMINI_CLI_TRUST_WORKSPACE: 'true' }),
     },

@@ -1,6 +1,7 @@
 /**
- * How OpenCode gets the person's Anthropic key, on which it may run. It hands its whole environment to every command, so
- * a plugin of the app's takes the key out of that as OpenCode starts, and gives it to the provider that runs on it.
+ * What OpenCode is started with: settings of the app's, and the person's Anthropic key, on which it may run. It hands its
+ * whole environment to every command, so a plugin of the app's takes the key out of that as OpenCode starts, and gives it to
+ * the provider that runs on it.
  */
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -26,15 +27,20 @@ export const Keys = async () => ({
 })
 `
 
-/** The variables that it is to be started with; none without such a key. */
-export const openCodeKeys = (): Environment => {
+/** The variables that it is to be started with. */
+export const openCodeEnvironment = (): Environment => {
   const { [KEY]: key, OPENCODE_CONFIG_CONTENT: given = '{}' } = withKeys()
   const settings = parsedJson(given)
   // With settings that can't be added to, the commands would get the key.
-  if (!key || !isRecord(settings)) return { [KEY]: undefined }
+  if (!isRecord(settings)) return { [KEY]: undefined }
+  const { agent, plugin } = settings
+  const added = { ...settings, agent: { ...(isRecord(agent) && agent), ...NO_TITLES } }
+  if (!key) return { [KEY]: undefined, OPENCODE_CONFIG_CONTENT: JSON.stringify(added) }
   const file = join(userDataFolder(), 'opencode-keys.js')
   keepAs(file, PLUGIN)
-  const { plugin } = settings
   const plugins = [...(Array.isArray(plugin) ? plugin : []), pathToFileURL(file).href]
-  return { [KEY]: key, OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...settings, plugin: plugins }) }
+  return { [KEY]: key, OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...added, plugin: plugins }) }
 }
+
+/** It has a model name each new session, which nobody sees, and isn't in the costs that it tells. */
+const NO_TITLES = { title: { disable: true } }
