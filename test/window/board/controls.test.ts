@@ -216,7 +216,7 @@ test('a card starts only by its Start, which covers nothing, and says what becam
     {
       answers: {
         'card:start': (_, id) =>
-          id === 'who'
+          id === 'who' || id === 'none'
             ? { error: 'Ada is away' }
             : new Promise(resolve => drafts.set(id, () => resolve({ needsReview: true, draft: {} }))),
       },
@@ -258,7 +258,16 @@ test('a card starts only by its Start, which covers nothing, and says what becam
   await board.closed()
   await board.sees('Its drafted brief waits for you', face('nap'))
 
-  // Why a start failed is over once the card has started in another way.
+  // Why a start failed is over once the person has written the brief that was missing,
+  await page.click(`${face('none')} .start-button`)
+  await board.sees('Ada is away', face('none'))
+  send({
+    type: 'cards',
+    cards: [card('none', { order: 4, ...draftBrief, unassigned: 'Nobody was assigned.' })],
+  })
+  await board.sees('Nobody was assigned.', face('none'))
+
+  // and once the card has started in another way.
   await page.click(`${face('who')} .start-button`)
   await board.sees('Ada is away', face('who'))
   send({ type: 'cards', cards: [card('who', { assignee: 'ada', column: 'doing' })] })

@@ -1,6 +1,7 @@
 import { isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { isUnstartedColumn } from '../../../shared/board/board'
+import { isThin } from '../../../shared/board/fleshOut'
 import { openBlockers } from '../../../shared/board/waitStatus'
 import { canStart } from '../../../shared/tasks/startable'
 import type { Tasks } from '../../../shared/tasks/taskStates'
@@ -56,9 +57,14 @@ export const StartButton = (props: StartButtonProps) => {
 
 const BUSY_WORDS = { drafting: 'Fleshing out…', starting: 'Starting…' } as const
 
-/** How a card's last start failed, also when the lead found nobody for it. It is over once the card has started. */
+/**
+ * How a card's last start failed, also when the lead found nobody for it. It is over once the card has started, or has the
+ * brief that couldn't be drafted.
+ */
 export const StartError = ({ card, starter }: Pick<StartButtonProps, 'card' | 'starter'>) => {
-  const error = (isUnstartedColumn(card.column) && starter.errors[card.id]) || card.unassigned
+  const failure = starter.errors[card.id]
+  const isOver = !isUnstartedColumn(card.column) || (failure?.at === 'drafting' && !isThin(card))
+  const error = (!isOver && failure?.text) || card.unassigned
   return (
     error && (
       <CardLine announced="alert" tone="danger" wraps>

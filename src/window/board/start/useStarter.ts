@@ -17,10 +17,12 @@ type Startable = BriefSections & Pick<BoardCard, 'id' | 'taskId'>
 /** A brief is being written for it first, or it starts as it is. */
 type Busy = 'drafting' | 'starting'
 
+type StartFailure = { readonly text: string; readonly at: Busy }
+
 export type Starter = {
   /** By the card's id, like the errors. */
   readonly busy: IdRecord<Busy>
-  readonly errors: IdRecord<string>
+  readonly errors: IdRecord<StartFailure>
   /** With `force` it doesn't wait for the cards that it is blocked by. */
   readonly start: (card: Startable, force?: boolean, tasks?: Tasks) => Promise<void>
   /** Starts a card that was just added. A running sprint may get there first, which is as good. */
@@ -35,7 +37,7 @@ export const useStarter = (
   onNeedsReview: (cardId: string) => void = () => undefined,
 ): Starter => {
   const [busy, setBusy] = useState(() => idRecord<Busy>())
-  const [errors, setErrors] = useState(() => idRecord<string>())
+  const [errors, setErrors] = useState(() => idRecord<StartFailure>())
   const review = useStable(onNeedsReview)
 
   return useMemo(() => {
@@ -48,7 +50,9 @@ export const useStarter = (
       setBusy(before => withEntry(before, id, mode))
       setErrors(before => withoutEntry(before, id))
       const outcome = await ask(projectId).catch((error: unknown) => ({ error: errorText(error) }))
-      if (outcome && 'error' in outcome) setErrors(before => withEntry(before, id, outcome.error))
+      if (outcome && 'error' in outcome) {
+        setErrors(before => withEntry(before, id, { text: outcome.error, at: mode }))
+      }
       if (outcome && 'needsReview' in outcome) review(id)
       setBusy(before => withoutEntry(before, id))
     }
