@@ -72,7 +72,7 @@ export const git = async (
       {
         folder,
         input,
-        env: { ...process.env, ...UNATTENDED, ...env },
+        env: { ...PATIENCE, ...process.env, ...UNATTENDED, ...env },
         limitMs: timeoutMs,
         mostOutput: MOST_OUTPUT,
       },
@@ -184,6 +184,9 @@ export const agentGitEnv = async (folder: string): Promise<Environment> => {
 
 /** The repositories where git knows a name and an address. They may be gone after a failure, so git is asked again. */
 const identified = new Set<string>()
+
+/** A remote that says nothing for so long isn't there any more. Git itself would wait on, with all that waits for it. */
+const PATIENCE: Environment = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '120' }
 
 /** Makes git's messages ones that the app can read, and keeps git from waiting for a person or for a lock. */
 export const UNATTENDED: Environment = {

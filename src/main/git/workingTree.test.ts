@@ -1,8 +1,11 @@
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { atEnd, setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
 import { branchDiff, branchFileDiff } from './branchDiff'
 import { gitCommitStaged, gitDiscard, gitDiscardHunk, gitInit, gitStage, gitUnstage } from './changes'
@@ -313,4 +316,21 @@ test('a lock that another program holds for a moment is waited for, and one that
   expect(await git('status', '--short')).toBe('A  b.txt')
   await writeFile(lock, '')
   await expect(gitStage(folder, ['a.txt'])).rejects.toThrow('Another git process seems to be running')
+})
+
+test('a push to a remote that falls silent ends, and says so', async () => {
+  const server = createServer(socket => socket.on('error', () => undefined))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  atEnd(() => server.close())
+  const address = server.address()
+  const { folder, git } = await temporaryProject({ files: { a: 'a' } })
+  await git(
+    'remote',
+    'add',
+    'origin',
+    `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}/a.git`,
+  )
+  // Two minutes, unless somebody sets it.
+  setEnvironment({ GIT_HTTP_LOW_SPEED_TIME: '1' })
+  await expect(gitPush(folder)).rejects.toThrow('Operation too slow')
 })
