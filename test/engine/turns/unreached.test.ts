@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { openHeldTeam, restart } from '../../kit/heldTurns'
-import { cut, failure, hold, scriptedModel } from '../../kit/model'
+import { cut, failure, hold, scriptedModel, slowly } from '../../kit/model'
 import { openTeam } from '../../kit/team'
 
 const NOTE = "Claude doesn't answer. The work goes on by itself as soon as it does."
@@ -256,17 +256,22 @@ test('a message that comes too late for a reply, and then reaches nobody, says s
 
 test('answers that break off are asked for less and less often, since each is paid for', async () => {
   const model = await scriptedModel()
-  setEnvironment({ CLAUDE_CODE_MAX_RETRIES: '0' })
+  setEnvironment({ CLAUDE_CODE_MAX_RETRIES: '1' })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
   const team = await openTeam()
   const { office } = team
-  model.on(/Do menu\.|continue where you left off/, 'The menu is', cut, failure(500, 'read ECONNRESET'))
+  const half = 'The menu has soup, bread and fish today, and tomorrow there will also be'
+  model.on(
+    /Do menu\.|continue where you left off/,
+    ...Array.from({ length: 9 }, () => [slowly(half, { every: 30 }), cut]),
+  )
   team.start('menu')
-  for (const tries of [1, 2, 3]) {
-    await vi.waitFor(() => expect(office.unreached.get('claude')?.tries).toBe(tries), { timeout: 20_000 })
+  for (const tries of [1, 2]) {
+    await vi.waitFor(() => expect(office.unreached.get('claude')?.tries).toBe(tries), { timeout: 40_000 })
     await team.idle()
     vi.setSystemTime(office.unreached.get('claude')?.until ?? 0)
     office.wakeQueues()
   }
+  expect(office.lastReply('ada')).toContain('The menu has soup')
   expect(team.notesOf('ada')).toEqual([NOTE])
 })

@@ -18,6 +18,13 @@ type SystemMessage<Subtype> = Extract<MessageOf<'system'>, { readonly subtype: S
 type AnswerBlock = MessageOf<'assistant'>['message']['content'][number]
 type ToolUse = Extract<AnswerBlock, { readonly type: 'tool_use' }>
 
+/**
+ * Whether an answer came to its end. One that breaks off is paid for, and says nothing of the next: Claude Code gives it a
+ * last event as well, but no reason for its stop.
+ */
+const endsWhole = (event: MessageOf<'stream_event'>['event']): boolean =>
+  event.type === 'message_delta' && event.delta.stop_reason !== null
+
 /** How much of a tool's input and output the chat keeps. */
 export const MOST_INPUT = 4000
 export const MOST_OUTPUT = 8000
@@ -48,8 +55,7 @@ export const streamMethods = {
         return undefined
       }
       case 'stream_event':
-        // Not before an answer is whole: one that breaks off is paid for, and would have the next tried without a pause.
-        if (message.event.type === 'message_stop' && agent.turn) this.noteReached(agent.turn.runtime)
+        if (endsWhole(message.event) && agent.turn) this.noteReached(agent.turn.runtime)
         this.showPart(agent, message.event)
         return undefined
       case 'assistant':
