@@ -109,6 +109,8 @@ export const streamMethods = {
 
   showRetry(this: Office, agent: LiveAgent, message: SystemMessage<'api_retry'>): void {
     if (agent.turn) agent.turn.apiError = message.error
+    // An answer that broke off begins anew.
+    this.emit({ type: 'delta_clear', agentId: agent.info.id })
     const why = RETRY_REASON.get(message.error) ?? 'Connection trouble'
     const seconds = Math.max(1, Math.round(message.retry_delay_ms / 1000))
     this.setActivity(agent, 'retrying', `${why}, retrying in ${seconds}s`)
