@@ -21,6 +21,10 @@ export const answeredPrompt = (answers: Readonly<Record<string, string>> | undef
 /** Goes on with a turn that lost its model's service on the way. */
 export const UNREACHED_PROMPT = 'The connection was lost for a while; continue where you left off.'
 
+/** Goes on with a turn whose program the system has ended. */
+export const KILLED_PROMPT =
+  'The system ended your program, most likely for want of memory; continue where you left off.'
+
 /** Resumes a task that was paused so that another could run first. Its agent may have paused several. */
 export const pauseResumePrompt = (title: string): string =>
   `The user paused “${title}” to run another task first; that one is finished now. Continue “${title}” where you left off.`

@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { openHeldTeam, restart } from '../../kit/heldTurns'
-import { cut, failure, hold, scriptedModel, slowly } from '../../kit/model'
+import { cut, failure, hold, scriptedModel, slowly, tool } from '../../kit/model'
 import { openTeam } from '../../kit/team'
 
 const NOTE = "Claude doesn't answer. The work goes on by itself as soon as it does."
@@ -274,4 +274,16 @@ test('answers that break off are asked for less and less often, since each is pa
   }
   expect(office.lastReply('ada')).toContain('The menu has soup')
   expect(team.notesOf('ada')).toEqual([NOTE])
+})
+
+test('a card goes on where it was after the system has ended its program', async () => {
+  const model = await scriptedModel()
+  const team = await openTeam()
+  team.set({ reviewMode: 'off' })
+  model.on(/Do menu\./, ['I begin.', tool('Bash', { command: 'kill -9 $PPID' })])
+  model.on(/ended your program.*continue where you left off/, 'The menu is done.')
+  model.on(/\[Task update\]/, 'Good.')
+  team.start('menu')
+  await team.taskIs('menu', 'done')
+  expect(team.notesOf('ada')).toEqual([expect.stringContaining('The work goes on by itself.')])
 })

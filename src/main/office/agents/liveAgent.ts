@@ -70,6 +70,8 @@ export type LiveAgent = {
   hitBudget?: true | undefined
   /** The turn under way ended without an answer of its model's service. */
   unreached?: Cutoff | undefined
+  /** The system ended the program of the turn under way, as it does when memory runs out. */
+  wasKilled?: true | undefined
   /** What the person added to the turn under way, when that has no task, and the agent has read. */
   added?: readonly string[] | undefined
   /** The teammate whose turn is under way may drive the agent no longer, so the turn isn't run again. */

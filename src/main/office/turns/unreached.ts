@@ -6,7 +6,7 @@ import { INTERCEPTED } from '../../../shared/accounts/apiErrors'
 import { CLAUDE, planName } from '../../../shared/accounts/plans'
 import { MINUTE } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import { UNREACHED_PROMPT } from '../../../shared/chat/turnNotes'
+import { KILLED_PROMPT, UNREACHED_PROMPT } from '../../../shared/chat/turnNotes'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -26,16 +26,23 @@ const PAUSES_MS = [MINUTE, 2 * MINUTE, 5 * MINUTE]
 /** Claude Code gives up after some four minutes. */
 const TRYING_MS = 5 * MINUTE
 
+/** A task whose program the system has ended so often, without a change in between, fails. */
+const MOST_KILLS = 3
+
 export const unreachedMethods = {
   /** Whether a turn that didn't get through runs again by itself. Who writes in a chat is there to see that it failed. */
   triesAgain(
     this: Office,
-    { unreached, abort }: LiveAgent,
+    { unreached, wasKilled, abort }: LiveAgent,
     { taskId, reviewCardId, source }: QueueItem,
   ): boolean {
     const { aborted, reason } = abort?.signal ?? {}
     const wasStopped = aborted && reason !== this.whereFolderIs()
     const isCutOff = unreached !== undefined || (!wasStopped && !this.hasFolder())
+    if (!isCutOff && wasKilled) {
+      const task = this.taskById(taskId)
+      return task !== undefined && (task.idleTurns ?? 0) < MOST_KILLS
+    }
     return isCutOff && Boolean(taskId ?? reviewCardId ?? source === 'update')
   },
 
@@ -50,10 +57,16 @@ export const unreachedMethods = {
     // A review begins anew: nothing came of it.
     const goesOn = wasHeard && !reviewCardId
     agent.queue.unshift(
-      goesOn ? { prompt: UNREACHED_PROMPT, source, taskId } : { ...item, waitingMessageId: undefined },
+      goesOn
+        ? { prompt: agent.wasKilled ? KILLED_PROMPT : UNREACHED_PROMPT, source, taskId }
+        : { ...item, waitingMessageId: undefined },
     )
     if (task) this.updateTask(task, { status: 'queued' })
     this.refreshQueue(agent)
+    if (agent.wasKilled) {
+      const text = 'The system ended Claude Code, most likely for want of memory. The work goes on by itself.'
+      this.addMessage(agentId, { kind: 'note', tone: 'info', text })
+    }
     if (!agent.unreached) return
 
     const { tries = 0, told } = this.unreached.get(runtime) ?? {}

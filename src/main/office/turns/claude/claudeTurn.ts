@@ -86,6 +86,7 @@ export const claudeTurnMethods = {
         if (turn.runner && !signal.aborted && isUnreached(text)) {
           agent.unreached = { wasHeard: Boolean(turn.answers?.size), text }
         }
+        if (!signal.aborted && text.includes('terminated by signal')) agent.wasKilled = true
         if (!isSessionGone(error)) throw error
         this.forgetSession(agent, turn)
         throw new SessionGone()
