@@ -23,7 +23,9 @@ const openHome = async (office: Partial<Snapshot>, answers = {}) => {
 
 test('the week starts as the owner left it, and a tile leads to all about its team', SLOW, async () => {
   const messages = { lead: [message({ kind: 'assistant', text: 'Shall I go on?' })] }
-  const { page, press, shows, sent, actions } = await openHome({ ...TEAMS, messages, week: WEEK })
+  const week = { ...WEEK, createdAt: new Date('2026-03-09T12:00').getTime() }
+  const { page, press, shows, sent, actions } = await openHome({ ...TEAMS, messages, week })
+  await shows('.week h2').toMatch(/'s plan from Mar 9$/)
   await shows('.week li').toMatch(
     /Retreat page— A hireQuick first job\|.*Starts after 3 questions · Every Monday$/,
   )

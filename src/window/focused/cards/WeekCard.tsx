@@ -1,6 +1,9 @@
 import { useId, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { nameWithRole } from '../../../shared/agents/roleOf'
+import { dayOfYear } from '../../../shared/basics/clock'
+import { WEEK } from '../../../shared/basics/durations'
+import { isRecent } from '../../../shared/basics/timestamp'
 import { dotted } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Rhythm, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
@@ -44,7 +47,9 @@ export const WeekCard = ({ week, office: { agents }, act, managerName, onChange 
   const choose = (patch: Partial<Chosen>): void => chosen.change(week.id, now => ({ ...now, ...patch }))
   const picks = { ...Object.fromEntries(choices.map(each => [each.id, each.recommended])), ...picked }
   const [done, setDone] = useState(false)
-  const heading = `${managerName}'s plan for this week`
+  const { createdAt } = week
+  const when = isRecent(createdAt, WEEK) ? 'for this week' : `from ${dayOfYear(createdAt)}`
+  const heading = `${managerName}'s plan ${when}`
   const ticked = rows.map(({ id }) => id).filter(id => !off.includes(id))
   const hireOf = ({ hireId }: WeekRow): AgentInfo | undefined => agents.find(({ id }) => id === hireId)
 
