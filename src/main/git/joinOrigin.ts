@@ -118,6 +118,8 @@ export class Unjoined extends Error {}
 export const pushJoined = async (folder: string, branch: string, tries = MOST_PUSHES): Promise<void> => {
   if (!(await originUrl(folder))) return
   const follow = (await hasUpstream(folder, branch)) ? [] : ['-u']
+  const newest = (): Promise<string | undefined> => commitOf(folder, originRef(branch))
+  const known = await newest()
   try {
     await git(folder, ['push', ...follow, 'origin', localRef(branch)], WITH_HOOKS)
   } catch (error) {
@@ -125,7 +127,7 @@ export const pushJoined = async (folder: string, branch: string, tries = MOST_PU
     const isOutrun = /\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))
     if (tries <= 1 || !(isRefused || isOutrun)) throw error
     await fetchNewest(folder, [branch])
-    if (isRefused && !(await pushedByOthers(folder, branch))) throw error
+    if (isRefused && (await newest()) === known) throw error
     const left = await joinOrigin(folder, branch)
     if (left) throw new Unjoined(left.why, { cause: error })
     await pushJoined(folder, branch, tries - 1)
