@@ -30,6 +30,11 @@ test('a brief reads back as the parts it was written from', () => {
   expect(partsFromBrief(brief)).toEqual(parts)
 })
 
+test('a section of somebody else’s stays as it is when a brief is written anew', () => {
+  const brief = '## Problem\n\na\n\n## Review comments\n\nShorter.'
+  expect(briefFrom({ problem: 'a', context: contextOf(brief) })).toBe(brief)
+})
+
 test('empty parts get no section', () => {
   expect(briefFrom({ problem: ' \n', files: ['  '] })).toBe('')
   expect(briefFrom({ problem: '', scope: 'app' })).toBe('## Touches\n\nScope: app')

@@ -7,7 +7,7 @@ import { cutText } from '../basics/cutText'
 import type { BoardCard, CardPatch } from './board'
 import type { BriefParts, BriefSections } from './jobs'
 
-/** Writes a brief from its parts; empty ones get no section. */
+/** Writes a brief from its parts; empty ones get no section. A context of other sections alone stands as they do. */
 export const briefFrom = ({
   problem,
   solution,
@@ -25,7 +25,11 @@ export const briefFrom = ({
     Touches: touches,
     Context: context,
   })
-    .flatMap(([heading, body]) => (body?.trim() ? `## ${heading}\n\n${body.trim()}` : []))
+    .flatMap(([heading, body]) => {
+      const text = body?.trim()
+      if (!text) return []
+      return heading === 'Context' && /^##[ \t]/.test(text) ? text : `## ${heading}\n\n${text}`
+    })
     .join('\n\n')
 }
 
