@@ -18,6 +18,7 @@ import { copyPicture } from './copyPicture'
 import { pickInSystemDialog } from './dialogs'
 import { EmbeddedPages } from './embeddedPages'
 import { downloadsFolder } from './folders'
+import type { FileFor, SeenFile } from './fileScheme'
 import { openAddress } from './open'
 import { openWindow, showAppearance, type Appearance, type OpenWindow, type WindowLook } from './openWindow'
 import { listFolder, lookUp, makeFolder } from './pageDialog'
@@ -34,8 +35,7 @@ type WindowOptions = WindowLook & {
   readonly page: { readonly folder: string; readonly developmentUrl?: string | undefined }
   /** The page's channels. */
   readonly handlers: Handlers
-  /** The local file behind an address of the private file scheme, if the page may see it. */
-  readonly fileFor: (address: string) => string | undefined
+  readonly fileFor: FileFor
   /** Whether a browser session is that of an open project: only in those may the page show other sites. */
   readonly isProjectSession: (partition: string) => boolean
 }
@@ -206,7 +206,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   /** Puts an image file on the clipboard; false when it can't be read as an image. */
-  async copyPicture(file: string): Promise<boolean> {
+  async copyPicture(file: SeenFile): Promise<boolean> {
     const { session } = await this.#window()
     return await copyPicture(session, file)
   }

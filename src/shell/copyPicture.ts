@@ -1,12 +1,12 @@
 /** Puts pictures on the system's clipboard. Only a page can reach it, and only while it has the focus. */
-import { readFile } from 'node:fs/promises'
 import type { Session } from './devtools'
 import { contentType } from './contentType'
+import type { SeenFile } from './fileScheme'
 
 /** Copies an image file as PNG, which every program takes. Gives false when the browser can't read it as an image. */
-export const copyPicture = async (session: Session, file: string): Promise<boolean> => {
-  const picture = await readFile(file)
-  const address = `data:${contentType(file)};base64,${picture.toString('base64')}`
+export const copyPicture = async (session: Session, file: SeenFile): Promise<boolean> => {
+  const picture = await file.read()
+  const address = `data:${contentType(file.name)};base64,${picture.toString('base64')}`
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
     expression: `(${COPY})(${JSON.stringify(address)})`,
     awaitPromise: true,

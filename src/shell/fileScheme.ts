@@ -1,14 +1,15 @@
 /** Serves the private file scheme to the page, by answering its requests before they reach any network. */
-import { readFile } from 'node:fs/promises'
 import type { Session } from './devtools'
 import { FILE_SCHEME } from '../shared/app/brand'
 import { contentType } from './contentType'
 
-/** `fileFor` gives the local file behind an address, or nothing when the page may not see one. */
-export const serveFileScheme = async (
-  session: Session,
-  fileFor: (address: string) => string | undefined,
-): Promise<void> => {
+/** A file that the page may see. */
+export type SeenFile = { readonly name: string; readonly read: () => Promise<Buffer> }
+
+/** Gives what is behind an address of the private scheme, or nothing when the page may not see it. */
+export type FileFor = (address: string) => Promise<SeenFile | undefined>
+
+export const serveFileScheme = async (session: Session, fileFor: FileFor): Promise<void> => {
   session.on('Fetch.requestPaused', ({ requestId, request }) => {
     void answer(request.url, fileFor)
       .then(({ status, type, body }) =>
@@ -26,10 +27,10 @@ export const serveFileScheme = async (
 
 const answer = async (
   address: string,
-  fileFor: (address: string) => string | undefined,
+  fileFor: FileFor,
 ): Promise<{ status: number; type: string; body: Buffer }> => {
-  const file = fileFor(address)
-  const body = file === undefined ? undefined : await readFile(file).catch(() => undefined)
+  const file = await fileFor(address)
+  const body = await file?.read().catch(() => undefined)
   if (!file || !body) return { status: 404, type: 'text/plain', body: Buffer.from('Not found') }
-  return { status: 200, type: contentType(file), body }
+  return { status: 200, type: contentType(file.name), body }
 }

@@ -4,7 +4,7 @@ import { PACKAGED } from '../shared/app/build'
 import { startChromium, type Chromium } from './chromium'
 import { switchValue } from './commandLine'
 import type { Session } from './devtools'
-import { serveFileScheme } from './fileScheme'
+import { type FileFor, serveFileScheme } from './fileScheme'
 import { userDataFolder } from './folders'
 import { openAddress } from './open'
 import { openAtLastPlace } from './preferences'
@@ -44,7 +44,7 @@ export type OpenWindow = {
 export const openWindow = async (
   look: WindowLook,
   server: WindowServer,
-  fileFor: (address: string) => string | undefined,
+  fileFor: FileFor,
   onStarted: (chromium: Chromium) => void,
 ): Promise<OpenWindow> => {
   const port = switchValue('--remote-debugging-port')

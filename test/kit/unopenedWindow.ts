@@ -11,6 +11,6 @@ export const unopenedWindow = (): AppWindow =>
     hidden: true,
     page: { folder: '' },
     handlers: { request: () => undefined, message: () => undefined },
-    fileFor: () => undefined,
+    fileFor: async () => undefined,
     isProjectSession: () => false,
   })

@@ -1,13 +1,12 @@
 /** The app's one window, as the engine opens it and looks after it. */
 import { join } from 'node:path'
 import { browserPartition, PRODUCT_NAME } from '../../shared/app/brand'
-import { filePath } from '../../shared/app/fileUrl'
 import { messageOf } from '../../shared/basics/messageOf'
 import { AppWindow } from '../../shell/appWindow'
 import { readPng } from '../../shell/bitmap'
 import { appFolder, logFolder } from '../../shell/folders'
 import { handlers, listen } from '../ipc/channels'
-import { servedFile } from './projects/projects'
+import { seenFile } from './projects/seenFiles'
 import { quit } from './quit'
 import { keepPainted, type Reason } from './repaint'
 import { appearance } from './settings'
@@ -34,10 +33,7 @@ export const createWindow = (): AppWindow => {
       developmentUrl: process.env.WINDOW_DEV_URL,
     },
     handlers,
-    fileFor: address => {
-      const file = filePath(address)
-      return file === undefined ? undefined : servedFile(file)
-    },
+    fileFor: seenFile,
     isProjectSession: partition => app.projects.some(({ id }) => browserPartition(id) === partition),
   })
   app.win = win

@@ -16,6 +16,8 @@ export type GitOptions = {
   readonly input?: string
   /** Variables on top of the app's own. */
   readonly env?: Environment
+  /** UTF-8 unless given. */
+  readonly encoding?: BufferEncoding
 }
 
 /** For what talks to a remote, and for changes of a few files. */
@@ -58,7 +60,7 @@ export class ClosedToGit extends Error {
 export const git = async (
   folder: string,
   args: readonly string[],
-  { timeoutMs = 15_000, input, env }: GitOptions = {},
+  { timeoutMs = 15_000, input, env, encoding }: GitOptions = {},
 ): Promise<string> => {
   if (isClosedToGit(folder)) throw new ClosedToGit()
   await refuseStandIn()
@@ -75,6 +77,7 @@ export const git = async (
         env: { ...PATIENCE, ...process.env, ...UNATTENDED, ...env },
         limitMs: timeoutMs,
         mostOutput: MOST_OUTPUT,
+        encoding,
       },
     )
   const inTurn = async ([waitMs, ...later]: readonly number[]): Promise<string> => {

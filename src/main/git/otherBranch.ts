@@ -1,5 +1,5 @@
-/** Files of a project as a branch has them that isn't checked out. Paths are from the project's folder. */
-import { gitAgrees, tryGit } from './git'
+/** Files of a project as a branch or a commit has them that isn't checked out. Paths are from the project's folder. */
+import { git, gitAgrees, tryGit } from './git'
 import { literal, localRef } from './names'
 
 /** Which of these files a branch has. */
@@ -23,3 +23,10 @@ export const changesFile = async (folder: string, branch: string, file: string):
   const ref = localRef(branch)
   return !(await isSame(`HEAD..${ref}`)) && !(await isSame(`HEAD...${ref}`))
 }
+
+/** What a file held in a commit. */
+export const committedFile = async (folder: string, commit: string, file: string): Promise<Buffer> =>
+  Buffer.from(
+    await git(folder, ['cat-file', 'blob', `${commit}:./${file}`], { encoding: 'latin1' }),
+    'latin1',
+  )

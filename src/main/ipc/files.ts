@@ -2,7 +2,9 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { openPath, showInFolder } from '../../shell/open'
+import { workFile } from '../../shared/app/fileUrl'
 import { folderOf, servedFile } from '../app/projects/projects'
+import { onDisk, seenFile } from '../app/projects/seenFiles'
 import { app, offices } from '../app/state'
 import { codeFiles } from '../files/codeFiles'
 import { existingFiles, readEditorFile, writeEditorFile } from '../files/editorFiles'
@@ -16,7 +18,8 @@ export const registerFiles = (): void => {
     else openPath(file)
   })
   handle('image:copy', async path => {
-    const copied = await app.win?.copyPicture(projectFile(path))
+    const file = workFile(path) ? await seenFile(path) : onDisk(projectFile(path))
+    const copied = file && (await app.win?.copyPicture(file))
     if (!copied) throw new Error("That file isn't an image the clipboard can hold.")
   })
   handle('files:search', (projectId, query) => searchFiles(folderOf(projectId), query))

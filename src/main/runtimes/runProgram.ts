@@ -16,6 +16,8 @@ type ProgramRun = {
   readonly input?: string | undefined
   /** In bytes, for its output and its complaints each. */
   readonly mostOutput?: number
+  /** What its output is written in: "latin1" keeps every byte as a letter of its own. */
+  readonly encoding?: BufferEncoding | undefined
   /** It is ended when the app quits, instead of being left to finish. */
   readonly endsWithApp?: boolean
 }
@@ -41,7 +43,7 @@ export class ProgramFailure extends Error {
 /** Gives what a program printed. At its time limit it is ended with all that it started. */
 export const runProgram = (
   start: ProgramStart,
-  { env, limitMs, folder = homeFolder(), input, mostOutput = 1024 * 1024, endsWithApp }: ProgramRun,
+  { env, limitMs, folder = homeFolder(), input, mostOutput = 1024 * 1024, encoding, endsWithApp }: ProgramRun,
 ): Promise<string> =>
   new Promise((resolve, reject) => {
     const child = endsWithApp
@@ -79,7 +81,7 @@ export const runProgram = (
     })
     child.on('close', (code, signal) => {
       stopWaiting()
-      if (code === 0 && !problem) return resolve(textOf(stdout))
+      if (code === 0 && !problem) return resolve(textOf(stdout, encoding))
       return reject(
         new ProgramFailure({
           stdout: textOf(stdout),
@@ -95,4 +97,5 @@ export const runProgram = (
 const missing = (file: string, folder: string): string =>
   existsSync(folder) ? `${basename(file)} isn't installed.` : `The folder ${folder} isn't there.`
 
-const textOf = (chunks: readonly Buffer[] = []): string => Buffer.concat(chunks).toString()
+const textOf = (chunks: readonly Buffer[] = [], encoding?: BufferEncoding): string =>
+  Buffer.concat(chunks).toString(encoding)

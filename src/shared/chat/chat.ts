@@ -33,6 +33,8 @@ type MessageOf<Kind extends string> = {
 type OfRun = {
   /** When the run began that it came from. Not every run has a message that starts it. */
   readonly runStart?: Timestamp
+  /** The card in whose checkout it worked. */
+  readonly wtCard?: string
 }
 
 /** What the person, or a teammate driving the agent, wrote. */

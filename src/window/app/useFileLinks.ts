@@ -1,6 +1,6 @@
 /** How files of the project, and their changes, open from texts, cards and searches. */
 import { useMemo } from 'react'
-import { fileUrl } from '../../shared/app/fileUrl'
+import { fileUrl, workUrl } from '../../shared/app/fileUrl'
 import { openDiffInEditor, openInEditor } from '../code/editor/tabs'
 import type { FileLinks } from '../code/files/fileLinks'
 import { fromFolder } from '../code/files/fileRef'
@@ -14,11 +14,14 @@ type FileLinksOf = Pick<Frame, 'project' | 'view' | 'openDialogs' | 'setPane'>
 
 /** The Focused view shows a file to read, the Advanced view opens it in the editor; pictures have their viewer. */
 export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksOf): FileLinks => {
-  const openFile = useStable((path: string, line?: number) => {
+  const openFile = useStable((path: string, line?: number, wtCard?: string) => {
     if (!project) return
     if (IMAGE_FILE.test(path)) {
-      const picture = pictureAt(path, project.folder)
-      openImages([{ ...picture, src: addressAsOf(picture.src, Date.now()) }])
+      const { name, ...ofProject } = pictureAt(path, project.folder)
+      const picture = wtCard
+        ? { src: workUrl({ projectId: project.id, cardId: wtCard, path: ofProject.path }) }
+        : ofProject
+      openImages([{ name, ...picture, src: addressAsOf(picture.src, Date.now()) }])
     } else if (view === 'simple') openDialogs({ peek: { kind: 'file', path } })
     else {
       openInEditor(project.id, fromFolder(path, project.folder), line)

@@ -1,14 +1,12 @@
-import { createContext, useContext, useState } from 'react'
+import { useContext, useState } from 'react'
+import { workUrl } from '../../shared/app/fileUrl'
 import { OfficeContext } from '../app/officeContext'
 import { shorten } from '../../shared/basics/cutText'
-import type { Timestamp } from '../../shared/basics/timestamp'
 import { Button } from '../ui/buttons/Button'
 import { addressAsOf, openImageFrom } from '../ui/images'
 import { noteShape } from '../ui/pictureShape'
 import { pictureSource } from '../../shared/documents/addresses'
-
-/** When the text around a picture was written, if that is known. */
-export const WrittenAt = createContext<Timestamp | undefined>(undefined)
+import { Written } from './Written'
 
 /** The web addresses that the person asked for. They stay in sight until the window closes. */
 const askedFor = new Set<string>()
@@ -27,15 +25,18 @@ type PictureProps = {
  * could send out what it knows in the address.
  */
 export const Picture = ({ src: written, alt }: PictureProps) => {
-  const { folder } = useContext(OfficeContext)
-  const writtenAt = useContext(WrittenAt)
+  const { projectId, folder } = useContext(OfficeContext)
+  const { at, wtCard: cardId } = useContext(Written) ?? {}
   const source = pictureSource(written, folder)
   const [, setAsked] = useState(false)
   const [missing, setMissing] = useState<string>()
   // An address may hold a whole picture. Millions of letters in one word would stop the window.
   if (!source || missing === source.src) return alt || shorten(written, LONGEST_SHOWN)
-  const path = source.from === 'here' ? source.path : undefined
-  const src = path && writtenAt !== undefined ? addressAsOf(source.src, writtenAt) : source.src
+  const file = source.from === 'here' ? source.path : undefined
+  const isOfWork = file !== undefined && cardId !== undefined && projectId !== undefined
+  const path = isOfWork ? undefined : file
+  const address = isOfWork ? workUrl({ projectId, cardId, path: file }) : source.src
+  const src = file && at !== undefined ? addressAsOf(address, at) : address
 
   if (source.from === 'web' && !askedFor.has(src)) {
     const show = (): void => {

@@ -158,3 +158,47 @@ test('a card’s checkout is reviewed as its branch, also by an owner', WALK, as
   await sees('1 commit')
   expect(await page.$('.ed')).toBeNull()
 })
+
+test('an agent’s picture shows as it is on its card’s branch, also once that has landed', WALK, async () => {
+  const drawing = (width: number): string =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="20"/>`
+  const settings = { '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, reviewMode: 'agent+human' }) }
+  const logo = card('Logo', { description: 'Draw the logo.', assignee: 'ada' })
+  const {
+    app: started,
+    model,
+    act,
+    cardOf,
+  } = await openTeam([logo], { files: { ...settings, ...REVIEWER_FILES, 'logo.svg': drawing(40) } })
+  const { page } = started
+  const { press, sees, textsOf } = screenOf(page)
+  model.on(/Review this finished card/, 'VERDICT: PASS')
+  model.on(
+    /New task from/,
+    tool('Bash', { command: `printf '${drawing(55)}' > logo.svg && cp logo.svg dark.svg` }),
+    finish,
+    'Drawn.\n\n![light](logo.svg) ![dark](dark.svg) [Open it](logo.svg)',
+  )
+  await act({ type: 'card_move', id: 'Logo', column: 'doing' })
+  await expect.poll(() => cardOf('Logo'), SLOW).toMatchObject({ column: 'review' })
+  await page.locator('.sidebar ::-p-text(Ada)').click()
+  const widths = () =>
+    page.$$eval('.md-picture img', images =>
+      images.map(image => (image instanceof HTMLImageElement ? image.naturalWidth : 0)),
+    )
+  await expect.poll(widths, SLOW).toEqual([55, 55])
+  expect((await textsOf('.worked')).join()).toContain('2 files changed')
+
+  await act({ type: 'card_review', id: 'Logo', decision: 'approve' })
+  await expect.poll(() => cardOf('Logo'), SLOW).toMatchObject({ landedAs: expect.any(String) })
+  await page.reload()
+  await page.locator('.sidebar ::-p-text(Ada)').click()
+  await expect.poll(widths, SLOW).toEqual([55, 55])
+  await press('Open it')
+  await page.waitForFunction(
+    () => document.querySelector<HTMLImageElement>('.viewer img')?.naturalWidth === 55,
+    SLOW,
+  )
+  await press('Copy')
+  await sees('Copied')
+})

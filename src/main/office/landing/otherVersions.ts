@@ -3,11 +3,12 @@
  * work branch while the person has another one checked out.
  */
 import { join, sep } from 'node:path'
+import type { SeenFile } from '../../../shell/fileScheme'
 import type { FileElsewhere } from '../../../shared/channels/files'
 import { worktreesFolder } from '../../files/dataDir'
 import { existingFiles } from '../../files/editorFiles'
 import { pathWithin } from '../../files/isWithin'
-import { changesFile, filesOn } from '../../git/otherBranch'
+import { changesFile, committedFile, filesOn } from '../../git/otherBranch'
 import { currentBranch, hasBranch, pathFromRoot } from '../../git/repository'
 import type { Office } from '../office'
 
@@ -43,6 +44,22 @@ export const otherVersionsMethods = {
       const way = ways[at]
       return isHere || (way !== undefined && (there.has(way) || this.checkoutWith(way) !== undefined))
     })
+  },
+
+  /**
+   * A file as the work of a card has it: its path in the card's checkout, or what it held in the commit as which that has
+   * landed. Nothing where the work has no version of its own.
+   */
+  async fileOfWork(this: Office, cardId: string, named: string): Promise<string | SeenFile | undefined> {
+    const path = await this.pathInProject(named)
+    if (path === undefined) return undefined
+    const card = this.board.get(cardId)
+    const checkout = this.state.worktrees.get(this.checkoutCardOf(card) ?? cardId)
+    if (checkout) return join(checkout.path, path)
+    const commit = card?.landedAs
+    return commit && /^[\da-f]+$/.test(commit)
+      ? { name: path, read: () => committedFile(this.folder, commit, path) }
+      : undefined
   },
 
   /** A path from the project's folder. One in the checkout of a card that has landed leads to the same file. */

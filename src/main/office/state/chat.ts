@@ -23,10 +23,13 @@ export const chatMethods = {
 
   /** Adds a message to an agent's chat, shows it and keeps it. */
   addMessage(this: Office, agentId: string, message: NewMessage): ChatMessage {
-    const runStart = isOwn(message) && this.agents.get(agentId)?.info.runStart
+    const agent = isOwn(message) ? this.agents.get(agentId) : undefined
+    const runStart = agent?.info.runStart
+    const wtCard = agent?.turn?.wtCard
     const added: ChatMessage = {
       ...this.clarified(agentId, message),
       ...(runStart && { runStart }),
+      ...(wtCard && { wtCard }),
       id: randomUUID(),
       at: Date.now(),
     }

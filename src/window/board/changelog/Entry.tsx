@@ -10,6 +10,7 @@ import { useShows } from '../../app/view'
 import { FileLinkContext } from '../../code/files/fileLinks'
 import { changesIn } from '../../code/review/cardChanges'
 import { Markdown } from '../../markdown/Markdown'
+import { WrittenOnCard } from '../../markdown/Written'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import type { Tone } from '../../ui/signs/Chip'
@@ -84,7 +85,9 @@ const EntryView = ({ entry, agent, name, isOnBoard, commit, isBranchGone }: Entr
       </header>
       {summary.trim() && (
         <div className="read">
-          <Markdown text={summary} />
+          <WrittenOnCard cardId={cardId}>
+            <Markdown text={summary} />
+          </WrittenOnCard>
         </div>
       )}
       {notes && (

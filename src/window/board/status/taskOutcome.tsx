@@ -14,6 +14,7 @@ import { isActiveTask } from '../../../shared/tasks/tasks'
 import type { Tasks } from '../../../shared/tasks/taskStates'
 import { asksPerson, isFinished, wasStopped } from '../../../shared/tasks/taskStates'
 import { Markdown } from '../../markdown/Markdown'
+import { WrittenOnCard } from '../../markdown/Written'
 import { Button } from '../../ui/buttons/Button'
 import { cardAgent } from '../cardPeople'
 import { FinishedActions, ReviewActions } from '../ReviewActions'
@@ -41,7 +42,9 @@ export const TaskResult = ({ card, task }: OfCard) => {
         )}
       </header>
       <div className="read">
-        <Markdown text={isWhole ? report : summary} />
+        <WrittenOnCard cardId={card.id}>
+          <Markdown text={isWhole ? report : summary} />
+        </WrittenOnCard>
       </div>
     </section>
   )

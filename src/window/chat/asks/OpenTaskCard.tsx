@@ -17,6 +17,7 @@ import { sectionsOf, writtenSections } from '../../board/touches'
 import { TouchesEdit } from '../../board/TouchesEdit'
 import { TouchesLine } from '../../board/TouchesLine'
 import { Markdown } from '../../markdown/Markdown'
+import { WrittenOnCard } from '../../markdown/Written'
 import { visibleText } from '../../markdown/visibleText'
 import { AgentLink } from '../../agents/AgentLink'
 import { Button } from '../../ui/buttons/Button'
@@ -160,7 +161,9 @@ const TaskBody = ({ task, facts: { shown, own }, act, decision }: OpenTaskCardPr
             )}
           </h4>
           <div className="read">
-            <Markdown text={result} />
+            <WrittenOnCard cardId={own?.id}>
+              <Markdown text={result} />
+            </WrittenOnCard>
           </div>
         </>
       )}

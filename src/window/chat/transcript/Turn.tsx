@@ -7,6 +7,7 @@ import { staysOpen } from '../../../shared/chat/earlierReplies'
 import { Avatar } from '../../agents/Avatar'
 import { StatusBadge } from '../../agents/StatusBadge'
 import { Markdown } from '../../markdown/Markdown'
+import { Written } from '../../markdown/Written'
 import { clockTime, duration, timeAgo } from '../../ui/format'
 import { useNow } from '../../ui/useNow'
 import { useUntilLetGo } from '../../ui/useUntilLetGo'
@@ -86,7 +87,7 @@ const liveParts = ({ turn, drawing, now }: PartProps & { readonly now: Now }): P
   ...turnItems({ items: turn.items, drawing, live: true }),
   now.typing && (
     <div key="typing" className="reply read">
-      {now.streaming}
+      <Written value={turn.items.findLast(isOwn)}>{now.streaming}</Written>
     </div>
   ),
   <LiveStatus

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import type { AssistantMessage, ChatMessage } from '../../../shared/chat/chat'
 import { looksLikeWorkingNotes } from '../../../shared/focused/focusedChat'
 import { Markdown } from '../../markdown/Markdown'
-import { WrittenAt } from '../../markdown/Picture'
+import { Written } from '../../markdown/Written'
 import { Guard } from '../../ui/Guard'
 import { lastLines } from './cardPlacement'
 import type { Drawing } from './drawing'
@@ -91,9 +91,9 @@ const Reply = ({ message, drawing, cards }: ReplyProps) => {
   const author = drawing.agent.name
   return (
     <div className="reply read" {...messageMarks(id, author)}>
-      <WrittenAt value={at}>
+      <Written value={message}>
         {cards ? <WithCards {...{ text, cards, drawing }} /> : <Markdown text={text} />}
-      </WrittenAt>
+      </Written>
       <MsgFoot at={at} to={{ text, author, messageId: id }} />
     </div>
   )

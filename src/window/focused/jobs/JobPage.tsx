@@ -23,6 +23,7 @@ import { tasksById } from '../../app/state/taskList'
 import { Sheet } from '../../board/card/Sheet'
 import { cardAgent } from '../../board/cardPeople'
 import { Markdown } from '../../markdown/Markdown'
+import { WrittenOnCard } from '../../markdown/Written'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Status } from '../../ui/signs/Dot'
@@ -115,6 +116,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
         )}
         {/* What the owner came for stands first. */}
         <Result
+          cardId={card.id}
           documents={jobNotes(card, notes)}
           report={isReadable ? reportOf(card, task)?.trim() : undefined}
           nothing={
@@ -215,6 +217,7 @@ const Progress = ({ lines }: { readonly lines: readonly ProgressLine[] }) => {
 }
 
 type ResultProps = {
+  readonly cardId: string
   readonly documents: readonly Note[]
   /** What the worker said when it was done: all there is to see of a job without documents. */
   readonly report: string | undefined
@@ -224,7 +227,7 @@ type ResultProps = {
   readonly children: ReactNode
 }
 
-const Result = ({ documents, report, nothing, onOpen, children }: ResultProps) => {
+const Result = ({ cardId, documents, report, nothing, onOpen, children }: ResultProps) => {
   return (
     <Titled title="Result">
       {documents.map(({ id, title }) => (
@@ -239,7 +242,14 @@ const Result = ({ documents, report, nothing, onOpen, children }: ResultProps) =
           <span className="clip">{visibleText(title || 'Untitled')}</span>
         </button>
       ))}
-      {!documents.length && (report ? <Markdown text={report} /> : <p className="muted">{nothing}</p>)}
+      {!documents.length &&
+        (report ? (
+          <WrittenOnCard cardId={cardId}>
+            <Markdown text={report} />
+          </WrittenOnCard>
+        ) : (
+          <p className="muted">{nothing}</p>
+        ))}
       {children}
     </Titled>
   )

@@ -14,6 +14,7 @@ import { FileLinkContext } from '../../code/files/fileLinks'
 import { useFileLinksOver } from '../../code/files/useFileLinksOver'
 import { changesIn, commitOfRun } from '../../code/review/cardChanges'
 import { Markdown } from '../../markdown/Markdown'
+import { WrittenOnCard } from '../../markdown/Written'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
@@ -137,7 +138,13 @@ const Report = ({
   return (
     <div className="finished-report">
       <div className="read">
-        {summary.trim() ? <Markdown text={summary} /> : <p className="muted">No report.</p>}
+        {summary.trim() ? (
+          <WrittenOnCard cardId={cardId}>
+            <Markdown text={summary} />
+          </WrittenOnCard>
+        ) : (
+          <p className="muted">No report.</p>
+        )}
       </div>
       <div className="finished-ways">
         {review && commit && (

@@ -1,6 +1,7 @@
 import type { MouseEvent } from 'react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { workFile } from '../../../shared/app/fileUrl'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import { api } from '../../app/state/api'
 import { Button } from '../buttons/Button'
@@ -162,8 +163,9 @@ const KEYS: ReadonlyMap<string, KeyAction> = new Map<string, KeyAction>([
 ])
 
 /** A file goes to the clipboard by the engine; any other picture as it is drawn here. */
-const copyImage = async ({ path }: ViewerItem, image: HTMLImageElement | null): Promise<void> => {
+const copyImage = async ({ src, path }: ViewerItem, image: HTMLImageElement | null): Promise<void> => {
   if (path) return api.copyImage(path)
+  if (workFile(src)) return api.copyImage(src)
   if (!image) return undefined
   const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
   canvas.getContext('2d')?.drawImage(image, 0, 0)
