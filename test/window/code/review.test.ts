@@ -167,17 +167,19 @@ test('an agent’s picture shows as it is on its card’s branch, also once that
   const {
     app: started,
     model,
+    project,
     act,
     cardOf,
   } = await openTeam([logo], { files: { ...settings, ...REVIEWER_FILES, 'logo.svg': drawing(40) } })
   const { page } = started
   const { press, sees, textsOf } = screenOf(page)
+  await project.write({ 'sketch.svg': drawing(33) })
   model.on(/Review this finished card/, 'VERDICT: PASS')
   model.on(
     /New task from/,
     tool('Bash', { command: `printf '${drawing(55)}' > logo.svg && cp logo.svg dark.svg` }),
     finish,
-    'Drawn.\n\n![light](logo.svg) ![dark](dark.svg) [Open it](logo.svg)',
+    `Drawn.\n\n![light](logo.svg) ![dark](dark.svg) ![yours](${project.folder}/sketch.svg) [Open it](logo.svg)`,
   )
   await act({ type: 'card_move', id: 'Logo', column: 'doing' })
   await expect.poll(() => cardOf('Logo'), SLOW).toMatchObject({ column: 'review' })
@@ -186,14 +188,14 @@ test('an agent’s picture shows as it is on its card’s branch, also once that
     page.$$eval('.md-picture img', images =>
       images.map(image => (image instanceof HTMLImageElement ? image.naturalWidth : 0)),
     )
-  await expect.poll(widths, SLOW).toEqual([55, 55])
+  await expect.poll(widths, SLOW).toEqual([55, 55, 33])
   expect((await textsOf('.worked')).join()).toContain('2 files changed')
 
   await act({ type: 'card_review', id: 'Logo', decision: 'approve' })
   await expect.poll(() => cardOf('Logo'), SLOW).toMatchObject({ landedAs: expect.any(String) })
   await page.reload()
   await page.locator('.sidebar ::-p-text(Ada)').click()
-  await expect.poll(widths, SLOW).toEqual([55, 55])
+  await expect.poll(widths, SLOW).toEqual([55, 55, 33])
   await press('Open it')
   await page.waitForFunction(
     () => document.querySelector<HTMLImageElement>('.viewer img')?.naturalWidth === 55,
