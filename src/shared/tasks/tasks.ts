@@ -119,6 +119,8 @@ export type Task = BriefSections &
     readonly allowOnce?: readonly string[]
     /** The last call that stopped for the person, in the same form. */
     readonly blockedCall?: string
+    /** The agent's questions that the manager has had. One that is asked again goes to the owner. */
+    readonly managerTried?: readonly string[]
     /** The person answered while the agent was still in a turn. */
     readonly answeredMidTurn?: true
     readonly escalation?: TaskEscalation

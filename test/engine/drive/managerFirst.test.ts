@@ -42,12 +42,14 @@ test('a hire’s own pick stands in front without counting as the manager’s', 
   expect(shop.cardOf('menu').needsInput?.suggest).toBeUndefined()
 })
 
-test('the manager answers a team lead, but not the same question twice', async () => {
-  const shop = await asking('maya')
+test('the manager answers a team lead, but not the same question twice, also after a restart', async () => {
+  const before = await asking('maya')
+  await before.reply('lead', '1: Warm')
+  expect(before.notesOf('maya')).toContain('Sam answered: Warm')
+  const shop = await restart(before)
   const { office, taskOf } = shop
-  await shop.reply('lead', '1: Warm')
-  expect(shop.notesOf('maya')).toContain('Sam answered: Warm')
   office.updateTask(taskOf('menu'), { status: 'running' })
+  await shop.beginTurn('maya', { source: 'task', taskId: taskOf('menu').id })
   office.askUser(office.mustGet('maya'), 'Which tone?', TONES)
   expect([shop.queueOf('lead'), office.mustGet('maya').pendingPark?.reason]).toEqual([[], 'asked'])
 })

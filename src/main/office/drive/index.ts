@@ -16,8 +16,6 @@ import { trustMethods } from './trust'
 import { weekMethods } from './week'
 
 class DriveFields {
-  /** The questions that the manager has had, each with its job. One that is asked again goes to the owner. */
-  readonly questionsTried = new Set<string>()
   /** A look-back is on its way, and whether the owner waits for it. */
   lookingBack: { readonly asked: boolean } | undefined
 }

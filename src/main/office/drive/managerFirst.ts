@@ -70,12 +70,22 @@ export const managerFirstMethods = {
 
   /** The same, once for each question of a job. */
   askGoesToManager(this: Office, hire: LiveAgent, job: Task, asked: Question): boolean {
-    return !this.questionsTried.has(triedKey(job, [asked])) && this.managerTries(hire, asked)
+    return !this.hasTried(job, [asked]) && this.managerTries(hire, asked)
+  },
+
+  hasTried(this: Office, { id }: Task, asked: readonly Question[]): boolean {
+    return this.taskById(id)?.managerTried?.includes(wordsOf(asked)) === true
+  },
+
+  /** The job keeps it, also over a restart. */
+  noteTried(this: Office, { id }: Task, asked: readonly Question[]): void {
+    const { managerTried = [] } = this.taskById(id) ?? {}
+    this.updateTask({ id }, { managerTried: [...managerTried, wordsOf(asked)] })
   },
 
   /** Has a card wait, unseen by the owner, while the hire's team lead and then the manager try its question. */
   managerFirstAsk(this: Office, hire: LiveAgent, job: Task, card: BoardCard, asked: Question): void {
-    this.questionsTried.add(triedKey(job, [asked]))
+    this.noteTried(job, [asked])
     this.parkInput(job.id, { ...parkOf(asked), manager: 'asking' }, { quiet: true })
     const leaveToOwner = (suggest?: string): void => this.parkInput(job.id, passedOn(asked, suggest))
     const tryWith = (lead: LiveAgent | undefined, otherwise: (suggest?: string) => void): void => {
@@ -116,8 +126,8 @@ export const managerFirstMethods = {
         question,
         options: options.flatMap(({ label, description = '' }) => [label, description]),
       })
-    if (!job || this.questionsTried.has(triedKey(job, questions)) || !asked.every(mayTry)) return {}
-    this.questionsTried.add(triedKey(job, questions))
+    if (!job || this.hasTried(job, questions) || !asked.every(mayTry)) return {}
+    this.noteTried(job, questions)
     const reply = await new Promise<string | undefined>(hear =>
       this.managerTurn(askPrompt(this.whoLine(hire), job, questions), hear, { timeoutMs: MANAGER_TRY_MS }),
     )
@@ -149,8 +159,8 @@ export const managerFirstMethods = {
   },
 }
 
-const triedKey = ({ id }: Task, questions: readonly Question[]): string =>
-  [id, ...questions.map(({ question }) => question)].join('|')
+const wordsOf = (questions: readonly Question[]): string =>
+  questions.map(({ question }) => question).join('\n')
 
 const parkOf = ({ question, options }: Question): Park => ({
   reason: 'asked',
