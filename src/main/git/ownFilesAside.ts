@@ -1,6 +1,6 @@
 /**
  * The files that the app keeps in a project's data folder change all the time, and git won't put another commit's over
- * them. So they give way, and what is in the project's lists joins what comes. Files that are new to git are kept beside
+ * them. So they give way, and what is in the project's lists and notes joins what comes. Files that are new to git are kept beside
  * those that took their place.
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
@@ -19,7 +19,7 @@ import { timeInName } from '../files/timeInName'
 import { BACKUPS, keepOwnListsOut } from './excludeList'
 import { git, gitEntries } from './git'
 import { literal } from './names'
-import { joinedList, OWN_LIST_PATHS } from './ownLists'
+import { joinedList, NOTE_PATHS, OWN_LIST_PATHS } from './ownLists'
 
 /** What git calls files that it would have to overwrite and doesn't know. */
 export const NEW_FILES = 'untracked working tree files'
@@ -70,7 +70,7 @@ const setAside = async (folder: string, ref: string): Promise<Settle | undefined
   }
 }
 
-/** Sets the tracked lists that the commit has otherwise back to how git knows them. What changed in them comes back afterwards. */
+/** Sets the tracked lists and notes that the commit has otherwise back to how git knows them. What changed in them comes back afterwards. */
 const resetLists = async (folder: string, ref: string): Promise<Settle | undefined> => {
   const differing = (...commits: readonly string[]): Promise<readonly string[]> =>
     gitEntries(folder, [
@@ -82,6 +82,7 @@ const resetLists = async (folder: string, ref: string): Promise<Settle | undefin
       ...commits,
       '--',
       ...OWN_LIST_PATHS,
+      NOTE_PATHS,
     ])
   // Before the first commit there is none to compare with.
   const changed = await differing('HEAD').catch(() => [])

@@ -1,9 +1,10 @@
 /** Joining two states of the lists that the app keeps in a project's data folder, where a repository tracks them. */
 import { writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { boardFile } from '../files/project/boardFile'
+import { joinedNote } from '../files/project/noteFiles'
 import { sprintList } from '../files/project/sprintsFile'
 import { replaceWhole } from '../files/replaceWhole'
 import { OWN_LISTS } from './excludeList'
@@ -14,8 +15,8 @@ import { literal } from './names'
 type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
 
 /**
- * A list with the changes of both sides; of a record that both changed, the newer. Nothing where one of them can't be
- * read whole.
+ * A list with the changes of both sides; of a record that both changed, the newer. Of a note, both sides' words. Nothing
+ * where one of them can't be read whole.
  */
 export const joinedList = (path: string, sides: Sides): string | Uint8Array | undefined => {
   switch (OWN_LISTS.find(name => name === basename(path))) {
@@ -28,9 +29,14 @@ export const joinedList = (path: string, sides: Sides): string | Uint8Array | un
     case 'claims.json':
       return sides.mine // It says what runs on this computer.
     case undefined:
-      return undefined
+      return basename(dirname(path)) === NOTES ? joinedNote(sides) : undefined
   }
 }
+
+const NOTES = 'notes'
+
+/** The notes of the project in a folder. A team's change on all its computers, whoever commits them. */
+export const NOTE_PATHS = literal(`${DATA_FOLDER}/${NOTES}`)
 
 /** The lists of the project in a folder, as git is asked for them there. */
 export const OWN_LIST_PATHS = OWN_LISTS.map(name => literal(`${DATA_FOLDER}/${name}`))

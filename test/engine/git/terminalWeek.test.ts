@@ -203,6 +203,32 @@ test('a merge that ends with one side of a note, or not at all, leaves nothing o
   expect(office.chatOf(office.leadId).list).toEqual([])
 })
 
+test('a sync brings what a teammate committed of a note that has changed here too', async () => {
+  const project = await temporaryProject()
+  const { folder, git, read, write } = project
+  const { office } = await openOffice(project)
+  office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
+  await git('add', NOTE)
+  await git('commit', '--quiet', '--message', 'Menu')
+  const origin = await temporaryFolder()
+  await git('clone', '--quiet', '--bare', '.', origin)
+  await git('remote', 'add', 'origin', origin)
+  const saved = await read(NOTE)
+  await write({ [NOTE]: saved.replace('Soup.', 'Soup. Bread.') })
+  await git('commit', '--quiet', '--all', '--message', 'Bread')
+  await git('push', '--quiet', '--set-upstream', 'origin', 'main')
+  await git('reset', '--quiet', '--hard', 'HEAD~1')
+  await vi.waitFor(() => expect(office.notes).toMatchObject([{ body: 'Soup.\n' }]))
+
+  office.saveNote({ id: 'menu', body: 'Leek. Soup.' })
+  await gitSync(folder)
+  expect(await git('log', '-1', '--format=%s')).toBe('Bread')
+  await vi.waitFor(() => expect(office.notes).toMatchObject([{ body: 'Leek. Soup. Bread.\n' }]))
+  await pause(800)
+  expect(await read(NOTE)).toContain('\nLeek. Soup. Bread.\n')
+  expect(office.chatOf(office.leadId).list).toEqual([])
+})
+
 test('a tracked board keeps neither stashes from coming back nor a rebase from going on while cards change', async () => {
   const project = await temporaryProject({
     files: { 'menu.txt': 'Soup\n', [BOARD]: JSON.stringify({ cards: [card('busy')] }) },

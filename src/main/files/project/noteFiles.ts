@@ -2,6 +2,7 @@
 import { readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
+import { sameValue } from '../../../shared/basics/sameValue'
 import { isRecord, isText, isTime } from '../../../shared/basics/shapes'
 import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import { withoutMarks } from '../../../shared/documents/withoutMarks'
@@ -75,6 +76,20 @@ export const writeNote = (folder: string, note: Note, before?: Note): Note => {
 export const bothChanges = (before: Note, mine: Note, theirs: Note): Note => {
   const both = { ...withChanges(before, mine, theirs), body: mergeTexts(before.body, mine.body, theirs.body) }
   return { ...both, updatedAt: timeAfter(theirs, both) }
+}
+
+type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
+
+/** The same for the texts of a note's file. Nothing where one of them can't be read. */
+export const joinedNote = ({ base, mine, theirs }: Sides): string | undefined => {
+  try {
+    const [before, own, other] = [parseFrontmatter(base), parseFrontmatter(mine), parseFrontmatter(theirs)]
+    const keys = ['title', 'cards'].filter(key => sameValue(own.values[key], before.values[key]))
+    const changes = Object.fromEntries(keys.map(key => [key, other.values[key]]))
+    return changeFrontmatter(mine, changes, mergeTexts(before.body, own.body, other.body))
+  } catch {
+    return undefined
+  }
 }
 
 /** What a note's file is to hold. */
