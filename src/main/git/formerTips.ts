@@ -42,3 +42,13 @@ export const takenOutOf = async (
   const former = new Set([...known, ...(await formerTips(folder, branch)).map(({ commit }) => commit)])
   return ahead.filter(commit => former.has(commit))
 }
+
+/** Whether a ref still has anything that was in a branch once, also below where that has stood, and isn't any more. */
+export const hasTakenOut = async (folder: string, branch: string, ref: string): Promise<boolean> => {
+  const count = async (...without: readonly string[]): Promise<string> => {
+    const input = [ref, `^${branch}`, ...without.map(commit => `^${commit}`)].join('\n')
+    return git(folder, ['rev-list', '--count', '--ignore-missing', '--stdin'], { input })
+  }
+  const former = (await formerTips(folder, branch)).map(({ commit }) => commit)
+  return (await count()) !== (await count(...former))
+}

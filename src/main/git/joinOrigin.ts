@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../shared/basics/messageOf'
 import type { LeftBehind } from '../../shared/git/workBranch'
 import { LandConflict } from './checkouts/errors'
-import { takenOutOf } from './formerTips'
+import { hasTakenOut } from './formerTips'
 import { git, WITH_HOOKS } from './git'
 import { mergeIntoBase } from './mergeIntoBase'
 import { localRef, originRef } from './names'
@@ -68,7 +68,7 @@ export const joinOrigin = async (folder: string, branch: string): Promise<LeftBe
   const ref = await pushedByOthers(folder, branch)
   if (!ref) return undefined
   const from = `origin/${branch}`
-  if ((await takenOutOf(folder, localRef(branch), ref)).length) {
+  if (await hasTakenOut(folder, localRef(branch), ref)) {
     const why = `Some were taken out of ${branch} here, by an amend, a rebase or a reset. To keep it so, push ${branch} over origin's with “git push --force-with-lease origin ${branch}”.`
     return { base: from, behind: await countNews(folder, ref, branch), why }
   }

@@ -121,6 +121,19 @@ test('what the person took out of the work branch after it was pushed stays out,
   ])
 })
 
+test("so does what came from a teammate under the person's own commits, where the branch never stood", async () => {
+  const shop = await openShared()
+  await shop.push('tea.md', 'Tea')
+  await shell(
+    shop.folder,
+    `git switch -q dev; echo Jam > jam.md; git add .; git commit -qm Jam; git pull -q --rebase
+    GIT_SEQUENCE_EDITOR='sed -i 1d' git rebase -qi HEAD~2; git switch -q main`,
+  )
+  await shop.finish('soup', { 'soup.md': 'Soup\n' })
+  expect(await shop.subjects()).toEqual(['soup', 'Jam', 'milk', 'First commit'])
+  expect(shop.told()[0]).toMatch(/^dev is 1 commit behind origin\/dev/)
+})
+
 test('a promote takes in what others have pushed to the base, or says that it clashes', async () => {
   const shop = await openShared()
   const promoted = () => promote(shop.folder, shop.office.settings, [], () => expect.unreachable(), 'merge')
