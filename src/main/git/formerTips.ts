@@ -43,12 +43,17 @@ export const takenOutOf = async (
   return ahead.filter(commit => former.has(commit))
 }
 
-/** Whether a ref still has anything that was in a branch once, also below where that has stood, and isn't any more. */
-export const hasTakenOut = async (folder: string, branch: string, ref: string): Promise<boolean> => {
-  const count = async (...without: readonly string[]): Promise<string> => {
+/** The newest commit of a ref that was in a branch once, also below where that has stood, and isn't any more. */
+export const newestTakenOut = async (
+  folder: string,
+  branch: string,
+  ref: string,
+): Promise<string | undefined> => {
+  const list = async (without: readonly string[]): Promise<readonly string[]> => {
     const input = [ref, `^${branch}`, ...without.map(commit => `^${commit}`)].join('\n')
-    return git(folder, ['rev-list', '--count', '--ignore-missing', '--stdin'], { input })
+    return (await git(folder, ['rev-list', '--topo-order', '--ignore-missing', '--stdin'], { input })).split('\n')
   }
   const former = (await formerTips(folder, branch)).map(({ commit }) => commit)
-  return (await count()) !== (await count(...former))
+  const [ahead, never] = [await list([]), new Set(await list(former))]
+  return ahead.find(commit => commit !== '' && !never.has(commit))
 }

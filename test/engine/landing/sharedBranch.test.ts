@@ -109,7 +109,7 @@ test('where both sides changed the same lines the person hears of it, and again 
   expect(await clash('fish', 'Fish')).toEqual(notes)
 })
 
-test('what the person took out of the work branch after it was pushed stays out, and they hear how to push that', async () => {
+test('what the person took out of the work branch after it was pushed stays out, and what they hear to do loses no push of a teammate', async () => {
   const shop = await openShared()
   await shell(shop.folder, 'git switch -q dev; git reset -q --hard HEAD~1; git switch -q main')
   await shop.push('tea.md', 'Tea')
@@ -117,8 +117,28 @@ test('what the person took out of the work branch after it was pushed stays out,
   expect(await shop.subjects()).toEqual(['soup', 'First commit'])
   expect(shop.told()).toEqual([
     expect.stringMatching(/^dev is 2 commits behind origin\/dev/),
-    expect.stringContaining('“git push --force-with-lease origin dev”'),
+    expect.stringContaining("couldn't push dev"),
   ])
+  const advised = () =>
+    Array.from(
+      shop
+        .told()
+        .at(-1)
+        ?.matchAll(/“(git .+?)”/g) ?? [],
+      ([, line = '']) => line,
+    )
+  const [takeOver = '', push = ''] = advised()
+  await shell(shop.folder, `git switch -q dev; ${takeOver}; git switch -q main`)
+  await shop.push('jam.md', 'Jam')
+  await shop.finish('cake', { 'cake.md': 'Cake\n' })
+  await expect(shell(shop.folder, push)).rejects.toThrow('stale info')
+
+  // What is here by now isn't taken over twice.
+  await shell(shop.folder, `git switch -q dev; git cherry-pick origin/dev; git switch -q main`)
+  await shop.finish('salad', { 'salad.md': 'Salad\n' })
+  expect(advised()).toEqual([expect.stringMatching(/^git push/)])
+  await shell(shop.folder, advised().join('\n'))
+  expect(await shop.pushed()).toEqual(['salad', 'Kim', 'cake', 'Kim', 'soup', 'First commit'])
 })
 
 test("so does what came from a teammate under the person's own commits, where the branch never stood", async () => {
