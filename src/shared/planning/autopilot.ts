@@ -245,6 +245,8 @@ export type AccountPause = {
   readonly agentIds?: readonly string[]
   /** The model's service doesn't answer. `resumeAt` is then when that is looked at again. */
   readonly isUnreached?: true
+  /** Each try was paid for and came to nothing, so the next is the person's. */
+  readonly forPerson?: true | undefined
 }
 
 /** One cause that holds the run up, and what the person can do about it. */
@@ -274,6 +276,8 @@ export type Blocker = {
   readonly resumesAt?: Timestamp
   /** For a model's service that doesn't answer. */
   readonly isUnreached?: true
+  /** For one that only the person has tried again. */
+  readonly forPerson?: true
   /** For a run that the person left waiting for their plan. */
   readonly forPlan?: true
   /** For an account that has to be paid for first. */

@@ -143,8 +143,8 @@ export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): reado
 }
 
 /** Whether a run goes on without the person once this is over: a usage limit resets, and a service answers again. */
-export const endsByItself = ({ isUnreached, resumesAt }: Blocker): boolean =>
-  isUnreached === true || resumesAt !== undefined
+export const endsByItself = ({ isUnreached, forPerson, resumesAt }: Blocker): boolean =>
+  (isUnreached === true && !forPerson) || resumesAt !== undefined
 
 /** How many things a run waits for the person with. Every place that counts them goes by this. */
 export const countNeeds = (run: AutopilotRun, board: readonly BoardCard[]): number =>

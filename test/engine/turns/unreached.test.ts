@@ -5,10 +5,11 @@ import { rename, rmdir } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { expect, test, vi } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
+import { countNeeds } from '../../../src/shared/planning/runWords'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { openHeldTeam, restart } from '../../kit/heldTurns'
 import { cut, failure, hold, scriptedModel, slowly, tool } from '../../kit/model'
-import { openTeam } from '../../kit/team'
+import { openTeam, TURNS } from '../../kit/team'
 
 const NOTE = "Claude doesn't answer. The work goes on by itself as soon as it does."
 
@@ -254,26 +255,90 @@ test('a message that comes too late for a reply, and then reaches nobody, says s
   ])
 })
 
-test('answers that break off are asked for less and less often, since each is paid for', async () => {
-  const model = await scriptedModel()
-  setEnvironment({ CLAUDE_CODE_MAX_RETRIES: '1' })
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
-  const team = await openTeam()
-  const { office } = team
-  const half = 'The menu has soup, bread and fish today, and tomorrow there will also be'
-  model.on(
-    /Do menu\.|continue where you left off/,
-    ...Array.from({ length: 9 }, () => [slowly(half, { every: 30 }), cut]),
-  )
-  team.start('menu')
-  for (const tries of [1, 2]) {
-    await vi.waitFor(() => expect(office.unreached.get('claude')?.tries).toBe(tries), { timeout: 40_000 })
+test.each([
+  ['a card', 'menu', []],
+  // Its first answers come whole each time, and it begins anew all the same.
+  ['a review', undefined, [tool('Bash', { command: 'ls' })]],
+])(
+  'where the answers on %s break off, it is tried less and less often, since each try is paid for, and then waits for the person',
+  async (_, cardId, before) => {
+    const model = await scriptedModel()
+    setEnvironment({ CLAUDE_CODE_MAX_RETRIES: '0' })
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+    const team = await openTeam()
+    const { office } = team
+    team.set({ reviewMode: 'off' })
+    const half = slowly('The menu has soup, bread and fish today, and tomorrow there will', { every: 30 })
+    const asked = /Do menu\.|Check menu\.|continue where you left off/
+    model.on(asked, ...before, ...Array.from({ length: 9 }, () => [half, cut]))
+    if (cardId) team.start(cardId)
+    else {
+      const review = { prompt: 'Check menu.', source: 'task', reviewCardId: 'menu', fresh: true } as const
+      office.enqueue(office.mustGet('ada'), review)
+    }
+    for (const tries of [1, 2, 3]) {
+      await vi.waitFor(() => expect(office.unreached.get('claude')?.tries).toBe(tries), TURNS)
+      await team.idle()
+      const { until = 0 } = office.unreached.get('claude') ?? {}
+      vi.setSystemTime(tries < 3 ? until : Date.now() + DAY)
+      office.wakeQueues()
+    }
     await team.idle()
-    vi.setSystemTime(office.unreached.get('claude')?.until ?? 0)
-    office.wakeQueues()
+    const { length } = model.requests
+    office.driveTick()
+    await team.idle()
+    expect(model.requests).toHaveLength(length)
+    expect(team.notesOf('ada')).toEqual([NOTE, expect.stringContaining('waits until you write to anyone')])
+    expect(team.notices()).toEqual([expect.stringContaining('waits for you')])
+    if (cardId) expect(team.taskOf(cardId).waitsFor).toContain('waits for your message')
+
+    model.on(asked, 'Good. That is all.')
+    model.on(/\[Task update\]/, 'Good.')
+    model.on(/Better now\?/, 'Yes.')
+    office.sendUserMessage('ben', 'Better now?')
+    await vi.waitFor(() => expect(office.lastReply('ada')).toBe('Good. That is all.'), TURNS)
+  },
+)
+
+test('a run whose answers break off waits for the person’s own try', async () => {
+  const now = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now })
+  const team = await openHeldTeam()
+  const { office } = team
+  await team.run([{ a: {}, b: { agent: 'ben' } }])
+  for (let minute = 0; minute < 60; minute += 5) {
+    vi.setSystemTime(now + minute * MINUTE)
+    office.limitReset()
+    await team.settle()
+    for (const id of team.working()) {
+      team.agentAt(id).unreached = { wasHeard: false, answered: 'partly', text: '' }
+      await team.end(id, "Claude couldn't be reached.", false)
+    }
   }
-  expect(office.lastReply('ada')).toContain('The menu has soup')
-  expect(team.notesOf('ada')).toEqual([NOTE])
+  expect(team.begun).toHaveLength(4)
+  const { autopilot } = office.state
+  expect([team.status(), countNeeds(autopilot, office.board.list)]).toEqual(['paused', 1])
+  expect(autopilot.blockers?.[0]?.reason).toMatch(/each try is paid for\. The run waits until you try again/)
+  await team.act({ type: 'autopilot_fix', blockerId: 'account', fix: 'carry-on' })
+  expect([team.status(), team.working()]).toEqual(['running', ['a', 'b']])
+})
+
+test('a review that breaks off again and again while others get their answers ends at last', async () => {
+  const team = await openHeldTeam()
+  const { office } = team
+  const ada = office.mustGet('ada')
+  const tried = vi.spyOn(office, 'runTurn').mockImplementation(async () => {
+    office.noteReached('claude')
+    ada.unreached = { wasHeard: true, answered: 'whole', text: 'Nothing came.' }
+    return { ok: false, text: 'Nothing came.' }
+  })
+  office.enqueue(ada, { prompt: 'Check it.', source: 'task', reviewCardId: 'menu' })
+  for (let others = 0; others < 9; others += 1) {
+    await team.settle()
+    office.noteReached('claude')
+  }
+  expect(tried).toHaveBeenCalledTimes(4)
+  expect(team.notesOf('ada').at(-1)).toBe('Nothing came.')
 })
 
 test('a card goes on where it was after the system has ended its program', async () => {

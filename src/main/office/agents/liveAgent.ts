@@ -19,6 +19,7 @@ import type { Budget } from '../turns/claude/turnResult'
 export type Cutoff = {
   /** It had answers before. */
   readonly wasHeard: boolean
+  readonly answered?: TurnRecord['answered']
   readonly text: string
   /** Something on the way answered instead. */
   readonly isIntercepted?: boolean | undefined
@@ -135,6 +136,8 @@ export type QueueItem = {
   readonly needsOnlyEnd?: true
   /** The chat message that waited while the agent was busy. */
   readonly waitingMessageId?: string
+  /** How often in a row it was paid for and came to nothing, since the model's answers broke off. */
+  readonly paidInVain?: number | undefined
   /** It goes on with a turn that a quit cut off, which counts as under way already. */
   readonly resumes?: true
   /** The agent had ended that turn on its task, so only what follows it is still to be done. */
@@ -217,6 +220,8 @@ export type TurnRecord = {
   sessionId?: string
   /** The day of its model's latest answer, as YYYY-MM-DD. What isn't charged yet counts for it. */
   day?: string
+  /** Whether an answer of its model came to its end, or only began. Either is paid for. */
+  answered?: 'partly' | 'whole' | undefined
   /** The ids of the model's answers since the run's last result. */
   answers?: Set<string> | undefined
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */

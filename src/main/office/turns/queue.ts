@@ -189,7 +189,9 @@ export const queueMethods = {
       if (item.taskId) this.showWait(item.taskId, this.runtimeOf(agent), until)
     }
     if (head?.taskId && isHeld && !chats.length) this.noteStartWait(agent, head.taskId)
-    if (waits.length) this.waitUntil(agent, Math.min(...waits), chats.filter(isAsked))
+    // What waits for the person's own try has no time.
+    const until = Math.min(...waits)
+    if (until < Infinity) this.waitUntil(agent, until, chats.filter(isAsked))
     return undefined
   },
 
@@ -206,7 +208,8 @@ export const queueMethods = {
     const plan = task?.plan ?? runtime
     // After a start, it may only wait until the plans were looked at.
     if (!task || !(this.allPlansOut() || this.planOutUntil(plan) || this.unreached.has(plan))) return
-    const waitsFor = `${this.whyWaits(plan)}: waits until ${clock(until)}`
+    const how = until < Infinity ? `until ${clock(until)}` : 'for your message'
+    const waitsFor = `${this.whyWaits(plan)}: waits ${how}`
     if (task.waitsFor !== waitsFor) this.updateTask(task, { waitsFor })
   },
 

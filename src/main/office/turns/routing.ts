@@ -96,6 +96,7 @@ export const routingMethods = {
   /** Why no plan takes a turn that would run on this one: "Your plans are used up". */
   whyWaits(this: Office, runtime: string, now: Timestamp = Date.now()): string {
     if (!this.allPlansOut(now)) {
+      if (this.isUntried(runtime)) return `${this.whoAnswers(runtime)}'s answers keep breaking off`
       return this.unreached.has(runtime)
         ? `${this.whoAnswers(runtime)} doesn't answer`
         : `${planName(runtime)} is used up`

@@ -87,6 +87,13 @@ export const fromBlocker = (
       }
     }
     case 'account': {
+      if (blocker.forPerson) {
+        const text = line(
+          "Your AI plan's answers keep breaking off, and each try costs",
+          'Work waits for you',
+        )
+        return { ...item('account', text, button('Try now', 'carry-on')), title: 'Bad connection' }
+      }
       if (blocker.isUnreached) {
         const text = line("Your AI plan can't be reached", 'The team picks up again by itself')
         return { ...item('account', text, button('Try now', 'carry-on')), title: 'No connection' }

@@ -129,19 +129,23 @@ const accountCause = ({
   reason,
   resumeAt,
   isUnreached,
+  forPerson,
   forPlan,
   agentIds,
   services,
 }: AccountPause): RunCause => {
   const account = { id: 'account', kind: 'account' } as const
   if (isUnreached) {
-    const text = `${reason} The run goes on by itself as soon as it does.`
+    const then = forPerson
+      ? 'The run waits until you try again.'
+      : 'The run goes on by itself as soon as it does.'
     return {
       ...account,
-      title: 'No connection',
-      reason: text,
+      title: forPerson ? 'Bad connection' : 'No connection',
+      reason: `${reason} ${then}`,
       primary: fix('carry-on', 'Try now'),
       isUnreached,
+      ...(forPerson && { forPerson }),
     }
   }
   if (resumeAt === undefined) {

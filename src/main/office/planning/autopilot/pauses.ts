@@ -177,18 +177,25 @@ export const pausesMethods = {
     return agent !== undefined && services.some(service => this.needsService(agent, service))
   },
 
-  /** Holds the run while its model's service doesn't answer. Its cards that have begun try again by themselves. */
+  /**
+   * Holds the run while its model's service doesn't answer. Its cards that have begun try again by themselves, unless that
+   * is left to the person.
+   */
   pauseUnreached(this: Office, until: Timestamp, who = 'The AI service'): void {
     const { status, account } = this.state.autopilot
     const goesOn = status === 'running' || status === 'waiting'
     if (account && !account.agentIds ? !account.isUnreached : !goesOn && status !== 'checkpoint') return
-    const at = account?.isUnreached ? account.at : Date.now()
+    const now = Date.now()
+    const forPerson = [...this.unreached.keys()].every(runtime => this.isUntried(runtime)) || undefined
+    const isKnown = account?.isUnreached && account.forPerson === forPerson
+    const what = forPerson ? "'s answers keep breaking off, and each try is paid for." : " doesn't answer."
     this.saveRun({
       account: {
-        reason: account?.isUnreached ? account.reason : `${who} doesn't answer.`,
-        at,
-        resumeAt: until,
+        reason: isKnown ? account.reason : `${who}${what}`,
+        at: account?.isUnreached ? account.at : now,
+        resumeAt: until < Infinity ? until : now + LOOK_AGAIN_MS,
         isUnreached: true,
+        forPerson,
       },
       ...(goesOn && { status: 'paused' }),
     })

@@ -80,7 +80,7 @@ export const acpTurnMethods = {
       const text = failureText(error)
       const isLimit = !signal.aborted && this.acpLimit(agent, runtime, text)
       if (!isLimit && !signal.aborted && isUnreached(text))
-        agent.unreached = { wasHeard: !!turn.acp?.isHeard, text }
+        agent.unreached = { wasHeard: !!turn.acp?.isHeard, answered: turn.answered, text }
       const hint = !isLimit && needsSignIn(error) ? `\n${whereToSignIn(runtime)}` : ''
       const isAccounts = !isLimit && !signal.aborted && accountProblem(text)
       if (isAccounts && this.nextPlanFor(agent, item.taskId, runtime)) agent.refusedPlan = runtime
@@ -198,7 +198,10 @@ export const acpTurnMethods = {
       if (agent.turn) agent.turn.day = today()
       this.acpHeard(agent)
       if (open.undecided) open.refusal = UNANSWERED
-      if (open.failure === undefined) return { ...open, end }
+      if (open.failure === undefined) {
+        if (agent.turn) this.noteAnswered(agent.turn)
+        return { ...open, end }
+      }
       return { ...open, error: new Error(open.failure.trim() || `${client.name} couldn't answer.`) }
     } catch (error) {
       return { ...open, error }
@@ -221,7 +224,6 @@ export const acpTurnMethods = {
     }
     this.noteTold(agent, sessionId)
     this.countAnswer(turn, '0')
-    this.noteReached(turn.runtime)
   },
 
   acpResult(this: Office, agent: LiveAgent, run: AcpRun, { stopReason }: PromptEnd): TurnResult {

@@ -35,6 +35,7 @@ export const acpUpdatesMethods = {
         return
       case 'agent_thought_chunk':
         run.thought += text
+        turn.answered ??= 'partly'
         return this.setActivity(agent, 'thinking', '')
       case 'tool_call':
       case 'tool_call_update':
@@ -62,6 +63,7 @@ export const acpUpdatesMethods = {
     run.messageId = messageId
     run.text += piece
     if (run.open && text.trim()) run.open.refusal = undefined
+    if (agent.turn) agent.turn.answered ??= 'partly'
     this.acpHeard(agent)
     if (agent.quiet) return
     this.emit({ type: 'delta', agentId: agent.info.id, text: piece })
@@ -93,6 +95,7 @@ export const acpUpdatesMethods = {
     run.open.madeCall = true
     call.update(update)
     this.acpHeard(agent)
+    this.noteAnswered(turn)
     this.showAcpCall(agent, call)
     if (turn.taskId) turn.calls.set(id, call.loopKey)
     this.trackAcpTool(agent, call)

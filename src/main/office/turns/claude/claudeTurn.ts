@@ -84,7 +84,7 @@ export const claudeTurnMethods = {
         const text = messageOf(error)
         // The way to a runner may be cut, which is no fault of the work either.
         if (turn.runner && !signal.aborted && isUnreached(text)) {
-          agent.unreached = { wasHeard: Boolean(turn.answers?.size), text }
+          agent.unreached = { wasHeard: Boolean(turn.answers?.size), answered: turn.answered, text }
         }
         if (!signal.aborted && text.includes('terminated by signal')) agent.wasKilled = true
         if (!isSessionGone(error)) throw error

@@ -29,7 +29,8 @@ export const runEndMethods = {
     const { result, note, park, limit, isUnreached, isIntercepted, isBudgetUsed } = ending
     if (park) agent.pendingPark = park
     if (isBudgetUsed) this.waitForBudget(agent)
-    if (isUnreached) agent.unreached = { wasHeard, text: result.text, isIntercepted }
+    const answered = agent.turn?.answered
+    if (isUnreached) agent.unreached = { wasHeard, answered, text: result.text, isIntercepted }
     else this.noteReached(CLAUDE)
     if (note && !isUnreached)
       this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })

@@ -55,7 +55,8 @@ export const streamMethods = {
         return undefined
       }
       case 'stream_event':
-        if (endsWhole(message.event) && agent.turn) this.noteReached(agent.turn.runtime)
+        if (agent.turn && message.event.type === 'message_start') agent.turn.answered ??= 'partly'
+        if (agent.turn && endsWhole(message.event)) this.noteAnswered(agent.turn)
         this.showPart(agent, message.event)
         return undefined
       case 'assistant':
