@@ -1,11 +1,7 @@
 import { useMemo, useRef } from 'react'
 import type { Project } from '../../../shared/app/projects'
-import { somethingRunning, tasksUnderWay } from '../../../shared/focused/jobs/atWork'
-import { line } from '../../../shared/focused/needs/items'
-import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { memoOnOffice, useStable } from '../../app/state/stable'
-import { tasksById } from '../../app/state/taskList'
 import { useNow } from '../../ui/useNow'
 import { StopPlan } from '../cards/StopPlan'
 import { WeekCard } from '../cards/WeekCard'
@@ -13,8 +9,7 @@ import type { AskDockHandle } from '../dock/AskDock'
 import { AskDock } from '../dock/AskDock'
 import { followAsk, hireLeadAsk } from '../dock/homeAsks'
 import type { NeedHost } from '../needs/NeedRow'
-import { needsCount } from '../needs/officeNeeds'
-import { isDoneForToday, statusLook, type StatusTone } from '../people/status'
+import { homeLine } from './homeLine'
 import { NeedsSection } from './NeedsSection'
 import { TeamMap } from './TeamMap'
 import { WhatsNext } from './WhatsNext'
@@ -65,7 +60,7 @@ const Page = memoOnOffice(
         <header>
           <h1 className="clip">{name}</h1>
           <p>
-            {summaryOf(office, managerName)}
+            {homeLine(office, managerName)}
             <StopPlan {...{ office, act }} inline />
           </p>
         </header>
@@ -80,33 +75,6 @@ const Page = memoOnOffice(
   },
   ['messages', 'olderMessages', 'turns', 'commands', 'tokensToday', 'docOpened'],
 )
-
-const summaryOf = (office: OfficeState, managerName: string): string => {
-  const { agents, tasks } = office
-  const idsOf = (tone: StatusTone): readonly string[] =>
-    agents.filter(agent => !agent.builtIn && statusLook(agent, office).dot === tone).map(({ id }) => id)
-  const busy = idsOf('busy').length
-  const news = line(
-    busy > 0 && `${busy} ${busy === 1 ? 'person' : 'people'} working`,
-    office.week?.status === 'open' && `${managerName}'s plan is ready`,
-  )
-  if (news) return news
-  // A job that waits for the owner gets on no further, though its task goes on.
-  const waiting = idsOf('needs')
-  const underWay = tasksUnderWay(tasks).filter(({ agentId }) => !waiting.includes(agentId))
-  const runs =
-    (somethingRunning({ agents, tasks: underWay }) && !isDoneForToday(office)) || isTeammateAtWork(office)
-  // After Go, the order of the jobs is worked out first.
-  if (runs || office.autopilot.status === 'planning') return 'The team is working'
-  return office.suggestions?.length || needsCount(office) ? 'Nothing running' : 'All quiet'
-}
-
-/** Whether a job runs on the computer of somebody else who shares the business. */
-const isTeammateAtWork = ({ board, tasks, myReviews }: OfficeState): boolean =>
-  myReviews?.userId !== undefined &&
-  board.some(
-    ({ column, taskId }) => column === 'doing' && taskId !== undefined && !findTask(tasksById(tasks), taskId),
-  )
 
 /** The same ways out as one record, which keeps its identity. */
 const useHost = ({

@@ -6,6 +6,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import { dotted, quoted } from '../../../shared/basics/words'
 import { MANAGER } from '../../../shared/focused/firstRun'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
+import { officeWaitsFor } from '../../../shared/standing/projectNeeds'
 import type { OfficeState } from '../../app/state/officeState'
 import { needOfCard, officeNeeds, teamNeeds } from '../../focused/needs/officeNeeds'
 import type { StatusTone } from '../../focused/people/status'
@@ -96,7 +97,9 @@ const summaryOf = (office: OfficeState, now: Timestamp): BusinessSummary => {
         }
       : undefined,
     ...busy.slice(0, MOST_BUSY).map(person => ({ kind: 'working', ...person }) as const),
-    isPlanned || needs.length || busy.length ? undefined : { kind: 'idle', text: 'All caught up' },
+    isPlanned || needs.length || busy.length
+      ? undefined
+      : { kind: 'idle', text: officeWaitsFor(office) ?? 'All caught up' },
     finishedLine(office, now),
     nextLine(office, now),
   ]
