@@ -59,6 +59,15 @@ export const YOU_STOPPED_IT = 'You stopped it.'
 /** The same where a teammate may have done that. */
 export const IT_WAS_STOPPED = 'It was stopped.'
 
+/**
+ * A queued task's number in its agent's line, in which what the agent is at comes first. One that waits for a limit, or for
+ * a service to answer, may be the first itself.
+ */
+export const numberInLine = (
+  { queuePos }: Pick<Task, 'queuePos'>,
+  agent: Pick<AgentInfo, 'status'> | undefined,
+): number | undefined => queuePos && queuePos + Number(agent?.status !== 'idle')
+
 /** Whether a running task's agent has asked the person something in its chat, and waits there. */
 export const asksPerson = (
   task: Pick<Task, 'status' | 'agentId'> | undefined,

@@ -4,6 +4,7 @@ import { task } from '../../../test/kit/task'
 import { withoutOffice } from '../standing/cardNeeds'
 import type { BoardCard } from '../board/board'
 import type { Task, TaskStatus } from './tasks'
+import { numberInLine } from './taskStates'
 import { agentTaskRows, trayRows } from './trayRows'
 
 const waits = (...on: string[]): Partial<BoardCard> => ({
@@ -33,6 +34,15 @@ test.each<[TaskStatus, Partial<Task>, Partial<BoardCard>, string | undefined]>([
   const board = [card('menu', { taskId: 't', ...ofCard }), ...others]
   const rows = trayRows({ ...withoutOffice(task('t', status, ofTask)), board }, () => undefined)
   expect(rows[0]?.line).toBe(line)
+})
+
+test('what an agent is at comes first in its line, unless its first card waits for a limit itself', () => {
+  const numbers = (status: 'working' | 'idle') =>
+    [undefined, 1, 2].map(queuePos => numberInLine({ queuePos }, { status }))
+  expect([numbers('working'), numbers('idle')]).toEqual([
+    [undefined, 2, 3],
+    [undefined, 1, 2],
+  ])
 })
 
 test("a tray has its agent's tasks in the order of the work, and a finished one for a moment", () => {

@@ -7,7 +7,7 @@ import type { BlockedBy } from '../board/waitStatus'
 import { waitStatus } from '../board/waitStatus'
 import { needOfCard, type Standings, startsInRun, waitsByItself } from '../standing/cardNeeds'
 import type { Task } from './tasks'
-import { asksPerson, findTask, isUnderWay, wasStopped } from './taskStates'
+import { asksPerson, findTask, isUnderWay, numberInLine, wasStopped } from './taskStates'
 
 export type TrayState = 'running' | 'queued' | 'waiting' | 'stopped' | 'done'
 
@@ -99,15 +99,19 @@ type Standing = Omit<TrayRow, 'card' | 'task' | 'agent'>
 const standingOf = (card: BoardCard, task: Task | undefined, office: Standings): Standing | undefined => {
   if (asksPerson(task, office.agents)) return { state: 'running', line: 'Needs your answer', asks: true }
   if (task?.status === 'running') return { state: 'running', line: task.step ?? '' }
-  if (task?.status === 'queued') return queued(task)
+  if (task?.status === 'queued') return queued(task, office)
   if (card.column === 'done' || task?.status === 'done') return undefined
   if (card.waiting) return waiting(card.waiting, office)
   return task && stopped(card, task, office)
 }
 
-const queued = ({ paused, queuePos }: Task): Standing => {
-  // The running task counts as the first.
-  const place = queuePos ? (queuePos === 1 ? ' · next' : ` · #${queuePos + 1}`) : ''
+const queued = (task: Task, { agents }: Standings): Standing => {
+  const { paused, queuePos, agentId } = task
+  const number = numberInLine(
+    task,
+    agents.find(({ id }) => id === agentId),
+  )
+  const place = queuePos === 1 ? ' · next' : number ? ` · #${number}` : ''
   return { state: 'queued', line: (paused ? 'Paused' : 'Queued') + place, ...(paused && { paused }) }
 }
 

@@ -46,7 +46,7 @@ export const CardFacts = ({ card, task, wait, waiters, tellsStep, office }: Card
   const worker = agents.find(({ id }) => id === cardAgent(card))?.id
   return (
     <div className="card-facts">
-      <TaskChip task={task} agent={agent?.name} isTold={tellsStep || asksPerson(task, agents)} />
+      <TaskChip task={task} agent={agent} isTold={tellsStep || asksPerson(task, agents)} />
       {task?.status === 'queued' && task.waitsFor && <Fact tip={task.waitsFor}>{task.waitsFor}</Fact>}
       {column === 'doing' && card.taskId && !task && office.myReviews?.userId && (
         <Fact tip="Its agent is on another computer of the team's, or of your own">On another computer</Fact>

@@ -5,6 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { isPerson } from '../../../shared/board/people'
 import type { Task } from '../../../shared/tasks/tasks'
 import { taskWord } from '../../../shared/standing/taskWords'
+import { numberInLine } from '../../../shared/tasks/taskStates'
 import { Chip } from '../../ui/signs/Chip'
 import { taskTone } from '../draftCard'
 import { minutes } from '../sprintFormats'
@@ -14,7 +15,7 @@ type OfTask = { readonly task: Task | undefined }
 type OfCard = { readonly card: BoardCard }
 
 type TaskChipProps = OfTask & {
-  readonly agent?: string | undefined
+  readonly agent?: Pick<AgentInfo, 'name' | 'status'> | undefined
   /** The card says otherwise what its running task does, or that it waits for the person's answer. */
   readonly isTold?: boolean
 }
@@ -24,10 +25,12 @@ export const TaskChip = ({ task, agent, isTold = false }: TaskChipProps) => {
     case 'proposed':
       return <Chip tone="warn">Draft</Chip>
     case 'queued': {
-      // The task that runs is the first.
-      const place = task.queuePos ? ` · #${task.queuePos + 1}` : ''
+      const number = numberInLine(task, agent) ?? 1
+      const place = number > 1 ? ` · #${number}` : ''
       return (
-        <Chip tone="warn">{`${task.paused ? 'Paused' : 'Queued'}${place}${agent ? ` for ${agent}` : ''}`}</Chip>
+        <Chip tone="warn">
+          {`${task.paused ? 'Paused' : 'Queued'}${place}${agent ? ` for ${agent.name}` : ''}`}
+        </Chip>
       )
     }
     case 'running':
