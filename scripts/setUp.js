@@ -16,6 +16,9 @@ import { wantedPackages } from './testPrograms.js'
 
 const LOCK = 'package-lock.json'
 
+/** With what npm keeps of its downloads. */
+const PACKAGES_GB = 2
+
 /** Those that are there stay until the new ones are complete: npm would remove them before it downloads anything. */
 const installPackages = () => {
   removeNext()
@@ -28,7 +31,19 @@ const installPackages = () => {
   // Packages that were downloaded before are enough.
   const way = isOffline() ? `${all} --offline` : all
   // Refusing the lock file, npm prints pages of help. If something else is wrong, the second try tells.
-  if (!run(`npm ci ${way}`, 'ignore')) {
+  const { status, stderr } = spawnSync(`npm ci ${way}`, {
+    cwd: COPY,
+    shell: true,
+    encoding: 'utf8',
+    stdio: ['inherit', 'inherit', 'pipe'],
+    // On a full disk, npm warns of each file.
+    maxBuffer: Infinity,
+  })
+  if (status !== 0) {
+    if (/\bENOSPC\b/.test(stderr)) {
+      removeNext()
+      stop(`The disk is full. The packages need about ${PACKAGES_GB} GB: free up some space, then try again.`)
+    }
     if (isOffline()) {
       removeNext()
       stop("The packages couldn't be downloaded: npm can't reach its registry. Is this computer online?")
@@ -61,9 +76,8 @@ const installChromium = () => {
   stop('Halvo shows its window in Chrome, Edge or Chromium. Install one, or name it in BROWSER_PATH.')
 }
 
-/** @type {(command: string, errors?: 'inherit' | 'ignore') => boolean} */
-const run = (command, errors = 'inherit') =>
-  spawnSync(command, { cwd: COPY, shell: true, stdio: ['inherit', 'inherit', errors] }).status === 0
+/** @type {(command: string) => boolean} */
+const run = command => spawnSync(command, { cwd: COPY, shell: true, stdio: 'inherit' }).status === 0
 
 await oneAtATime(async () => {
   // Who has to see to it themselves hears so before the packages, which take minutes.

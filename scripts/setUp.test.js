@@ -51,3 +51,12 @@ test('without a connection the person hears so at once, and packages that were d
 test('who has no browser hears so before the packages are downloaded', () => {
   expect(setUp([], '/nowhere')).toEqual({ said: expect.stringContaining('/nowhere'), npm: [] })
 })
+
+test('on a full disk the person hears so at once, without the warnings of each file', () => {
+  const warnings =
+    'i=0; while [ $i -lt 25000 ]; do echo "npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write" >&2; i=$((i+1)); done'
+  expect(setUp([`[ "$1" = ping ] || { ${warnings}; exit 1; }`])).toEqual({
+    said: expect.stringMatching(/^Installing.*\nThe disk is full\..*\n$/),
+    npm: ['ping', 'ci'],
+  })
+})
