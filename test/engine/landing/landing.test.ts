@@ -188,6 +188,21 @@ test.for([
 /** Agents and the person commit too. */
 const ONLY_LANDING = 'case $PWD in *-land-*) ;; *) exit 0;; esac'
 
+test('files that git has with other line ends than it is told to neither hold a card up nor go along with it', async () => {
+  const windows = { 'build.bat': 'one\r\n\r\n\r\nlast\r\n', 'shop.sln': 'a\r\nb\r\n' }
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n', ...windows } })
+  await shop.commit('Attributes', { '.gitattributes': '*.bat text eol=crlf\n*.sln text eol=crlf\n' })
+  await shop.begin('soup', { 'menu.md': 'Soup\n' })
+  await shop.begin('fish', { 'fish.md': 'Fish\n' }, { assignee: 'ben' })
+  await shop.begin('build', { 'build.bat': 'one\r\n\r\n\r\nlast\r\nmore\r\n' })
+  for (const id of ['soup', 'fish', 'build']) {
+    await shop.end(id)
+    expect([id, shop.cardOf(id).column]).toEqual([id, 'done'])
+  }
+  const changed = await shop.git('log', '-3', '--reverse', '--format=', '--name-only', 'dev')
+  expect(changed.split('\n')).toEqual(['menu.md', 'fish.md', 'build.bat'])
+})
+
 test('what is staged while a card lands is neither lost nor in its commit', async () => {
   const shop = await openShop({ files: { 'mine.txt': 'Old\n' } })
   const { folder } = shop

@@ -16,7 +16,7 @@ import { topOf } from './places'
 import { followSent } from './sent'
 import { droppedBase, markStart } from './start'
 import { updateSubmodules } from './submodules'
-import { commitAll, differingPaths } from './work'
+import { commitAll, differingPaths, UNASKED } from './work'
 
 /** The files that a rebase changed, or those in which it conflicted. */
 export type Rebased = { readonly updated: readonly string[] } | { readonly conflict: readonly string[] }
@@ -24,8 +24,35 @@ export type Rebased = { readonly updated: readonly string[] } | { readonly confl
 /** Rebases finished work, which `commitAll` has just committed. */
 export const rebaseOnBase = async (record: WorktreeRecord): Promise<void> => {
   const start = await neededStart(record)
-  const failure = start && (await rebase(record, start))
+  const failure =
+    start && (await rebase(record, start).catch((error: unknown) => takeInBase(record, start, error)))
   if (failure) throw new LandConflict(failure.said, record.remote ? { onto: baseName(record) } : {})
+}
+
+/**
+ * Has a branch merge its base, where git fails to rebase it. A rebase begins with the files as the base has them, and git
+ * takes those for edited that are stored there with other line ends than .gitattributes asks for.
+ */
+const takeInBase = async (
+  record: WorktreeRecord,
+  start: string,
+  error: unknown,
+): Promise<Failed | undefined> => {
+  const [top, base] = [topOf(record), baseRef(record)]
+  // What was dropped from the base would come back with a merge.
+  if (start !== base || !/^error: Your local changes .* would be overwritten/m.test(messageOf(error)))
+    throw error
+  try {
+    await gitCommitting(top, [...UNASKED, 'merge', '-q', '--ff', '--no-edit', '--no-autostash', base])
+  } catch (failure) {
+    const files = await differingPaths(top, '--diff-filter=U')
+    await tryGit(top, ['merge', '--abort'], TWO_MINUTES)
+    if (!files.length) throw error
+    return { said: messageOf(failure), files }
+  }
+  await updateSubmodules(top)
+  await markStart(top, base)
+  return undefined
 }
 
 /** Rebases work that is under way. What wasn't committed before isn't afterwards. */

@@ -111,7 +111,7 @@ export const ownSubject = async (
 }
 
 /** Unlike "--no-verify", this keeps out every hook. Nor does such a commit ask for the passphrase of a signature. */
-const UNASKED = ['-c', `core.hooksPath=${devNull}`, '-c', 'commit.gpgSign=false']
+export const UNASKED = ['-c', `core.hooksPath=${devNull}`, '-c', 'commit.gpgSign=false']
 
 /** When something last changed in a checkout: by its newest commit, or a file that isn't committed. */
 export const lastActivity = async (folder: string, checkout: Checkout): Promise<Timestamp> => {
