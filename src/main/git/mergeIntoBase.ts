@@ -12,6 +12,7 @@ import { pastOwnFiles } from './ownFilesAside'
 import { settleOwnConflicts } from './ownLists'
 import { currentBranch, isMerging, pathFromRoot, root } from './repository'
 import { changedTrackedFiles, ignoredAmong } from './status'
+import { underWayIn } from './underWay'
 
 type Merge = {
   /** The branch that the commit is on. */
@@ -81,8 +82,8 @@ const refuseOverOwnWork = async (
 ): Promise<void> => {
   if (!isCatchUp) await refuseOverEdits(folder, base)
   // Theirs may have changed only the board. It would be taken back with a merge that git refuses to begin.
-  if (await isMerging(top))
-    throw new Error(`A merge or cherry-pick is under way on ${base}. Finish it first.`)
+  const begun = underWayIn(top)
+  if (begun) throw new Error(`A ${begun} is under way on ${base}. Finish it first.`)
   // Git stops at an untracked file that is in the way, but a true merge writes over an ignored one without a word.
   const added = await gitEntries(top, [
     'diff',

@@ -96,7 +96,7 @@ test("a merge in the person's folder loses nothing of theirs", async () => {
   await git('commit', '-m', 'My footer')
   await git('branch', 'theirs', await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Theirs'))
   await git('merge', '--no-commit', '--no-ff', 'theirs')
-  await expect(ask('git:promote')).rejects.toThrow('A merge or cherry-pick is under way on main.')
+  await expect(ask('git:promote')).rejects.toThrow('A merge is under way on main.')
   await git('merge', '--abort')
   await expect(ask('git:promote')).rejects.toThrow('dev would overwrite db.local')
   await rm(join(folder, 'db.local'))

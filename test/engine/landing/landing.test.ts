@@ -342,6 +342,34 @@ test('a card that waits for the end of a bisect lands when that has come', async
   await shop.columnIs('soup', 'done')
 })
 
+test('patches that git am or cherry-pick are bringing in can still be taken back after a card has ended', async () => {
+  const shop = await openShop({ files: { 'a.md': 'Old\n' } })
+  await shop.git('switch', '-qc', 'series')
+  await shop.commit('First patch', { 'b.md': 'New\n' })
+  await shop.commit('Second patch', { 'a.md': 'Theirs\n' })
+  await shop.git('switch', '-qc', 'dev', 'main')
+  await shop.commit('Mine', { 'a.md': 'Mine\n' })
+  const usual = { ...landRetry }
+  atEnd(() => Object.assign(landRetry, usual))
+  Object.assign(landRetry, { pollMs: 20, baseMs: 600_000 })
+  const stopped = {
+    'git am': 'git format-patch -q --stdout main..series | git am -q',
+    // Its one conflict is resolved in favour of what is there, so that nothing is staged.
+    'cherry-pick': 'git cherry-pick main..series || git checkout -q HEAD -- a.md',
+  }
+  for (const [name, line] of Object.entries(stopped)) {
+    const id = name.replace(' ', '-')
+    await shell(shop.folder, `{ ${line}; } >/dev/null 2>&1 || true`)
+    await shop.finish(id, { [`${id}.md`]: 'Soup\n' })
+    expect(shop.cardOf(id).landError?.detail).toBe(
+      `Finish the ${name} in the project's folder first, or abort it.`,
+    )
+    await shop.git(...name.replace('git ', '').split(' '), '--abort')
+    await shop.columnIs(id, 'done')
+  }
+  expect(await shop.subjects()).toEqual(['cherry-pick', 'git-am', 'Mine', 'First commit'])
+})
+
 test('a hook that refuses a landing again is no news, however long it took', async () => {
   const shop = await openShop()
   await writeHook(shop, 'pre-commit', 'echo "Failed in $$ ms"; exit 1')

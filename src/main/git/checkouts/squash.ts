@@ -10,6 +10,7 @@ import { literal, localRef } from '../names'
 import { inTemporaryCheckout } from '../onBranch'
 import { commitOf, currentBranch, root } from '../repository'
 import { ignoredAmong, isUntracked, statusEntries } from '../status'
+import { underWayIn } from '../underWay'
 import { LandBlocked, LandConflict } from './errors'
 import { markTaken } from './landed'
 import { lockIndexOn } from './lock'
@@ -57,6 +58,9 @@ const landInFolder = async ({
   ...landing
 }: Landing): Promise<{ readonly commit: string | undefined } | undefined> => {
   const { base } = record
+  const begun = underWayIn(top)
+  // Git couldn't take it back any more once the branch has moved on.
+  if (begun) throw new LandBlocked(`Finish the ${begun} in the project's folder first, or abort it.`)
   await refuseOverEdits(top, record)
   const before = await commitOf(top, localRef(base))
   const place = { branch: base, detachedAt: before, purpose: 'land' }
@@ -66,7 +70,7 @@ const landInFolder = async ({
   if (!commit) return { commit }
   let isThere = false
   await lockIndexOn(top, base, async () => {
-    if ((await commitOf(top, localRef(base))) !== before) return
+    if (underWayIn(top) || (await commitOf(top, localRef(base))) !== before) return
     const flags = ['-q', '--ff-only', '--no-overwrite-ignore', '--no-autostash']
     // Git would remember it as a commit that was made elsewhere.
     const env = { GIT_REFLOG_ACTION: `commit: ${landing.messages[0]}` }
@@ -184,11 +188,14 @@ export const commitOwnEdits = async (
 }
 
 /**
- * A text that is another one once the person has changed what is in a landing's way: their edits, or the branch that they
- * are on, which a rebase or a bisect gives back when it ends. It is empty when git can't say.
+ * A text that is another one once the person has changed what is in a landing's way: their edits, what git has under way
+ * there, or the branch that they are on, which a rebase or a bisect gives back when it ends. It is empty when git can't say.
  */
-export const folderStatus = (folder: string): Promise<string> =>
-  tryGit(folder, ['status', '--porcelain', '-z', '-uall', '--no-renames', '--branch', '--no-ahead-behind'])
+export const folderStatus = async (folder: string): Promise<string> => {
+  const flags = ['-z', '-uall', '--no-renames', '--branch', '--no-ahead-behind']
+  const status = await tryGit(folder, ['status', '--porcelain', ...flags])
+  return status && `${ON_BRANCH}${underWayIn(folder) ?? ''}\0${status}`
+}
 
 /** The paths in such a text, with whether git knows the file. */
 const dirtyFiles = (status: string): ReadonlyMap<string, boolean> =>

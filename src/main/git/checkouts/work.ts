@@ -12,8 +12,9 @@ import { underRules } from '../messageRules'
 import { baseRef, literal, localRef } from '../names'
 import { currentBranch } from '../repository'
 import { isUnmerged, isUntracked, statusEntries } from '../status'
+import { underWayIn } from '../underWay'
 import { CheckoutUnready } from './errors'
-import { type Checkout, gitDirOf, isHalfMade, isIntact, type Place, prefixOf, topOf } from './places'
+import { type Checkout, isHalfMade, isIntact, type Place, prefixOf, topOf } from './places'
 import { isEnvFile } from './setup'
 import { droppedBase } from './start'
 import { submodulesOf, submoduleWithWork } from './submodules'
@@ -28,10 +29,9 @@ const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<reado
   const { branch, base, remote } = checkout
   const ofBase = base && baseRef({ base, remote })
   const top = topOf(checkout)
-  const gitDir = gitDirOf(top)
   // Git would take it for a part of whatever repository lies above.
-  if (!gitDir || !isIntact(checkout)) throw new Error(`${top} isn't a whole checkout any more.`)
-  const [, begun] = UNDER_WAY.find(([file]) => existsSync(join(gitDir, file))) ?? []
+  if (!isIntact(checkout)) throw new Error(`${top} isn't a whole checkout any more.`)
+  const begun = underWayIn(top)
   if (begun) throw new CheckoutUnready(`A ${begun} is under way in the checkout. Finish it or abort it.`)
 
   const [current, entries, pointers] = await Promise.all([
@@ -165,15 +165,6 @@ export const differingPaths = (folder: string, ...what: readonly string[]): Prom
   gitEntries(folder, ['diff', '--name-only', '-z', ...AS_IT_IS, ...what, '--'])
 
 const AS_IT_IS = ['--no-renames', '--no-relative', '--ignore-submodules=none']
-
-/** The files by which git remembers what it has begun. */
-const UNDER_WAY = [
-  ['rebase-merge', 'rebase'],
-  ['rebase-apply', 'rebase'],
-  ['MERGE_HEAD', 'merge'],
-  ['CHERRY_PICK_HEAD', 'cherry-pick'],
-  ['REVERT_HEAD', 'revert'],
-] as const
 
 /** Repositories that were added as a mere pointer to their commit, and are no submodules that one could fetch. */
 const newPointers = async (top: string, base: string | undefined): Promise<readonly string[]> => {
