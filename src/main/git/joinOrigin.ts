@@ -7,6 +7,7 @@ import { newestTakenOut } from './formerTips'
 import { git, WITH_HOOKS } from './git'
 import { mergeIntoBase } from './mergeIntoBase'
 import { localRef, originRef } from './names'
+import { OWN_PUSH } from './origin'
 import { gitFolders } from './plainHead'
 import { hasUpstream } from './remote'
 import { commitOf, hasBranch, isAncestor, originUrl } from './repository'
@@ -138,7 +139,7 @@ export const pushJoined = async (folder: string, branch: string, tries = MOST_PU
   const newest = (): Promise<string | undefined> => commitOf(folder, originRef(branch))
   const known = await newest()
   try {
-    await git(folder, ['push', ...follow, 'origin', localRef(branch)], WITH_HOOKS)
+    await git(folder, [...OWN_PUSH, ...follow, 'origin', localRef(branch)], WITH_HOOKS)
   } catch (error) {
     const isRefused = /\[remote rejected\]/.test(messageOf(error))
     const isOutrun = /\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))

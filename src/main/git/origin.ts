@@ -31,6 +31,12 @@ export const following = (branch: string): readonly string[] => [
   `remote.origin.fetch=+${localRef(branch)}*:${originRef(branch)}*`,
 ]
 
+/**
+ * A push of the app's own. The person's settings could have each push take tags along, and a tag may publish a release that
+ * isn't out yet.
+ */
+export const OWN_PUSH = ['push', '--no-follow-tags']
+
 /** Deletes origin's branch, unless it has moved on from the commit that merged. One that origin lacks counts as deleted. */
 export const deleteRemoteBranch = async (
   folder: string,
@@ -54,12 +60,12 @@ export const pushIfMissing = async (folder: string, branch: string): Promise<voi
   if (!(await hasBranch(folder, branch))) return
   const ref = localRef(branch)
   if (await tryGit(folder, ['ls-remote', '--heads', 'origin', ref], A_MINUTE)) return
-  await git(folder, ['push', '-u', 'origin', ref], WITH_HOOKS)
+  await git(folder, [...OWN_PUSH, '-u', 'origin', ref], WITH_HOOKS)
 }
 
 /** Moves origin's copy of a branch on to one of its commits, and makes that copy the branch's upstream. */
 export const pushCommit = async (folder: string, commit: string, branch: string): Promise<void> => {
-  await git(folder, ['push', 'origin', `${plainName(commit)}:${localRef(branch)}`], WITH_HOOKS)
+  await git(folder, [...OWN_PUSH, 'origin', `${plainName(commit)}:${localRef(branch)}`], WITH_HOOKS)
   // A clone of one branch keeps no copies of the others.
   await tryGit(folder, ['branch', `--set-upstream-to=${originRef(branch)}`, branch])
 }

@@ -53,6 +53,15 @@ test("a teammate's push is under what lands next, and in what starts next", asyn
   expect(shop.told()).toEqual([expect.stringContaining("couldn't push dev")])
 })
 
+test("a landing publishes none of the person's tags, though their settings have each push take tags along", async () => {
+  const shop = await openShared()
+  await shop.git('config', 'push.followTags', 'true')
+  await shop.git('tag', '-a', '-m', 'Not out yet', 'v2', 'dev')
+  await shop.finish('soup', { 'soup.md': 'Soup\n' })
+  expect(await shop.pushed()).toEqual(['soup', 'milk', 'First commit'])
+  expect(await shell(shop.origin, 'git tag')).toBe('')
+})
+
 test('a landing gets through although others push at the same moment', async () => {
   const shop = await openShared()
   await shop.push('tea.md', 'Tea')

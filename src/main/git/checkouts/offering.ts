@@ -9,7 +9,7 @@ import { messageOf } from '../../../shared/basics/messageOf'
 import { A_MINUTE, git, tryGit, WITH_HOOKS } from '../git'
 import { baseRef, localRef, originRef, plainName } from '../names'
 import { isBranchNow } from '../github/merging'
-import { following } from '../origin'
+import { following, OWN_PUSH } from '../origin'
 import { hasPushed } from '../remote'
 import { commitOf, isAncestor, leftAt } from '../repository'
 import { LandConflict } from './errors'
@@ -128,7 +128,7 @@ export const pushBranch = async (checkout: Checkout): Promise<void> => {
   const force = seen
     ? [`--force-with-lease=${ref}:${seen}`]
     : ['--force-with-lease', ...((await wasPushed(checkout)) ? ['--force-if-includes'] : [])]
-  await git(top, [...following(checkout.branch), 'push', ...force, '-u', 'origin', ref], WITH_HOOKS)
+  await git(top, [...following(checkout.branch), ...OWN_PUSH, ...force, '-u', 'origin', ref], WITH_HOOKS)
   await markSent(top, await commitOf(top, ref))
 }
 
