@@ -86,7 +86,7 @@ test.runIf(hasPrograms('pdftotext'))(
 
 for more -->
 
-Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3
+Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3 $\\{a<b\\}$
 
 <meta http-equiv="refresh" content="0;url=${site.address}">
 
@@ -95,7 +95,9 @@ Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3
 |${wide.join('|')}|Z|
 |${'-|'.repeat(9)}`,
     }
-    expect(docHtml(note, pictures)).toMatch(/~\$2–~\$3[^]*<img src="data:image\/svg\+xml[^]*<a>Run/)
+    expect(docHtml(note, pictures)).toMatch(
+      /~\$2–~\$3 \$\\\{a&lt;b\\\}\$[^]*<img src="data:image\/svg\+xml[^]*<a>Run/,
+    )
 
     const [pdf] = await Promise.all([
       docPdf(note, pictures),
@@ -104,7 +106,7 @@ Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3
     await writeFile(join(folder, 'a.pdf'), pdf)
     const { stdout } = await run('pdftotext', ['a.pdf', '-'], { cwd: folder })
     expect(stdout).toMatch(
-      /^Bread & Butter\s+Dear <customer name>,\nhello <br> ~\$2–~\$3\s+<meta [^]*A chart A secret Run[^]*Z/,
+      /^Bread & Butter\s+Dear <customer name>,\nhello <br> ~\$2–~\$3 \$\\\{a<b\\\}\$\s+<meta [^]*A chart A secret Run[^]*Z/,
     )
     expect(site.requests).toEqual([])
     const { stdout: facts } = await run('pdfinfo', ['a.pdf'], { cwd: folder })

@@ -4,6 +4,7 @@ import { micromark } from 'micromark'
 import { gfm, gfmHtml } from 'micromark-extension-gfm'
 import { linkAddress, pictureSource } from '../../shared/documents/addresses'
 import { MAX_FILE_BYTES } from '../../shared/documents/files'
+import { hideFormulas, showFormulas } from '../../shared/documents/formulas'
 import { GITHUB_MARKS } from '../../shared/documents/markdown'
 import type { Note } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
@@ -23,7 +24,7 @@ export const docPdf = (note: Pick<Note, 'title' | 'body'>, pictures: Pictures): 
 
 export const docHtml = ({ title, body }: Pick<Note, 'title' | 'body'>, pictures: Pictures): string => {
   // Every tag in this is the parser's own, and all that the text brought is escaped. Addresses are judged below.
-  const html = micromark(withoutTitle(body, title), {
+  const html = micromark(hideFormulas(withoutTitle(body, title)), {
     extensions: [gfm(GITHUB_MARKS)],
     htmlExtensions: [gfmHtml()],
     allowDangerousProtocol: true,
@@ -39,7 +40,7 @@ export const docHtml = ({ title, body }: Pick<Note, 'title' | 'body'>, pictures:
       const data = pictureData(src.replaceAll('&amp;', '&'), pictures)
       return data ? `<img src="${escaped(data)}" alt="${alt}">` : `<i>${alt || '[image]'}</i>`
     })
-  return htmlPage(title, STYLES, `<h1>${escaped(title)}</h1>\n${html}`)
+  return htmlPage(title, STYLES, `<h1>${escaped(title)}</h1>\n${showFormulas(html, escaped)}`)
 }
 
 /** Nothing for a picture on the web: loading it would tell its server whatever stands in the address. */

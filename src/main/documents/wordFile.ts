@@ -17,6 +17,7 @@ import type * as Markdown from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { gfm } from 'micromark-extension-gfm'
+import { hideFormulas, showFormulasIn } from '../../shared/documents/formulas'
 import { GITHUB_MARKS } from '../../shared/documents/markdown'
 import type { Note } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
@@ -25,10 +26,12 @@ import { CODE_FONT, type References, runsOf, withoutComments, xmlText } from './
 
 export const docDocx = async (note: Pick<Note, 'title' | 'body'>): Promise<Uint8Array> => {
   const title = xmlText(note.title)
-  const { children } = fromMarkdown(withoutTitle(note.body, note.title), {
+  const tree = fromMarkdown(hideFormulas(withoutTitle(note.body, note.title)), {
     extensions: [gfm(GITHUB_MARKS)],
     mdastExtensions: [gfmFromMarkdown()],
   })
+  showFormulasIn(tree)
+  const { children } = tree
   const paper = await personsPaper()
   const writer = new WordWriter(children, paper)
   const blocks = [new Paragraph({ text: title, heading: HeadingLevel.TITLE }), ...writer.blocks(children)]

@@ -163,6 +163,7 @@ test.each<readonly [readonly EditorNode[], string]>([
     '\\*a\\* \\_b\\_ \\`c\\` \\<d> \\&lt; [e]\\(f) \\~\\~g\\~\\~',
   ],
   [[text('~$20–~$30')], '~$20–~$30'],
+  [[text('*$5* or $6: $\\frac{1}{2}\\,x_1$')], '\\*$5\\* or $6: $\\frac{1}{2}\\,x_1$'],
   [[text('# a')], '\\# a'],
   [[text('1. a')], '1\\. a'],
   [[text('[ ] a')], '\\[ ] a'],
@@ -182,6 +183,16 @@ test.each([
 ])('%s stays as written when the words beside it change', link => {
   const { doc, write } = read(`See ${link} now.`)
   expect(write(withWords(doc, 'now', 'today'))).toBe(`See ${link} today.`)
+})
+
+test.each([
+  'The set $\\{a,\\,b\\}$ has $\\vec{F}_1 = m_{x}$ now.',
+  '$$\n\\begin{pmatrix} a & b \\\\ c & d \\end{pmatrix}\n+ x^2\\,dx\n$$ now.',
+  '| A | B |\n| - | - |\n| $\\vec{a}_1\\,\\vec{b}_2$ | $\\|x\\|$ now |',
+  '> A norm $\\|x\\|$, and\n> $$a\n> + b\\;c$$\n> now.',
+])('the formulas of %j stay as written when the words beside them change', source => {
+  const { doc, write } = read(source)
+  expect(write(withWords(doc, 'now', 'today'))).toBe(source.replace('now', 'today'))
 })
 
 test('an item keeps its box while it has no words', () => {

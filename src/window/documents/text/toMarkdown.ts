@@ -10,11 +10,13 @@ import type {
   RootContent,
   TableCell,
   TableRow,
+  Text,
 } from 'mdast'
 import { gfmToMarkdown } from 'mdast-util-gfm'
 import type { Handle, Options } from 'mdast-util-to-markdown'
 import { defaultHandlers, toMarkdown } from 'mdast-util-to-markdown'
 import { isText } from '../../../shared/basics/shapes'
+import { FORMULA } from '../../../shared/documents/formulas'
 import type { EditorNode } from './editorNodes'
 import { inlineTree } from './inlineTree'
 
@@ -65,6 +67,7 @@ export const blockToMarkdown = (block: EditorNode, manner: Manner, hasReferences
       ...options,
       handlers: {
         source: writeSource,
+        text: writeText,
         link: writeLink,
         root: (node, parent, state, info) => {
           // Words, addresses and titles all pass through here.
@@ -96,6 +99,24 @@ const WITH_PLAIN_TABLES = gfm(false)
 
 const writeSource: Handle & { peek?: Handle } = ({ value }: SourceNode) => value
 writeSource.peek = ({ value }: SourceNode) => value.charAt(0)
+
+/** Formulas go into the text as they are, but for what would end the cell of a table. */
+const writeText: Handle = ({ value }: Text, _, state, info) => {
+  let written = ''
+  let end = 0
+  const writeWords = (start: number): void => {
+    const before = written.at(-1) ?? info.before
+    const after = value.charAt(start) || info.after
+    if (start > end) written += state.safe(value.slice(end, start), { ...info, before, after })
+  }
+  for (const { 0: formula, index } of value.matchAll(FORMULA)) {
+    writeWords(index)
+    written += state.stack.includes('tableCell') ? formula.replaceAll('|', String.raw`\|`) : formula
+    end = index + formula.length
+  }
+  writeWords(value.length)
+  return written
+}
 
 /** An address that stands for itself needs no brackets where GitHub's Markdown finds it alone. */
 const writeLink: Handle & { peek?: Handle } = (node, parent, state, info) =>
