@@ -310,6 +310,17 @@ it('has the words of one who types and closes the note once, while others write 
   expect([ana.engine.text, ben.engine.text, ben.text]).toEqual([text, text, text])
 })
 
+it.each(['in a room', 'alone'])('saves the words of one who writes on without a pause, %s', async where => {
+  const ana = open()
+  ana.setOnline(where !== 'alone')
+  await pass(5000)
+  for (let at = 0; at < 15; at++) {
+    ana.type(`w${at}`, 'soup')
+    await pass(200)
+  }
+  expect(ana.engine.text).toContain('w8')
+})
+
 it('leaves nobody without the last words when one takes the note for herself', async () => {
   const [ana, ben] = [open(), open()]
   await pass(5000)

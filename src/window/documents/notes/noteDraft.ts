@@ -26,6 +26,9 @@ type Options = {
 /** In milliseconds after the last change. */
 const PAUSE = 500
 
+/** Whoever writes on without a pause has their words saved all the same, so that a crash costs no more, in milliseconds. */
+const LONGEST = 2000
+
 /** How long each window in a room leaves it to those before it to save, in milliseconds. */
 const TURN = 3000
 
@@ -50,6 +53,8 @@ export class NoteDraft {
   /** The body was written in a room, which this window has left since it saved. */
   private isHeard = false
   private pause: ReturnType<typeof setTimeout> | undefined
+  /** Since when something here waits to be saved. */
+  private waitsSince: number | undefined
   private turn: ReturnType<typeof setTimeout> | undefined
   private isMyTurn = false
   private isSettling = false
@@ -136,6 +141,7 @@ export class NoteDraft {
   }
 
   private settleSoon(): void {
+    this.waitsSince ??= Date.now()
     clearTimeout(this.pause)
     // Of those in a room who wait for the same pause, one is the first to save.
     const place = this.isIn ? (this.room?.collab.place() ?? 0) : 0
@@ -144,7 +150,7 @@ export class NoteDraft {
         this.pause = undefined
         void this.settle()
       },
-      PAUSE + place * LATE,
+      Math.min(PAUSE, Math.max(0, this.waitsSince + LONGEST - Date.now())) + place * LATE,
     )
   }
 
@@ -185,7 +191,7 @@ export class NoteDraft {
     }
     if (isHeld && isSame(this.texts.body, this.base)) return this.endTurn()
     // The person, or somebody else there, is in the middle of it.
-    if (isHeld && this.pause) return
+    if (isHeld && this.pause && !this.isOverdue()) return
     if (this.leavesItToOthers(room, isHeld, !isSame(saved.body, this.saved.body))) return
     if (this.isMyTurn && isHeld) room.collab.takeTurn()
     this.endTurn()
@@ -236,7 +242,12 @@ export class NoteDraft {
     room.collab.tookIn(body)
   }
 
+  private isOverdue(): boolean {
+    return this.waitsSince !== undefined && Date.now() >= this.waitsSince + LONGEST
+  }
+
   private endTurn(): void {
+    this.waitsSince = undefined
     clearTimeout(this.turn)
     this.turn = undefined
     this.isMyTurn = false
@@ -245,6 +256,7 @@ export class NoteDraft {
   private save(): void {
     const { isHeard } = this
     const { body } = this.texts
+    this.waitsSince = undefined
     this.isHeard = false
     const title = this.hasNewTitle ? { title: this.texts.title } : {}
     this.hasNewTitle = false
