@@ -277,6 +277,11 @@ test('what others wrote since an agent read a text stands beside what it writes'
   expect(await ada.call('notes_write', write)).toMatch(/^Saved note \w+\. Others had/)
   const body = menu('White bread', 'Stew', 'Fish from the sea')
   expect(office.notes[0]).toMatchObject({ title: 'Menu', body })
+  office.saveNote({ id, title: 'Lunch' })
+  expect(await ada.call('notes_write', { id, title: 'Menu', body })).toMatch(/renamed it.* “Lunch”/)
+  expect(office.notes[0]?.title).toBe('Lunch')
+  await ada.call('doc_update', { id, title: 'Menu' })
+  expect(office.notes[0]?.title).toBe('Menu')
 
   // What it wrote before a restart was changed since.
   const old = office.saveNote({ title: 'Prices', body: '$4' }, 'ada')

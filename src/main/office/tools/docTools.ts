@@ -6,7 +6,7 @@ import { listing, refusal } from '../../tools/toolReply'
 import { lastEdit } from '../../tools/workspaceQueries'
 import type { Office } from '../office'
 import { maybeText, texts } from './inputs'
-import { JOINED, noteSeen, withOthers } from './notesSeen'
+import { JOINED, noteSeen, renamed, titleBy, withOthers } from './notesSeen'
 import { defineTool } from './tool'
 
 const share = z
@@ -78,13 +78,13 @@ const docUpdate = defineTool({
     if (isKeptPrivate(office, share)) return refusal(KEPT_PRIVATE)
     const saved = office.rewriteNote(agent, {
       id,
-      title,
+      title: titleBy(agent, before, title),
       body: joined,
       ...(share && { visibility: share }),
     })
     if (body !== undefined) noteSeen(agent, saved)
     office.recordOutput(agent.info.id, 'doc_update', office.docFile(id), id)
-    return { text: `Updated doc ${id}.${joined === body ? '' : JOINED}` }
+    return { text: `Updated doc ${id}.${joined === body ? '' : JOINED}${renamed(saved, title)}` }
   },
 })
 

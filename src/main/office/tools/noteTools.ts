@@ -5,7 +5,7 @@ import type { Note } from '../../../shared/documents/notes'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
 import { noteView, searchNotes } from '../../tools/workspaceQueries'
 import { texts } from './inputs'
-import { JOINED, noteSeen, withOthers } from './notesSeen'
+import { JOINED, noteSeen, renamed, titleBy, withOthers } from './notesSeen'
 import { defineTool } from './tool'
 
 const notesList = defineTool({
@@ -69,9 +69,15 @@ const notesWrite = defineTool({
         )
       }
       if (note) {
-        const patch = { id, title, body: joined, cardIds: cardIds && office.cardIds(cardIds) }
-        const reply = saved(office.rewriteNote(agent, patch))
-        return joined === body ? reply : { text: reply.text + JOINED }
+        const patch = {
+          id,
+          title: titleBy(agent, note, title),
+          body: joined,
+          cardIds: cardIds && office.cardIds(cardIds),
+        }
+        const written = office.rewriteNote(agent, patch)
+        const { text } = saved(written)
+        return { text: text + (joined === body ? '' : JOINED) + renamed(written, title) }
       }
     }
     const named = cardIds?.map(cardId => office.cardByAnyId(cardId)).find(Boolean)

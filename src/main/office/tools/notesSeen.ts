@@ -6,14 +6,24 @@ import type { Note } from '../../../shared/documents/notes'
 import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import type { LiveAgent } from '../agents/liveAgent'
 
-type Text = Pick<Note, 'id' | 'body' | 'updatedBy'>
+type Text = Pick<Note, 'id' | 'body' | 'updatedBy'> & { readonly title?: string }
 
-const seen = new WeakMap<LiveAgent, Map<string, string>>()
+type Seen = Pick<Text, 'title' | 'body'>
 
-export const noteSeen = (agent: LiveAgent, { id, body }: Text): void => {
-  const texts = seen.get(agent) ?? new Map<string, string>()
-  seen.set(agent, texts.set(id, body.trim()))
+const seen = new WeakMap<LiveAgent, Map<string, Seen>>()
+
+export const noteSeen = (agent: LiveAgent, { id, title, body }: Text): void => {
+  const texts = seen.get(agent) ?? new Map<string, Seen>()
+  seen.set(agent, texts.set(id, { title, body: body.trim() }))
 }
+
+/** The title that an agent gives a note; nothing when it only says again what it read, and others have renamed it. */
+export const titleBy = (agent: LiveAgent, { id }: Note, title?: string): string | undefined =>
+  title === seen.get(agent)?.get(id)?.title ? undefined : title
+
+/** What an agent is told of a name that others gave a note. */
+export const renamed = (note: Note, title = note.title): string =>
+  title === note.title ? '' : ` Others had renamed it, so it is called “${note.title}”.`
 
 /**
  * An agent's new text together with what others have written since it last saw the old one; nothing where it isn't known
@@ -21,7 +31,7 @@ export const noteSeen = (agent: LiveAgent, { id, body }: Text): void => {
  */
 export const withOthers = (agent: LiveAgent, note: Text, body: string): string | undefined => {
   if (!changedSinceSeen(agent, note)) return body
-  const known = seen.get(agent)?.get(note.id)
+  const known = seen.get(agent)?.get(note.id)?.body
   return known === undefined ? undefined : mergeTexts(known, body, note.body)
 }
 
@@ -35,5 +45,5 @@ export const JOINED =
  */
 export const changedSinceSeen = (agent: LiveAgent, { id, body, updatedBy }: Text): boolean => {
   const own = updatedBy === agent.info.id ? body.trim() : ''
-  return (seen.get(agent)?.get(id) ?? own) !== body.trim()
+  return (seen.get(agent)?.get(id)?.body ?? own) !== body.trim()
 }
