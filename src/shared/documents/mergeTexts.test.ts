@@ -3,6 +3,8 @@ import { commonText, mergeTexts, withHeard } from './mergeTexts'
 
 const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at}\n`).join('')
 
+const BOOK = Array.from({ length: 2000 }, (_, at) => `## ${at}\n\n| Unit |\n\n`).join('')
+
 const PAGES = Array.from({ length: 200 }, (_, at) => `What stands on ${at} it says.\n\n`).join('')
 
 it.each([
@@ -27,6 +29,20 @@ it.each([
   ['a removal where a word was added', 'a b c d', 'a c d', 'a new b c d 4', 'a new c d 4'],
   ['a removal beside an addition', 'a b c', 'a c', 'a b c d', 'a c d'],
   ['a word for another beside an addition', 'a b', 'a c', 'a b d\n', 'a c d\n'],
+  [
+    'a line that is gone and a word in it',
+    '- milk\n- brown bread\n- eggs',
+    '- milk\n- eggs',
+    '- milk\n- brown bread, sliced\n- eggs',
+    '- milk\n- brown bread, sliced\n- eggs',
+  ],
+  [
+    'a shorter chapter and words in what it leaves out',
+    '# One\n\nIt is long.\n\nVery long.\n\nToo long.\n\n# Two',
+    '# One\n\nShort.\n\n# Two',
+    '# One\n\nIt is long.\n\nVery very long.\n\nToo long.\n\n# Two',
+    '# One\n\nShort.\n\nVery very long.\n\n# Two',
+  ],
   ['an empty old text', '', 'same\nours', 'same\ntheirs', 'same\ntheirs\nours'],
   [
     'a long text',
@@ -34,6 +50,16 @@ it.each([
     `ours\n${LONG}`,
     LONG.replace('line 2999', 'theirs'),
     `ours\n${LONG}`.replace('line 2999', 'theirs'),
+  ],
+  [
+    'changes at both ends of a book',
+    BOOK,
+    BOOK.replace('## 3\n', '## Heat\n').replace('## 1900', '## 1900 and light'),
+    BOOK.replace('## 5\n', '## Waves\n').replace('## 1950', '## 1950 and stars'),
+    BOOK.replace('## 3\n', '## Heat\n')
+      .replace('## 1900', '## 1900 and light')
+      .replace('## 5\n', '## Waves\n')
+      .replace('## 1950', '## 1950 and stars'),
   ],
   [
     'changes far apart',

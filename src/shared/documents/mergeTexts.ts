@@ -5,15 +5,19 @@ type Pieces = readonly string[]
 
 /**
  * Takes both sides' changes of the old text, word by word. What both did alike is done once. Where each wrote something
- * of its own at the same place, theirs stands before ours. White space at the end stays as theirs is.
+ * of its own at the same place, theirs stands before ours. A line that one side took out while the other wrote in it
+ * stays. White space at the end stays as theirs is.
  */
 export const mergeTexts = (old: string, ours: string, theirs: string): string => {
   const words = wordsOf(old.trimEnd())
   const mine = changesOf(words, wordsOf(ours.trimEnd()))
   const other = changesOf(words, wordsOf(theirs.trimEnd()))
+  const [stayMine, stayOther] = [writtenIn(words, other, mine), writtenIn(words, mine, other)]
+  const isGone = (at: number): boolean =>
+    (mine.gone.has(at) && !stayOther.has(at)) || (other.gone.has(at) && !stayMine.has(at))
   const merged = [...words, ''].flatMap((word, at) => {
     const added = bothAdded(mine.added.get(at) ?? '', other.added.get(at) ?? '')
-    return mine.gone.has(at) || other.gone.has(at) ? [added] : [added, word]
+    return isGone(at) ? [added] : [added, word]
   })
   return inOne(merged) + theirs.slice(theirs.trimEnd().length)
 }
@@ -77,13 +81,75 @@ const changesOf = (old: Pieces, now: Pieces) => {
       place += 1
     }
   }
-  return { gone, added }
+  return { gone: wholeLines(old, gone, added), added }
+}
+
+/** Without "- tea", a list may as well lack the words "tea" and the sign of the next line. It is the line that went. */
+const wholeLines = (
+  old: Pieces,
+  gone: ReadonlySet<number>,
+  added: ReadonlyMap<number, string>,
+): ReadonlySet<number> => {
+  const whole = new Set(gone)
+  for (const first of gone) {
+    if (gone.has(first - 1)) continue
+    let end = first + 1
+    while (gone.has(end)) end += 1
+    let by = 0
+    const isFree = (at: number): boolean => at >= 0 && !gone.has(at) && !added.has(at + 1)
+    const isLineStart = (): boolean => first === by || old[first - by - 1] === '\n'
+    while (!isLineStart() && isFree(first - by - 1) && old[first - by - 1] === old[end - by - 1]) by += 1
+    if (!by || !isLineStart() || added.has(end)) continue
+    for (let at = 1; at <= by; at++) {
+      whole.delete(end - at)
+      whole.add(first - at)
+    }
+  }
+  return whole
+}
+
+type Changes = ReturnType<typeof changesOf>
+
+/**
+ * The places of lines that one side took out and the other wrote in, with the line ends that part them from the rest.
+ * Without its line, what was written there would run into the next one, and make no sense.
+ */
+const writtenIn = (words: Pieces, { gone, added }: Changes, writer: Changes): ReadonlySet<number> => {
+  const stay = new Set<number>()
+  const stayAll = (from: number, step: 1 | -1, isPart: (word: string | undefined) => boolean): void => {
+    for (let at = from; isPart(words[at]); at += step) stay.add(at)
+  }
+  const isLineEnd = (word: string | undefined): boolean => word === '\n'
+  /** What is left next to a place once the one side has taken out what it did. */
+  const leftFrom = (from: number, step: 1 | -1): string | undefined => {
+    let at = from
+    while (gone.has(at)) at += step
+    return words[at]
+  }
+  for (const [place, text] of writer.added) {
+    // Behind a line's last word, or before its first.
+    const isBehind = !isLineEnd(words[place - 1]) && isWord(text.split('\n', 1)[0] ?? '')
+    const isBefore = !isLineEnd(words[place]) && isWord(text.slice(text.lastIndexOf('\n') + 1))
+    if (!isBehind && !isBefore) continue
+    let start = place
+    let end = place
+    while (start > 0 && !isLineEnd(words[start - 1])) start -= 1
+    while (end < words.length && !isLineEnd(words[end])) end += 1
+    const places = Array.from({ length: end - start }, (_, at) => start + at)
+    if (!places.length || !places.every(at => gone.has(at)) || [...places, end].some(at => added.has(at)))
+      continue
+    for (const at of places) stay.add(at)
+    if (start > 0 && !isLineEnd(leftFrom(start - 1, -1))) stayAll(start - 1, -1, isLineEnd)
+    if (end < words.length && !isLineEnd(leftFrom(end, 1))) stayAll(end, 1, isLineEnd)
+  }
+  return stay
 }
 
 /** What became of each word. In a long text, words are looked at only where lines differ. */
 const compared = (old: Pieces, now: Pieces): readonly Aligned<string>[] => {
+  if (isShort(old, now)) return together(old, now, 'add')
   const [before, after] = [linesOf(old.join('')), linesOf(now.join(''))]
-  if (isShort(old, now) || !isShort(before, after)) return together(old, now, 'add')
+  if (!isShort(before, after)) return comparedInParts(before, after)
   const changes: (readonly Aligned<string>[])[] = []
   let gone: Pieces = []
   let added: Pieces = []
@@ -101,6 +167,57 @@ const compared = (old: Pieces, now: Pieces): readonly Aligned<string>[] => {
     }
   }
   return [...changes, together(gone, added, 'add')].flat()
+}
+
+/** A book is compared from one line to the next that both have, and have only once. */
+const comparedInParts = (before: Pieces, after: Pieces): readonly Aligned<string>[] => {
+  const shared = sharedLines(before, after)
+  if (!shared.length) return together(before.flatMap(wordsOf), after.flatMap(wordsOf), 'add')
+  let [old, now] = [0, 0]
+  const parts = [...shared, [before.length, after.length] as const].map(([nextOld, nextNow]) => {
+    const [was, is] = [before.slice(old, nextOld).join(''), after.slice(now, nextNow).join('')]
+    const part = was === is ? same(is) : compared(wordsOf(was), wordsOf(is))
+    old = nextOld + 1
+    now = nextNow + 1
+    return [...part, ...same(after[nextNow] ?? '')]
+  })
+  return parts.flat()
+}
+
+const same = (text: string): readonly Aligned<string>[] =>
+  wordsOf(text).map(thing => ({ kind: 'same', thing }))
+
+/** The places of the lines that stand once in each text: as many as follow each other in both. */
+const sharedLines = (before: Pieces, after: Pieces): readonly (readonly [number, number])[] => {
+  const places = placesOfSingle(after)
+  type Line = { readonly old: number; readonly now: number; readonly above: Line | undefined }
+  /** The last line of the best row of each length: the one that leaves most room behind it. */
+  const rows: Line[] = []
+  for (const [line, old] of placesOfSingle(before)) {
+    const now = places.get(line)
+    if (now === undefined) continue
+    let [low, high] = [0, rows.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if ((rows[middle]?.now ?? 0) < now) low = middle + 1
+      else high = middle
+    }
+    rows[low] = { old, now, above: rows[low - 1] }
+  }
+  const shared: [number, number][] = []
+  for (let line = rows.at(-1); line; line = line.above) shared.push([line.old, line.now])
+  return shared.toReversed()
+}
+
+const placesOfSingle = (lines: Pieces): ReadonlyMap<string, number> => {
+  const places = new Map<string, number>()
+  const several = new Set<string>()
+  for (const [at, line] of lines.entries()) {
+    if (places.has(line)) several.add(line)
+    else places.set(line, at)
+  }
+  for (const line of several) places.delete(line)
+  return places
 }
 
 /** Two lists with what they share only once, or one behind the other when they are long. */
