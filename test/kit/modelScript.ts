@@ -54,6 +54,8 @@ export type Usage = {
   readonly output_tokens: number
   readonly cache_creation_input_tokens: number
   readonly cache_read_input_tokens: number
+  /** What was written to the cache, by how long it lasts. */
+  readonly cache_creation?: Readonly<Record<`ephemeral_${'5m' | '1h'}_input_tokens`, number>>
 }
 
 /** The service's names for its failures. */

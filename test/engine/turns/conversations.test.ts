@@ -1,7 +1,7 @@
 /** What an agent's chat and its tasks cost by their length, and what each knows of the other. */
 import { afterEach, expect, test, vi } from 'vitest'
-import { HOUR } from '../../../src/shared/basics/durations'
-import { hold, scriptedModel } from '../../kit/model'
+import { HOUR, MINUTE } from '../../../src/shared/basics/durations'
+import { hold, scriptedModel, usage } from '../../kit/model'
 import { openTeam, teamOf } from '../../kit/team'
 
 afterEach(() => void vi.useRealTimers())
@@ -128,3 +128,26 @@ test('a report that comes later than an hour after the chat costs none of that, 
   expect(talk?.text).not.toContain('The door is green.')
   expect((await say('And who did it?'))?.text).toBe('And who did it?')
 })
+
+test.each([
+  { cache: 'five minutes', of: { ephemeral_5m_input_tokens: 9000 }, isApart: true },
+  { cache: 'an hour', of: { ephemeral_1h_input_tokens: 9000 }, isApart: false },
+])(
+  'a report ten minutes after a chat that the service remembers for $cache costs no more of that than it has to',
+  async ({ of, isApart }) => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const model = await scriptedModel()
+    const written = { ephemeral_5m_input_tokens: 0, ephemeral_1h_input_tokens: 0, ...of }
+    model.on(() => true, usage({ cache_creation_input_tokens: 9000, cache_creation: written }), 'Fine.')
+    model.on(({ system }) => system.includes("an agent's final report"), '')
+    const team = await openTeam()
+    team.office.act({ type: 'send', agentId: 'lead', text: 'The door is green.' })
+    await team.idle()
+    vi.setSystemTime(Date.now() + 10 * MINUTE)
+    team.start('signs')
+    await team.taskIs('signs', 'done')
+    await team.idle()
+    const report = model.requests.findLast(({ text }) => text.includes('finished the task "signs"'))
+    expect(report?.body.messages.some(({ role }) => role === 'assistant')).toBe(!isApart)
+  },
+)

@@ -54,7 +54,9 @@ export const conversationsMethods = {
   isChatCold(this: Office, agent: LiveAgent): boolean {
     const { lastActiveAt = 0, chattedAt = lastActiveAt } = this.state.agents.get(agent.info.id) ?? {}
     const chat = this.resumedSession(agent, { prompt: '', source: 'user' })
-    return chat !== undefined && Date.now() - chattedAt > SESSION_FRESH_MS
+    if (chat === undefined) return false
+    const { rememberedMs = SESSION_FRESH_MS } = this.state.sessionUsage.get(chat) ?? {}
+    return Date.now() - chattedAt > rememberedMs
   },
 
   /** Keeps the session of a turn's task, unless that is its agent's chat. */
