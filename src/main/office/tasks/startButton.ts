@@ -73,7 +73,10 @@ export const startButtonMethods = {
 
   // A brief for a thin card
 
-  /** Has a model draft a card's brief, for the person to look at. Whoever asks meanwhile gets the same draft. */
+  /**
+   * Has a model draft a card's brief, for the person to look at. Whoever asks meanwhile gets the same draft. A card that was
+   * planned has its brief already, in what was proposed for it.
+   */
   fleshOutCard(this: Office, cardId: string): Promise<BriefSections> {
     const draft =
       this.drafting.get(cardId) ?? this.draftBriefOf(cardId).finally(() => this.drafting.delete(cardId))
@@ -84,14 +87,19 @@ export const startButtonMethods = {
   async draftBriefOf(this: Office, cardId: string): Promise<BriefSections> {
     const card = this.board.get(cardId)
     if (!card) throw new Error(NO_CARD)
-    const team = this.reportsOf(this.leadId).map(({ info }) => info)
-    const instructions = this.instructionsFile()
-    const draftBrief = await fleshOut({ ...card, team, instructions }, this.onSide(this.fleshOutAsk))
+    const proposed = this.draftById(card.taskId)
+    const draftBrief = proposed && !isThin(proposed) ? sectionsOf(proposed) : await this.askForBrief(card)
     // Saved under the id of a card that was deleted meanwhile, it would make a new one.
     const now = this.board.get(cardId)
     if (!now) throw new Error(NO_CARD)
     this.saveCard({ id: cardId, draftBrief: draftAfter(draftBrief, card, now) })
     return draftBrief
+  },
+
+  askForBrief(this: Office, card: BoardCard): Promise<BriefSections> {
+    const team = this.reportsOf(this.leadId).map(({ info }) => info)
+    const instructions = this.instructionsFile()
+    return fleshOut({ ...card, team, instructions }, this.onSide(this.fleshOutAsk))
   },
 
   /** Makes a card's drafted brief its own. */
@@ -180,10 +188,17 @@ export const startButtonMethods = {
 export const withDraft = (card: BoardCard): BoardCard =>
   card.draftBrief ? { ...card, ...draftFields(card) } : card
 
+const sectionsOf = ({ problem, solution, doneWhen, files, scope }: BriefSections): BriefSections => ({
+  problem,
+  solution,
+  doneWhen,
+  files,
+  scope,
+})
+
 /** What the card said before stays, as the brief's context. */
 const draftFields = ({ description, originalNote = description, draftBrief = {} }: BoardCard): CardPatch => {
-  const { problem, solution, doneWhen, files, scope } = draftBrief
-  const sections = { problem, solution, doneWhen, files, scope }
+  const sections = sectionsOf(draftBrief)
   const context = originalNote.trim() && quotedCard(originalNote)
   return {
     ...sections,

@@ -49,6 +49,28 @@ test('thin cards are drafted four at a time, and planned with their drafts', asy
   ])
 })
 
+test('a card that the lead has planned runs with that brief, and nobody is paid to write another', async () => {
+  const { office } = team
+  const asked = vi.fn(async () => draft('Guessed.'))
+  office.fleshOutAsk = asked
+  team.put('soup', { description: 'The soup is cold' })
+  const brief = {
+    problem: 'No heat.',
+    solution: 'Mend the stove.',
+    doneWhen: 'It steams.',
+    files: ['stove.md'],
+  }
+  const proposal = { ...brief, agentId: 'ben', title: 'soup', brief: 'Mend the stove.', cardId: 'soup' }
+  office.createTask(proposal, { quiet: true })
+  await team.act({ type: 'autopilot_start' })
+  await vi.waitFor(() => expect(team.planners).toHaveLength(1))
+  expect(team.planners[0]?.prompt).toContain('Brief: ## Problem No heat. ## Solution Mend the stove.')
+  office.takePlan(office.planner, planOf([{ soup: { agent: 'ben' } }]))
+  await team.act({ type: 'autopilot_run' })
+  expect(team.taskOf('soup').brief).toMatch(/No heat\.[^]*It steams\.[^]*stove\.md[^]*The soup is cold/)
+  expect(asked).not.toHaveBeenCalled()
+})
+
 test.each([
   [[{ a: {}, x: {} }], 'No card with id x. Use the ids from the request.'],
   [[{ a: {} }, { a: {} }, { a: {} }], 'Card a is in the plan already.'],
