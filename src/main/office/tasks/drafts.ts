@@ -1,6 +1,7 @@
 /** Drafts: work that was proposed, and what the person makes of it. None is on the board before they chose. */
 import { type BoardCard, type BoardColumn, isFinishedColumn } from '../../../shared/board/board'
 import { briefFrom, contextOf, hasOwnSections, sectionsFollowDescription } from '../../../shared/board/briefs'
+import { isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -99,7 +100,7 @@ export const draftsMethods = {
       ...draft,
       description: brief,
     })
-    this.updateTask(draft, { brief, problem, solution, doneWhen, files, scope })
+    this.changeDraft(draft, { problem, solution, doneWhen, files, scope }, brief)
   },
 
   /** Changes the sections of a draft, on its card if it has one of its own. */
@@ -112,7 +113,15 @@ export const draftsMethods = {
     const changed = { problem, solution, doneWhen, files, scope }
     const isWritten = (problem?.trim() && solution?.trim()) || hasOwnSections(draft.brief)
     const brief = isWritten ? briefFrom({ ...changed, context: contextOf(draft.brief) }) : draft.brief
-    this.updateTask(draft, { ...changed, brief })
+    this.changeDraft(draft, changed, brief)
+  },
+
+  /** An Autopilot plan may have noted the draft's brief on the card that it is for, and would start that. */
+  changeDraft(this: Office, draft: Task, sections: BriefSections, brief: string): void {
+    this.updateTask(draft, { ...sections, brief })
+    const taken = this.takenCard(draft)
+    if (!taken?.draftBrief) return
+    this.saveCard({ id: taken.id, draftBrief: isThin(sections) ? undefined : sections })
   },
 
   /** Adds work to an open card, in the place of the draft that it comes from. */

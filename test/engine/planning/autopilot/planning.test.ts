@@ -66,8 +66,11 @@ test('a card that the lead has planned runs with that brief, and nobody is paid 
   await vi.waitFor(() => expect(team.planners).toHaveLength(1))
   expect(team.planners[0]?.prompt).toContain('Brief: ## Problem No heat. ## Solution Mend the stove.')
   office.takePlan(office.planner, planOf([{ soup: { agent: 'ben' } }]))
-  await team.act({ type: 'autopilot_run' })
-  expect(team.taskOf('soup').brief).toMatch(/No heat\.[^]*It steams\.[^]*stove\.md[^]*The soup is cold/)
+  const { id: taskId } = team.taskOf('soup')
+  await team.act({ type: 'task_draft', taskId, draft: { solution: 'Buy one.' } }, { type: 'autopilot_run' })
+  expect(team.taskOf('soup').brief).toMatch(
+    /No heat\.[^]*Buy one\.[^]*It steams\.[^]*stove\.md[^]*The soup is cold/,
+  )
   expect(asked).not.toHaveBeenCalled()
 })
 
