@@ -68,10 +68,15 @@ export const limitUsage = (): void => {
 
 export type HeldTeam = ReturnType<typeof holdTurns>
 
-export async function openHeldTeam(settings: Partial<ProjectSettings> = {}): Promise<HeldTeam> {
+/** With `placeOf`, the project is opened by another path to its folder. */
+export async function openHeldTeam(
+  settings: Partial<ProjectSettings> = {},
+  placeOf = (folder: string): string => folder,
+): Promise<HeldTeam> {
   await scriptedModel() // Nothing asks it, but no turn begins without a connection.
   limitUsage()
-  const team = holdTurns(await openOffice(await temporaryProject({ files: THREE_HIRES, git: false })))
+  const { folder } = await temporaryProject({ files: THREE_HIRES, git: false })
+  const team = holdTurns(await openOffice({ folder: placeOf(folder) }))
   team.set({
     isolation: 'shared',
     parallel: 'manual',

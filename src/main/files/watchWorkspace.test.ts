@@ -11,7 +11,7 @@ test('a burst of changes is told once, even after the whole data folder was repl
   const folder = await temporaryFolder()
   const data = join(folder, '.halvo')
   const changes: (readonly string[])[] = []
-  atEnd(watchWorkspace(folder, changed => changes.push([...changed].toSorted())))
+  atEnd(watchWorkspace(folder, changed => changes.push([...changed].toSorted())).end)
 
   writeFileSync(join(data, 'claims.json'), '{}')
   writeFileSync(join(data, 'board.json.57.tmp'), '{}')
@@ -39,7 +39,7 @@ test.each([
   const folder = await temporaryFolder()
   const notes = join(folder, '.halvo', 'notes')
   const told = vi.fn<(changed: ReadonlySet<string>) => void>()
-  atEnd(watchWorkspace(folder, told))
+  atEnd(watchWorkspace(folder, told).end)
   rmSync(join(folder, gone), { recursive: true })
   await pause(2 * QUIET_MS)
   told.mockClear()

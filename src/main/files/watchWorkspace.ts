@@ -18,19 +18,26 @@ const ALL = [...FILES, ...FOLDERS]
 /** A file or folder of the data folder that is watched. */
 export type Watched = (typeof ALL)[number]
 
+export type WorkspaceWatch = {
+  readonly end: () => void
+  /** Somebody found the project's folder gone: it is looked for until it is back. No event tells when a network drive goes. */
+  readonly awaitFolder: () => void
+}
+
 /**
  * Calls back with what changed in a project's data folder once it is left alone for a moment, whoever changed it.
- * Gives the function that ends it. Where the system can't watch a folder, nothing is noticed. While the project's folder
- * is gone, or another one has its name, `onLost` is called each time that this is looked at.
+ * Where the system can't watch a folder, nothing is noticed. While the project's folder is gone, or another one has its
+ * name, `onLost` is called each time that this is looked at.
  */
 export const watchWorkspace = (
   folder: string,
   onChange: (changed: ReadonlySet<Watched>) => void,
   onLost: () => void = () => undefined,
-): (() => void) => {
+): WorkspaceWatch => {
   const dataFolder = join(folder, DATA_FOLDER)
   let changed = new Set<Watched>()
   let timer: NodeJS.Timeout | undefined
+  let isLost = false
   const note = (...names: readonly Watched[]): void => {
     for (const name of names) changed.add(name)
     clearTimeout(timer)
@@ -38,6 +45,7 @@ export const watchWorkspace = (
   }
   const tell = (): void => {
     if (!isInPlace(folder)) return awaitFolder()
+    isLost = false
     // A folder that came, or came back, has no watch yet; what it brought is read now.
     for (const { attach } of watches) attach()
     const all = changed
@@ -50,7 +58,9 @@ export const watchWorkspace = (
     }
   }
   const awaitFolder = (): void => {
+    isLost = true
     onLost()
+    clearTimeout(timer)
     timer = setTimeout(() => (isInPlace(folder) ? note(...ALL) : awaitFolder()), LOOK_AGAIN_MS).unref()
   }
   const watches = [
@@ -67,9 +77,14 @@ export const watchWorkspace = (
   if (isInPlace(folder)) mkdirSync(dataFolder, { recursive: true })
   else awaitFolder()
   for (const { attach } of watches) attach()
-  return () => {
-    clearTimeout(timer)
-    for (const { end } of watches) end()
+  return {
+    end: () => {
+      clearTimeout(timer)
+      for (const { end } of watches) end()
+    },
+    awaitFolder: () => {
+      if (!isLost) awaitFolder()
+    },
   }
 }
 

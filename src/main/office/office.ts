@@ -29,7 +29,7 @@ import { readNotes } from '../files/project/noteFiles'
 import { sprintList } from '../files/project/sprintsFile'
 import { holdPlace } from '../files/projectPlace'
 import { dropSave, flushSave, liveFile } from '../files/store'
-import { watchWorkspace } from '../files/watchWorkspace'
+import { watchWorkspace, type WorkspaceWatch } from '../files/watchWorkspace'
 import { keepOwnListsOut } from '../git/excludeList'
 import { endAgentProcess } from '../runtimes/agentProcesses'
 import type { McpHost } from '../tools/mcpHost'
@@ -193,7 +193,7 @@ export class Office {
   readonly timers = new Map<TimerName, () => void>()
   readonly codenav = new CodeNav(() => !this.folderTrust)
   private readonly library: Library
-  private readonly unwatch: () => void
+  readonly watch: WorkspaceWatch
   private readonly leavePlace: () => void
 
   constructor(options: OfficeOptions) {
@@ -237,7 +237,7 @@ export class Office {
     const { shownName = () => projectName } = options
     this.library = { projectId: this.projectId, name: shownName, notes: () => this.notes }
     openLibrary(folder, this.library)
-    this.unwatch = watchWorkspace(
+    this.watch = watchWorkspace(
       folder,
       changed => this.readChangedFiles(changed),
       () => this.hasFolder(),
@@ -347,7 +347,7 @@ export class Office {
     this.cardPlansEnd.abort()
     void this.codenav.stopAll()
     for (const agent of this.agents.values()) this.stopAcp(agent)
-    this.unwatch()
+    this.watch.end()
     this.sync?.stop()
     closeLibrary(this.folder, this.library)
     for (const cancel of this.timers.values()) cancel()

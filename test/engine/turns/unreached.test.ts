@@ -1,9 +1,10 @@
 /** Work whose model's service doesn't answer. */
 import { once } from 'node:events'
-import { mkdirSync, renameSync } from 'node:fs'
+import { mkdirSync, renameSync, symlinkSync, unlinkSync } from 'node:fs'
 import { rename, rmdir } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { expect, test, vi } from 'vitest'
+import { QUIET_MS } from '../../../src/main/files/watchWorkspace'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { countNeeds } from '../../../src/shared/planning/runWords'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
@@ -113,6 +114,26 @@ test.each([
     expect(team.begun.map(({ cardId }) => cardId).toSorted()).toEqual(['a', 'a', 'b', 'c', 'd'])
   },
 )
+
+test('a card that was started while a network drive was away begins once it is back, though no event tells of either', async () => {
+  // What lies behind a link doesn't hear that the link goes.
+  let drive = ''
+  const team = await openHeldTeam({}, folder => {
+    drive = folder
+    symlinkSync(drive, `${drive}-link`)
+    return `${drive}-link`
+  })
+  const { folder } = team.office
+  team.add({ a: { column: 'todo' } })
+  // The app still looks at what it wrote itself.
+  await new Promise(resolve => setTimeout(resolve, 3 * QUIET_MS))
+  unlinkSync(folder)
+  await team.act({ type: 'card_delegate', id: 'a', agentId: 'ada' })
+  await team.settle()
+  expect(team.working()).toEqual([])
+  symlinkSync(drive, folder)
+  await vi.waitFor(() => expect(team.working()).toEqual(['a']), { timeout: 10_000 })
+})
 
 test('a card that was taken off the queue while the drive was away, or whose agent’s chat was cleared, doesn’t begin after that', async () => {
   const team = await openHeldTeam()

@@ -26,7 +26,9 @@ export const lostFolderMethods = {
 
   /** Has the app look for the folder. Where it finds it, this office has closed by the end of this step. */
   seekFolder(this: Office): void {
-    if (!this.disposed && !isInPlace(this.folder)) this.emit({ type: 'folder_lost' })
+    if (this.disposed || isInPlace(this.folder)) return
+    this.emit({ type: 'folder_lost' })
+    if (!this.disposed) this.watch.awaitFolder()
   },
 
   /** Ends an agent's turn before it writes where the project's folder was. It goes on once there is one. */
