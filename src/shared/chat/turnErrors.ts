@@ -31,6 +31,8 @@ const UNREADABLE: readonly (readonly [RegExp, string])[] = [
     "A picture couldn't be opened. Save it as PNG or JPG and send it again.",
   ],
 ]
+/** The project's folder is away, in the app's own words. What was just written has to be written again then. */
+const FOLDER_AWAY = /^The folder [^]+ (?:isn't there|is another one now)[.,]/
 const NOT_CONNECTED = /isn't installed|not logged in|add your api key|settings → connection/i
 const SERVICE_FAILED =
   /^(?:error:|turn ended:|api error|failed to|request failed|overloaded|rate.?limit|network|fetch failed|econn|timed out)|\bAPI Error\b|\b[45]\d\d\b.*\berror\b/i
@@ -44,6 +46,12 @@ export const plainTurnError = (error: string): PlainError | undefined => {
   if (/^stopped\.?$/i.test(text) || ABOUT_GIT.test(text)) return undefined
   const [, unreadableFile] = UNREADABLE.find(([shape]) => shape.test(text)) ?? []
   if (unreadableFile) return { sentence: unreadableFile }
+  if (FOLDER_AWAY.test(text)) {
+    return {
+      sentence:
+        "The business's folder isn't there. If it lies on another drive, connect that. Jobs then go on by themselves, and you can write to your team again.",
+    }
+  }
   const refused = PLAN_REFUSED.exec(text)
   if (refused) {
     const who = refused[1] ?? 'Your AI plan'

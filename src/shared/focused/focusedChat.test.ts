@@ -38,6 +38,12 @@ test.each([
     undefined,
   ],
   ['spawn ENOENT', 'Something went wrong', undefined],
+  [
+    "The folder /mnt/Shop 401 isn't there. The work goes on by itself",
+    'Jobs then go on by themselves',
+    undefined,
+  ],
+  ['The folder C:\\token is another one now, so nothing is written there.', "folder isn't there", undefined],
   ['PDF is password protected. Try using a CLI tool to convert it.', 'has a password', undefined],
   ['API Error: an image in the conversation could not be processed', 'as PNG or JPG', undefined],
 ])('the error "%s" reads plainly', (text, part, fix) => {

@@ -130,9 +130,13 @@ test('a card that was started while a network drive was away begins once it is b
   unlinkSync(folder)
   await team.act({ type: 'card_delegate', id: 'a', agentId: 'ada' })
   await team.settle()
-  expect(team.working()).toEqual([])
+  expect([team.working(), team.taskOf('a').waitsFor]).toEqual([
+    [],
+    expect.stringContaining('until it is back'),
+  ])
   symlinkSync(drive, folder)
   await vi.waitFor(() => expect(team.working()).toEqual(['a']), { timeout: 10_000 })
+  expect(team.taskOf('a').waitsFor).toBeUndefined()
 })
 
 test('a card that was taken off the queue while the drive was away, or whose agent’s chat was cleared, doesn’t begin after that', async () => {

@@ -9,6 +9,9 @@ import { isInPlace } from '../../files/projectPlace'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 
+/** What a task says meanwhile. */
+const WAITS = "The folder isn't there: waits until it is back"
+
 export const lostFolderMethods = {
   /** Whether the project's folder is there. Where it isn't, or another one has its name, the app looks for it. */
   hasFolder(this: Office): boolean {
@@ -57,6 +60,9 @@ export const lostFolderMethods = {
       })
     }
     this.afterFolder.set(name, step)
+    for (const task of this.state.tasks.list) {
+      if (task.status === 'queued' && task.waitsFor !== WAITS) this.updateTask(task, { waitsFor: WAITS })
+    }
     return true
   },
 
@@ -65,6 +71,9 @@ export const lostFolderMethods = {
     if (!this.afterFolder.size || !this.hasFolder()) return
     const steps = [...this.afterFolder.values()]
     this.afterFolder.clear()
+    for (const task of this.state.tasks.list) {
+      if (task.waitsFor === WAITS) this.updateTask(task, { waitsFor: undefined })
+    }
     for (const step of steps) this.soon(step)
   },
 
