@@ -240,6 +240,24 @@ test('a standing job that waits for its account stays one job, also when it is p
   expect(jobs()).toEqual(['todo'])
 })
 
+test('a standing job that waits for its turn in a sprint stays one job', async () => {
+  const { office } = await openAt('06-01T08:00')
+  office.held = true
+  office.setSettings({ ...office.settings, autoApproveTasks: true })
+  office.sprints = [{ id: 's', goal: '', status: 'active', createdAt: 1, cardIds: [], burndown: [] }]
+  office.addRoutine('sales', { title: 'Inbox', brief: '', hireId: 'maya', every: 'day' })
+  vi.setSystemTime(at('06-01T09:05'))
+  office.checkRoutines()
+  const { id = '', taskId = '' } = office.board.list[0] ?? {}
+  office.endTask(taskId, { ok: false, text: 'Credit balance is too low' })
+  expect(office.board.get(id)).toMatchObject({ sprintId: 's', blocked: expect.any(String) })
+  for (const day of [1, 2, 3]) {
+    vi.setSystemTime(at('06-01T09:05') + day * DAY)
+    office.checkRoutines()
+  }
+  expect(office.board.list.map(card => card.id)).toEqual([id])
+})
+
 test('a standing job starts only where that can be saved, and once the project’s folder is there', async () => {
   const shop = await openAt('06-01T08:00')
   const { office } = shop

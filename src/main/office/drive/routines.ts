@@ -114,10 +114,11 @@ export const routinesMethods = {
       // After a flight west, its day comes once more. And what had waited for a sign-in may have begun this morning.
       const starts = [lastAt, waiting ? undefined : latest?.createdAt]
       if (starts.some(at => at && localDay(at) === localDay(now))) continue
-      // An Autopilot run begins its cards itself, and tries them again.
+      // An Autopilot run begins its cards itself, and tries them again. So does a sprint.
       const card = last ?? this.board.get(latest?.runOf)
       const isRuns = card !== undefined && !isFinishedColumn(card.column) && this.isInRun(card.id)
-      const isUnderWay = isRuns || runs.some(({ status }) => OPEN.has(status))
+      const isSprints = card !== undefined && this.mayStart(card) && this.isSprintsToStart(card)
+      const isUnderWay = isRuns || isSprints || runs.some(({ status }) => OPEN.has(status))
       if (!agentId || isUnderWay) continue
       this.changeRoutine(areaId, routineId, {
         lastAt: now,

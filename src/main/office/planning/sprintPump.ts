@@ -36,6 +36,12 @@ export const sprintPumpMethods = {
     return status === 'active' && !paused && (!this.isShared() || this.state.startedSprints.includes(id))
   },
 
+  /** Whether it is a card's sprint that starts it, once there is room. */
+  isSprintsToStart(this: Office, { sprintId }: BoardCard): boolean {
+    const sprint = this.sprintById(sprintId)
+    return sprint !== undefined && this.worksSprint(sprint) && this.sprintAutoRuns()
+  },
+
   pumpSprint(this: Office, sprint: Sprint): void {
     const ready = this.readyIn(sprint)
     if (!ready.length) return

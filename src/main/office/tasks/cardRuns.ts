@@ -195,11 +195,9 @@ export const cardRunsMethods = {
   goOnStopped(this: Office, stopped: readonly BoardCard[]): void {
     const run = this.state.autopilot
     const isPaused = (card: BoardCard): boolean => pausedByHand(run) && startsInRun(card, run)
-    const isSprints = ({ sprintId }: BoardCard): boolean => {
-      const sprint = this.sprintById(sprintId)
-      return sprint !== undefined && this.worksSprint(sprint) && this.sprintAutoRuns()
-    }
-    const own = stopped.filter(card => this.waitsForAccount(card) && !isSprints(card) && !isPaused(card))
+    const own = stopped.filter(
+      card => this.waitsForAccount(card) && !this.isSprintsToStart(card) && !isPaused(card),
+    )
     for (const { id } of stopped) this.saveCard({ id, blocked: undefined })
     for (const card of this.board.withIds(own.map(({ id }) => id))) {
       if (this.mayStart(card)) this.startCard(card, { now: true })
