@@ -43,7 +43,7 @@ const NEVER = 0
 /** A single change is taken over at once. Those that follow are gathered, since each new card sends the whole board. */
 const GATHER_MS = 250
 
-/** Fails when the copy can't be read whole, since what is missing there counts as older than what is here. */
+/** Fails when the server is out of reach. */
 export const startSync = async (remoteId: string, target: SyncTarget): Promise<TeamSync> => {
   const user = await me()
   if (!user) return { stop: () => undefined, push: async () => undefined }
@@ -92,8 +92,12 @@ export class LiveSync implements TeamSync {
     this.runs = new CardRuns(server, target)
   }
 
+  /**
+   * A copy that can't be read whole is merged later, since what is missing there counts as older than what is here. The
+   * server is asked all the same whether a teammate has a card that starts here.
+   */
   async start(): Promise<void> {
-    await this.inTurn(() => this.merge())
+    await this.mergeAgain()
     await this.copy.listen({
       onChange: (table, id, at) => {
         if (!isSoundId(id)) return

@@ -35,12 +35,13 @@ const computerOf = async (person: Person, remoteId: string) => {
   const team = holdTurns(await openOffice(project, { isShared: () => true }))
   team.set({ isolation: 'shared' })
   team.office.teamAnswerMs = 60_000 // A busy computer mustn't have both begin.
-  team.office.setSync(await startSync(remoteId, team.office.syncTarget()))
+  const follow = async () => team.office.setSync(await startSync(remoteId, team.office.syncTarget()))
+  await follow()
   /** Has the project make up now for what failed. */
   const catchUp = (): Promise<void> => (team.office.sync as LiveSync).catchUp()
   /** It hears of no change any more, but may ask. */
   const deafen = async () => (await db()).removeAllChannels()
-  return { ...team, wire, catchUp, deafen, remoteId }
+  return { ...team, wire, follow, catchUp, deafen, remoteId }
 }
 
 const twoComputers = async () => {
@@ -249,13 +250,25 @@ it.runIf(hasKeyring)('ends the run of whoever leaves the team, and says so on th
   expect(hers.cardOf('menu').blocked).toBeUndefined()
 
   // Back in the team, he hears that it isn't his any more.
-  await server.sql(
-    'insert into team_members (team_id, user_id) select team_id, $1 from projects where id = $2',
-    ben.id,
-    hers.remoteId,
-  )
+  const takeBack = () =>
+    server.sql(
+      'insert into team_members (team_id, user_id) select team_id, $1 from projects where id = $2',
+      ben.id,
+      hers.remoteId,
+    )
+  await takeBack()
   await (his.office.sync as LiveSync).catchUp({ mayHaveMissed: true })
   await runsOnlyAt(hers, his, 'menu')
+
+  // He may start something before his app, which was started again meanwhile, knows that he is.
+  await share(hers, his, 'sign', 'ben')
+  await server.sql('delete from team_members where user_id = $1', ben.id)
+  await his.follow()
+  await hers.act(startOf('sign'))
+  await takeBack()
+  await his.act(startOf('sign'))
+  await runsOnlyAt(hers, his, 'sign')
+  expect(his.begun.map(({ cardId }) => cardId)).not.toContain('sign')
 })
 
 it.runIf(hasKeyring)(

@@ -320,7 +320,7 @@ it.runIf(hasKeyring)('merges more than one read gives, and nothing when a part c
   vi.stubGlobal('fetch', (url: string, how: RequestInit) =>
     url.includes('id=gt.') ? Promise.resolve(new Response('{}', { status: 400 })) : fetch(url, how),
   )
-  await expect(follow(office, remoteId)).rejects.toThrow()
+  await follow(office, remoteId)
   expect(titlesOn(office)).toEqual(['Old', 'Old'])
   vi.stubGlobal('fetch', fetch)
 

@@ -104,15 +104,15 @@ it.runIf(hasKeyring)('shares a project whose backup is gone, and keeps one that 
   expect(office.board.size).toBe(1)
 })
 
-it.runIf(hasKeyring)('starts again by itself when a start fails', async () => {
-  const { office, copies } = await start()
+it.runIf(hasKeyring).each(['projects', 'cards'])('makes up by itself for a start without %s', async table => {
+  const { copies } = await start()
   const { fetch } = globalThis
   vi.stubGlobal('fetch', (url: string, how: RequestInit) =>
-    url.includes('/cards?') ? Promise.reject(new TypeError('fetch failed')) : fetch(url, how),
+    url.includes(`/${table}?`) ? Promise.reject(new TypeError('fetch failed')) : fetch(url, how),
   )
   await startProjectSync(project)
   vi.stubGlobal('fetch', fetch)
-  expect(office.sync).toBeUndefined()
+  expect(await copies()).not.toMatchObject([{ cards: ['Bread'] }])
   await expect.poll(copies).toMatchObject([{ cards: ['Bread'] }])
 })
 
