@@ -149,6 +149,8 @@ export class EmbeddedPages {
       lets: async (request: PageRequest) => (await page()?.sending.lets(request)) ?? false,
       connects: () => page()?.sending.connects(),
       begins: (frame: string, address: string) => page()?.goesHere(frame, address),
+      leaves: () => page()?.sending.leaves(),
+      left: async (origins: readonly string[]) => await page()?.sending.left(origins),
     }
     const browser = await HiddenBrowser.start({ profile: folderOf(partition), userAgent, silent, gate })
     browser.on('popup', (opener, address) => void this.find(opener)?.follow(address).catch(ignoreClosed))

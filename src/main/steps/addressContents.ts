@@ -28,10 +28,10 @@ export const searchRisk = (text: string, page: string, { trusts }: StepScene): R
 
 /** The site that a page's request carries something to, in its body, its address or its headers. */
 export const receiverOf = (
-  { url, method, headers, hasPostData }: PageRequest,
+  { url, urlFragment = '', method, headers, hasPostData }: PageRequest,
   trusts: (host: string) => boolean,
 ): string | undefined => {
-  const address = webAddress(url)
+  const address = webAddress(url + urlFragment)
   const host = address?.hostname
   if (!host || isLocal(host) || IN_OWN_NETWORK.test(host) || trusts(host)) return undefined
   const carries = (): boolean =>
@@ -46,11 +46,12 @@ export const receiverOf = (
 /** More than that is long enough to count, whatever it says. */
 const LONGEST_READ = 1000
 
-const holdsContents = ({ hostname, pathname, search, password }: URL): boolean => {
-  const written = pathname + search
+/** What stands after "#" isn't sent, but the page that opens reads it. */
+const holdsContents = ({ hostname, pathname, search, hash, password }: URL): boolean => {
+  const written = pathname + search + hash
   return (
     password !== '' ||
-    search.split('&').some(value => value.length > LONGEST_VALUE) ||
+    `${search}&${hash}`.split('&').some(value => value.length > LONGEST_VALUE) ||
     SETTING.test(written) ||
     KEY.test(written) ||
     `${hostname}${written}`.split(/[^A-Za-z\d+%]|%[\dA-F]{2}/).some(isEncoded)

@@ -37,7 +37,7 @@ export class HiddenBrowser extends EventEmitter<Events> {
   private constructor(browser: Session, gate: Gate) {
     super()
     this.#browser = browser
-    this.outgoing = new Outgoing(browser, gate)
+    this.outgoing = new Outgoing(browser, gate, this.#pages)
   }
 
   static async start({ profile, userAgent, silent, gate }: HiddenBrowserStart): Promise<HiddenBrowser> {

@@ -11,13 +11,19 @@ const WORLD = 'shell'
 const TELL = 'tellShell'
 
 /** Puts the script into a page and into every frame that comes to it, from other sites too. */
-export const listenInside = async (session: Session, onTold: (told: Told) => void): Promise<void> => {
+export const listenInside = async (
+  session: Session,
+  onTold: (told: Told) => void,
+  onFrame: (frame: Session) => Promise<void>,
+): Promise<void> => {
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === TELL) onTold(JSON.parse(payload) as Told)
   })
   // Frames of other sites run in processes of their own, and each has its own session.
   session.on('Target.attachedToTarget', ({ sessionId }) => {
-    void listenInside(session.attached(sessionId), onTold).catch(() => undefined) // The frame left at once.
+    const frame = session.attached(sessionId)
+    const ready = Promise.all([onFrame(frame), listenInside(frame, onTold, onFrame)])
+    ready.catch(() => undefined) // The frame left at once.
   })
   await Promise.all([
     session.send('Runtime.enable'),

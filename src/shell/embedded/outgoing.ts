@@ -7,7 +7,10 @@ import { networkInterfaces } from 'node:os'
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../devtools'
 
-export type PageRequest = Pick<Protocol.Network.Request, 'url' | 'method' | 'headers' | 'hasPostData'>
+export type PageRequest = Pick<
+  Protocol.Network.Request,
+  'url' | 'urlFragment' | 'method' | 'headers' | 'hasPostData'
+>
 
 export type Gate = {
   /** Whether a page from this computer may make a request. */
@@ -16,6 +19,10 @@ export type Gate = {
   readonly connects: () => readonly string[] | undefined
   /** Called before a page or a frame asks this computer for a document. */
   readonly begins: (frame: string, address: string) => void
+  /** Called before a page from this computer goes elsewhere. */
+  readonly leaves: () => void
+  /** Called when nothing that comes from these origins is to run any more. */
+  readonly left: (origins: readonly string[]) => Promise<void>
 }
 
 /** How long after a page was left its last requests may come. */
@@ -30,17 +37,21 @@ export class Outgoing {
   /** Holds up all others, while it is needed: an order that changes what is held up loses what waits. */
   #further: Promise<Session> | undefined
   readonly #gate: Gate
+  readonly #pages: ReadonlySet<string>
   /** The names under which this computer answered. */
   readonly #here = new Set<string>()
+  /** Where the pages came from for which all is held up. */
+  readonly #origins = new Set<string>()
   readonly #elsewhere = new Set<string>()
   #holdsAll = false
   /** Where the page's document came from. */
   #shown = ''
   #leaving: NodeJS.Timeout | undefined
 
-  constructor(browser: Session, gate: Gate) {
+  constructor(browser: Session, gate: Gate, pages: ReadonlySet<string>) {
     this.#browser = browser
     this.#gate = gate
+    this.#pages = pages
   }
 
   async begin(): Promise<void> {
@@ -54,13 +65,27 @@ export class Outgoing {
   /** A page has gone to another document. */
   went(address: string): void {
     this.#shown = hostOf(address)
+    this.#stay()
+    if (!this.#holdsAll || (this.#here.has(this.#shown) && this.#gate.connects())) return
+    this.#leaving = setTimeout(() => void this.#release().catch(() => undefined), LEAVING_MS).unref()
+  }
+
+  async #release(): Promise<void> {
+    const leaving = this.#leaving
+    const origins = [...this.#origins].filter(origin => hostOf(origin) !== this.#shown)
+    this.#origins.clear()
+    await this.#gate.left(origins)
+    // It may have come back meanwhile.
+    if (leaving === this.#leaving) await this.#hold(false)
+  }
+
+  #stay(): void {
     clearTimeout(this.#leaving)
-    if (!this.#holdsAll || this.#here.has(this.#shown)) return
-    this.#leaving = setTimeout(() => void this.#hold(false).catch(() => undefined), LEAVING_MS).unref()
+    this.#leaving = undefined
   }
 
   async #hold(all: boolean): Promise<void> {
-    clearTimeout(this.#leaving)
+    this.#stay()
     if (all === this.#holdsAll) return
     this.#holdsAll = all
     if (!all) this.#elsewhere.clear()
@@ -94,9 +119,13 @@ export class Outgoing {
 
   async #prepare({ request, frameId }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const host = hostOf(request.url)
-    if (!this.#here.has(host) && !(await isHere(host))) return
+    if (!this.#here.has(host) && !(await isHere(host))) {
+      if (this.#holdsAll && this.#pages.has(frameId) && this.#here.has(this.#shown)) this.#gate.leaves()
+      return
+    }
     this.#here.add(host)
     this.#gate.begins(frameId, request.url)
+    this.#origins.add(new URL(request.url).origin)
     await this.#hold(true)
   }
 
@@ -114,11 +143,15 @@ export class Outgoing {
     return from !== '' && !this.#here.has(from) && !this.#here.has(this.#shown)
   }
 
-  /** A worker's connections can't be held up, so its script comes with a policy that names those it may have. */
+  /**
+   * A worker's connections can't be held up, so its script comes with a policy that names those it may have. So does
+   * that of a frame from elsewhere, which the page may hand what it read.
+   */
   async #limit(session: Session, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, responseStatusCode: responseCode, responseHeaders = [] } = paused
-    const sites = this.#here.has(hostOf(request.url)) ? this.#gate.connects() : undefined
-    const policy = sites && { name: 'Content-Security-Policy', value: connectionPolicy(sites) }
+    const isOwn = this.#here.has(hostOf(request.url))
+    const sites = responseCode && (isOwn || this.#here.has(this.#shown)) ? this.#gate.connects() : undefined
+    const policy = sites && { name: 'Content-Security-Policy', value: connectionPolicy(sites, isOwn) }
     await session.send(
       'Fetch.continueResponse',
       policy ? { requestId, responseCode, responseHeaders: [...responseHeaders, policy] } : { requestId },
@@ -129,11 +162,14 @@ export class Outgoing {
 /** The scripts of workers are among the others. */
 const ALL: Protocol.Fetch.RequestPattern[] = [{}, { resourceType: 'Other', requestStage: 'Response' }]
 
-/** Lets a document or a worker ask for anything, but keep connections only to this computer and to these sites. */
-export const connectionPolicy = (sites: readonly string[]): string => {
+/**
+ * Lets a document or a worker ask for anything, but keep connections only to this computer and to these sites, and to
+ * where it comes from if that is this computer.
+ */
+export const connectionPolicy = (sites: readonly string[], isOwn = true): string => {
   const hosts = ['localhost', '127.0.0.1', ...sites.flatMap(site => [site, `*.${site}`])]
   const connections = hosts.flatMap(host => [`ws://${host}:*`, `wss://${host}:*`])
-  return `connect-src 'self' http: https: data: blob: ${connections.join(' ')}`
+  return `connect-src ${isOwn ? "'self' " : ''}http: https: data: blob: ${connections.join(' ')}`
 }
 
 const hostOf = (address: string): string => (URL.canParse(address) ? new URL(address).hostname : '')

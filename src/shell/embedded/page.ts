@@ -143,7 +143,12 @@ export class EmbeddedPage extends EventEmitter<Events> {
     session.on('Page.domContentEventFired', () => this.#tell({ type: 'ready' }))
     session.on('Page.javascriptDialogOpening', dialog => this.#ask(dialog))
     session.on('Page.javascriptDialogClosed', () => this.#answered())
-    await Promise.all([listenInside(session, told => this.#told(told)), this.#picture.resize()])
+    const inside = listenInside(
+      session,
+      told => this.#told(told),
+      frame => this.sending.limitFrame(frame),
+    )
+    await Promise.all([inside, this.#picture.resize()])
   }
 
   /** Goes to its first address, which is nobody's choice. */
@@ -242,7 +247,9 @@ export class EmbeddedPage extends EventEmitter<Events> {
   goesHere(frame: string, address: string): void {
     // From a page of their own the person stays on such pages, until an agent leads on from there.
     const stays = this.isPersonsDoing || address === this.address.replace(/#.*/s, '')
-    if (frame === this.id) this.sending.isPersons &&= stays
+    if (frame !== this.id || !this.sending.isPersons || stays) return
+    this.sending.isPersons = false
+    void this.sending.goes(address).catch(ignoreClosed)
   }
 
   async close(): Promise<void> {

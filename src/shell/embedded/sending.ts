@@ -30,6 +30,10 @@ export class Sending {
   #told = ''
   #asked: Promise<unknown> = Promise.resolve()
   #script: string | undefined
+  /** What that script is. */
+  #source: string | undefined
+  /** Empties the page's name in the next document. */
+  #emptying: Promise<{ readonly identifier: string }> | undefined
 
   constructor(parts: Parts) {
     this.#parts = parts
@@ -51,24 +55,60 @@ export class Sending {
   /** The page goes to another document. */
   forget(): void {
     this.#refused.clear()
+    void this.#emptying?.then(({ identifier }) => this.#removeScript(identifier)).catch(() => undefined)
+    this.#emptying = undefined
   }
 
   /**
-   * The page is told to go to an address. Connections can't be held up, so a document of this computer gets a policy
-   * that names those it may have.
+   * The page goes from this computer elsewhere. Its name would go with it, whatever a script has written there. The
+   * browser takes this order at once, but answers only when the next document comes.
+   */
+  leaves(): void {
+    if (this.isPersons) return
+    const source = `if (self === top) name = ''`
+    this.#emptying ??= this.#parts.session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    this.#emptying.catch(() => undefined)
+  }
+
+  /** Service workers go on after their page has gone. A page that comes back brings its own again. */
+  async left(origins: readonly string[]): Promise<void> {
+    for (const origin of origins)
+      await this.#parts.session.send('Storage.clearDataForOrigin', {
+        origin,
+        storageTypes: 'service_workers',
+      })
+  }
+
+  /**
+   * The page is told to go to an address. Connections can't be held up, so the documents of this computer, to which it
+   * may also be led later, get a policy that names those they may have.
    */
   async goes(address: string): Promise<void> {
-    const { session } = this.#parts
     this.#told = address.replace(/#.*/s, '')
     const identifier = this.#script
-    this.#script = undefined
-    if (identifier)
-      await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => undefined) // It may have gone with its page.
+    this.#script = this.#source = undefined
+    await this.#removeScript(identifier)
     const sites = this.connects()
+    if (!sites) return
     const host = URL.canParse(address) ? new URL(address).hostname : ''
-    if (!sites || !host || !(await isHere(host))) return
-    const source = `(${LIMIT})(${JSON.stringify(host)}, ${JSON.stringify(connectionPolicy(sites))})`
-    this.#script = (await session.send('Page.addScriptToEvaluateOnNewDocument', { source })).identifier
+    const given = [host && (await isHere(host)) ? host : 'localhost', ...policiesFor(sites)]
+    this.#source = `(${LIMIT})(${given.map(text => JSON.stringify(text)).join()})`
+    this.#script = await this.#addScript(this.#parts.session, this.#source)
+  }
+
+  /** A frame of another site comes to the page, in a session of its own. */
+  async limitFrame(session: Session): Promise<void> {
+    if (this.#source) await this.#addScript(session, this.#source)
+  }
+
+  async #addScript(session: Session, source: string): Promise<string> {
+    return (await session.send('Page.addScriptToEvaluateOnNewDocument', { source })).identifier
+  }
+
+  async #removeScript(identifier: string | undefined): Promise<void> {
+    if (!identifier) return
+    const { session } = this.#parts
+    await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => undefined) // It may have gone with its page.
   }
 
   async #decide(request: PageRequest): Promise<boolean> {
@@ -82,14 +122,23 @@ export class Sending {
   }
 }
 
-/** Runs in the page. Its policy is in force before the first script of the page runs. */
-const LIMIT = `(host, policy) => {
-  if (location.hostname !== host && !/^127\\.|(^|\\.)localhost$/.test(location.hostname)) return
+const policiesFor = (sites: readonly string[]): readonly string[] =>
+  [true, false].map(isOwn => connectionPolicy(sites, isOwn))
+
+/**
+ * Runs in the page and its frames. Its policy is in force before the first script of the page runs. What a page of this
+ * computer reads, it may hand to a frame of another site, so that gets one too.
+ */
+const LIMIT = `(host, own, others) => {
+  const isHere = name => name === host || /^127\\.|(^|\\.)localhost$/.test(name)
+  const [page = location.origin] = [...location.ancestorOrigins].reverse()
+  const isOwn = isHere(location.hostname)
+  if (!isOwn && !isHere(page.replace(/^.*\\/\\/|:\\d+$/g, ''))) return
   const limit = () => {
     if (!document.head) return
     const meta = document.createElement('meta')
     meta.httpEquiv = 'Content-Security-Policy'
-    meta.content = policy
+    meta.content = isOwn ? own : others
     document.head.prepend(meta)
     meta.remove()
     waiting.disconnect()
