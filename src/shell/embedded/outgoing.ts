@@ -125,6 +125,8 @@ export class Outgoing {
     }
     this.#here.add(host)
     this.#gate.begins(frameId, request.url)
+    // What the person opened goes on as in any browser: a large upload that is held up takes ten times as long.
+    if (!this.#gate.connects()) return
     this.#origins.add(new URL(request.url).origin)
     await this.#hold(true)
   }

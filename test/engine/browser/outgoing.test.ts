@@ -104,9 +104,15 @@ test('a service worker ends once its page is left', async () => {
   expect(heard).toEqual([])
 })
 
-test('a page that the person opened gets no connection once an agent leads on from there', async () => {
+test('a page that the person opened is not held up, until an agent leads on from there', async () => {
+  const asked = vi.spyOn(page.sending, 'lets')
   await page.heed({ type: 'load', address: here })
   await vi.waitFor(() => expect(page.title).toBe('Shop'), TURNS)
+  await pause(2500) // The page before may still have sent something.
+  asked.mockClear()
+  await page.peek(`fetch('/', { method: 'POST', body: 'x' }).then(() => 1)`, 5000)
+  expect(asked).not.toHaveBeenCalled()
+
   await browser.click('ada', 'Go on')
   await vi.waitFor(() => expect(page.title).toBe('Socket'), TURNS)
   await pause(500)
