@@ -17,7 +17,7 @@ import { startProjectSync } from '../../server/teamSync'
 import { getSettings } from '../settings'
 import { app } from '../state'
 import { goOnIn, openOffice } from './openOffice'
-import { formerProjectAt, projectAt, projectMovedTo, saveProjects } from './projects'
+import { formerProjectAt, projectAt, projectMovedTo, returnedProjects, saveProjects } from './projects'
 import { writeSample } from './sampleProject'
 
 /** The app's own folder among the person's documents. */
@@ -49,6 +49,25 @@ export const createProject = async (wanted: NewProject): Promise<Project | null>
   const isNamed = name && name !== basename(folder)
   return add(folder, isNamed ? name : former?.name || nameOf(folder), former)
 }
+
+/** Has the projects go on whose folders have come since the app was started, as on a drive that was connected later. */
+export const takeReturned = async (): Promise<void> => {
+  for (const project of await returnedProjects()) {
+    try {
+      if (!projectAt(project.folder)) add(project.folder, project.name, project)
+    } catch (error) {
+      console.error(`Couldn't open project ${project.name}`, error) // It is tried again.
+    }
+  }
+}
+
+/** Looks for them now and then, and never while a look is under way: a drive may not answer. */
+export const awaitMissing = (): void => {
+  const look = (): void => void takeReturned().finally(() => setTimeout(look, LOOK_AGAIN_MS).unref())
+  look()
+}
+
+const LOOK_AGAIN_MS = 5000
 
 /**
  * What a project is called unless the person says otherwise: as its folder. Where another one has that name, those of the

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmdirSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -22,6 +23,7 @@ import { flushSaves } from '../../files/store'
 import { handlers } from '../../ipc/channels'
 import { registerProjects } from '../../ipc/projects'
 import { app, offices } from '../state'
+import { takeReturned } from './newProject'
 import { getProject, loadProjects, replaceProject, servedFile } from './projects'
 
 registerProjects()
@@ -112,6 +114,37 @@ describe('the saved list', () => {
     ])
     loadProjects()
     expect(names()).toEqual(['shop', 'New', 'Away'])
+  })
+
+  test('a project on a drive that is connected after the start comes back by itself, and nothing is written in its place before', async ({
+    skip,
+  }) => {
+    skip(!folderMark(root), "This disk doesn't say when a folder was made.")
+    const id = await add('site', 'Website')
+    offices.get(id)?.dispose()
+    offices.clear()
+    renameSync(join(root, 'site'), join(root, 'data/drive'))
+    for (const place of ['gone', 'empty']) {
+      if (place === 'empty') mkdirSync(join(root, 'site'))
+      app.problems = []
+      loadProjects()
+      // Somebody who sees an empty list hears why at every start.
+      expect([names(), app.problems]).toEqual([
+        [],
+        [expect.stringContaining(place === 'empty' ? 'is empty' : "isn't there")],
+      ])
+      await takeReturned()
+      expect(names()).toEqual([])
+    }
+    expect(readdirSync(join(root, 'site'))).toEqual([])
+
+    rmdirSync(join(root, 'site'))
+    renameSync(join(root, 'data/drive'), join(root, 'site'))
+    await takeReturned()
+    expect(app.projects).toMatchObject([{ id, name: 'Website' }])
+    expect(offices.get(id)?.folder).toBe(join(root, 'site'))
+    await takeReturned()
+    expect(saved()).toEqual(app.projects)
   })
 
   test('one that came back with its folder and was removed then stays away', async () => {

@@ -1,5 +1,6 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
+import { access } from 'node:fs/promises'
 import { basename, dirname, relative, resolve, sep } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
@@ -19,7 +20,7 @@ import { app, offices } from '../state'
 
 /**
  * Projects whose folder wasn't there when the app started, such as one on a drive that isn't attached. They
- * aren't shown, but stay in the file for a later start.
+ * aren't shown until it is, but stay in the file.
  */
 let missingProjects: readonly Project[] = []
 
@@ -29,15 +30,16 @@ export const loadProjects = (): void => {
   const renamed = renamedFolders(saved)
   const found = saved.map((project): Project => {
     const folder = renamed.get(project) ?? project.folder
-    const isThere = existsSync(folder) && (renamed.has(project) || !isOthersPlace(project, saved))
+    const isThere = renamed.has(project) ? existsSync(folder) : isAtPlace(project, saved)
     if (!isThere) return { ...project, isAway: true }
     return { ...project, folder, mark: folderMark(folder), isAway: undefined }
   })
   app.projects = found.filter(({ isAway }) => !isAway)
   missingProjects = found.filter(({ isAway }) => isAway)
-  // Once: the person may have deleted it.
-  const newlyMissing = missingProjects.filter(({ id }) => !saved.find(project => project.id === id)?.isAway)
-  app.problems = [...app.problems, ...newlyMissing.map(missingText)]
+  // Once, for the person may have deleted it, unless they would see an empty list.
+  const isNews = ({ id }: Project): boolean => !saved.find(project => project.id === id)?.isAway
+  const told = app.projects.length ? missingProjects.filter(isNews) : missingProjects
+  app.problems = [...app.problems, ...told.map(missingText)]
   if (sameValue(found, saved)) return
   try {
     for (const [project, folder] of renamed) takeTrustAlong(project.folder, folder)
@@ -47,9 +49,45 @@ export const loadProjects = (): void => {
   }
 }
 
-const missingText = ({ name, folder }: Project): string => {
-  const why = existsSync(folder) ? 'another project is in the place of its folder' : "its folder isn't there"
-  return `“${name}” isn't in the list, because ${why}: ${folder}. Once the folder is back, start the app again. If it lies elsewhere now, add it from there.`
+const missingText = (project: Project): string => {
+  const { name, folder } = project
+  const why = !existsSync(folder)
+    ? "its folder isn't there"
+    : isBarePlace(project)
+      ? "its folder is empty, as when its drive isn't connected"
+      : 'another project is in the place of its folder'
+  return `“${name}” isn't in the list, because ${why}: ${folder}. It comes back by itself once the folder does. If it lies elsewhere now, add it from there.`
+}
+
+/** Whether a listed project can go on in its place. */
+const isAtPlace = (project: Project, projects: readonly Project[]): boolean =>
+  existsSync(project.folder) && !isBarePlace(project) && !isOthersPlace(project, projects)
+
+/** Whether there is only an empty folder in a project's place, which a drive covers while it is connected. */
+const isBarePlace = (project: Project): boolean => {
+  if (project.mark === undefined || isBack(project)) return false
+  try {
+    return !readdirSync(project.folder).length
+  } catch {
+    return false
+  }
+}
+
+/** The projects that were missing at the start, and whose folders are there by now. */
+export const returnedProjects = async (): Promise<readonly Project[]> => {
+  const there: Project[] = []
+  // One after another: each look at a drive that doesn't answer would hold a thread for as long.
+  for (const project of missingProjects) {
+    if (
+      await access(project.folder).then(
+        () => true,
+        () => false,
+      )
+    )
+      there.push(project)
+  }
+  const all = [...app.projects, ...missingProjects]
+  return there.filter(project => !projectAt(project.folder) && isAtPlace(project, all))
 }
 
 /** Whether the folder in a project's place is the very one that it had there. */
