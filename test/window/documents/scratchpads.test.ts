@@ -212,6 +212,16 @@ test('what another program adds while the person writes stays', { timeout: WALK_
   await expect.poll(async () => (await office()).notes).toMatchObject([{ title: 'Lunch' }])
   expect(await noteBody(project.folder, id)).toBe(whole)
 
+  // What it changes on both sides of the person's words doesn't keep them from being undone.
+  await replace('Soup.', 'Hot soup.')
+  await replace('Tea.', 'Green tea.')
+  await page.locator('.prose ::-p-text(Green tea.)').wait()
+  await page.locator('.text-tools [aria-label^="Undo"]').click()
+  await expect
+    .poll(() => noteBody(project.folder, id))
+    .toMatch(/^Hot soup[^]*Bread\.(?!.*today)[^]*Green tea/)
+  await page.locator('.text-tools [aria-label^="Redo"]').click()
+
   // The app is closed with the last word.
   await caretAfter(page, 'today')
   await page.keyboard.type(' only')

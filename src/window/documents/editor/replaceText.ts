@@ -11,20 +11,65 @@ export type Caret = { readonly text: Node; readonly from: number; readonly to: n
 export const caretIn = ({ isFocused, state: { doc, selection } }: Editor): Caret | undefined =>
   isFocused ? { text: doc, from: selection.from, to: selection.to } : undefined
 
-/** Shows another text. Only what differs is replaced, the caret keeps its place, and nothing goes into the history. */
+/**
+ * Shows another text. Only what differs is replaced, so that the person can still undo what they wrote in between. The
+ * caret keeps its place, and nothing goes into the history.
+ */
 export const replaceText = (editor: Editor, text: Node): void => {
   const { doc, tr: change } = editor.state
   const next = withOpenEnds(doc, text)
-  const start = doc.content.findDiffStart(next.content)
-  const end = doc.content.findDiffEnd(next.content)
-  if (start === null || !end) return
-  // The same text before and behind a change may overlap.
-  const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  change.replace(start, end.a + overlap, next.slice(start, end.b + overlap))
+  for (const { from, to, nextFrom, nextTo } of differences(doc, next)) {
+    const [old, now] = [doc.content.cut(from, to), next.content.cut(nextFrom, nextTo)]
+    const start = old.findDiffStart(now)
+    const end = old.findDiffEnd(now)
+    if (start === null || !end) continue
+    // The same text before and behind a change may overlap.
+    const overlap = Math.max(0, start - Math.min(end.a, end.b))
+    change.replace(
+      from + start,
+      from + end.a + overlap,
+      next.slice(nextFrom + start, nextFrom + end.b + overlap),
+    )
+  }
+  if (!change.docChanged) return
   if (!change.doc.eq(next)) change.replaceWith(0, change.doc.content.size, next.content)
   const caret = caretIn(editor)
   if (caret) putCaret(change, caret)
   editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+}
+
+type Difference = {
+  readonly from: number
+  readonly to: number
+  readonly nextFrom: number
+  readonly nextTo: number
+}
+
+/** What stands between the blocks that a text and the next one share, the last first: its place in each. */
+const differences = (old: Node, next: Node): readonly Difference[] => {
+  const found: Difference[] = []
+  let [block, place, nextPlace] = [0, 0, 0]
+  let [from, nextFrom] = [0, 0]
+  const pass = (count: number): void => {
+    for (const end = block + count; block < end; block++) place += old.child(block).nodeSize
+  }
+  const end = (): void => {
+    if (place > from || nextPlace > nextFrom) found.unshift({ from, to: place, nextFrom, nextTo: nextPlace })
+  }
+  for (const shared of next.children) {
+    const at = old.children.indexOf(shared, block)
+    if (at >= 0) {
+      pass(at - block)
+      end()
+      pass(1)
+      from = place
+      nextFrom = nextPlace + shared.nodeSize
+    }
+    nextPlace += shared.nodeSize
+  }
+  pass(old.childCount - block)
+  end()
+  return found
 }
 
 /**
