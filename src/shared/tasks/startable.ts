@@ -15,11 +15,15 @@ export const hasDraftTask = ({ taskId }: Pick<BoardCard, 'taskId'>, tasks: Tasks
   return task !== undefined && DRAFT_STATUSES.has(task.status)
 }
 
-/** Whether Start shows on a card. One whose task has run keeps the controls of that run. */
+/**
+ * Whether Start shows on a card. One whose task has run keeps the controls of that run, and one in Doing that nobody is on
+ * has yet to begin.
+ */
 export const canStart = (
-  card: Pick<BoardCard, 'column' | 'assignee' | 'assigning' | 'taskId'>,
+  card: Pick<BoardCard, 'column' | 'assignee' | 'assigning' | 'taskId' | 'bundledWith'>,
   tasks: Tasks = [],
 ): boolean => {
+  if (card.column === 'doing') return !(card.assignee ?? card.taskId ?? card.bundledWith) && !card.assigning
   if (card.column !== 'todo' && card.column !== 'backlog') return false
   if (isPerson(card.assignee) || card.assigning) return false
   return !card.taskId || hasDraftTask(card, tasks)
