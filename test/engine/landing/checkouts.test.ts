@@ -9,6 +9,7 @@ import { checkoutsFolder, listWorktrees } from '../../../src/main/git/checkouts/
 import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { DAY } from '../../../src/shared/basics/durations'
 import { newId } from '../../../src/shared/basics/newId'
+import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeFiles, writeHook } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
@@ -194,6 +195,33 @@ test.each(['moved', 'copied'])(
     // What isn't committed stays with the one checkout that has it.
     expect(await other.inCheckout('menu', 'cat menu.md')).toBe(how === 'moved' ? 'Fish' : 'Soup')
     expect(await shell(path, 'cat menu.md && git branch --show-current')).toBe('Fish\nhalvo/menu-menu')
+  },
+)
+
+test.each(['has', 'lacks'])(
+  'finished work in a copy of the project that %s its branch lands when its card is moved to Done, or says why not',
+  async how => {
+    const shop = await openShop()
+    await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_PERSON)
+    flushSaves()
+    shop.office.dispose()
+    const folder = join(await temporaryFolder(), 'shop')
+    await shell(
+      shop.folder,
+      `git clone -q . ${folder} && cp -r .halvo ${folder} && git -C ${folder} branch dev`,
+    )
+    if (how === 'has') await shell(folder, 'git branch halvo/menu-menu origin/halvo/menu-menu')
+    const other = shopOf(await openOffice({ folder }), shop)
+    other.set(ON_BRANCHES)
+    other.office.act({ type: 'card_move', id: 'menu', column: 'done' })
+    if (how === 'has') {
+      await other.columnIs('menu', 'done')
+      expect(await shell(folder, 'git show dev:menu.md')).toBe('Soup')
+      return
+    }
+    await vi.waitFor(() => expect(other.cardOf('menu').needsInput?.question).toBe(WORK_ELSEWHERE), TURNS)
+    other.office.act({ type: 'card_move', id: 'menu', column: 'done' })
+    expect(other.cardOf('menu').column).toBe('done')
   },
 )
 

@@ -101,8 +101,9 @@ export const elsewhereMethods = {
       if (isLeft && !this.state.worktrees.has(id)) await this.fetchLeft(card.branch)
       const branch = await this.branchWithWork(card)
       if (branch && !this.state.worktrees.has(id)) {
+        const isOwned = isLeft || this.isCopied(card)
         await this.makeCheckout(card, branch)
-        if (isLeft) this.ownLeft(card)
+        if (isOwned) this.ownLeft(card)
       }
       return branch !== undefined
     })
@@ -182,5 +183,5 @@ export const elsewhereMethods = {
 }
 
 /** Whether a branch is one that the app made for a card. The board may name any. */
-const isBranchOf = ({ id }: BoardCard, branch: string | undefined): branch is string =>
+export const isBranchOf = ({ id }: BoardCard, branch: string | undefined): branch is string =>
   branch !== undefined && branch.startsWith(BRANCH_PREFIX) && branch.endsWith(idEnding(id))

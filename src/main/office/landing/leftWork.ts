@@ -10,6 +10,7 @@ import { mergedNote } from '../../../shared/landing/texts'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { CardPr } from '../../git/github/cardPrs'
 import type { Office } from '../office'
+import { isBranchOf } from './elsewhere'
 import { landingOps } from './landingOps'
 
 export const leftWorkMethods = {
@@ -19,9 +20,22 @@ export const leftWorkMethods = {
     return this.board.inColumn('review').filter(card => isLeftOnGitHub(card) && !worktrees.has(card.id))
   },
 
-  /** Takes up such a card, and then does with it what the person has decided. Gives whether it is one. */
+  /**
+   * Whether finished work came with a copy of the project, without the app's own records of it. No teammate's computer lands
+   * it, so that is for this one, unless the card has said already that it isn't here.
+   */
+  isCopied(this: Office, card: BoardCard): boolean {
+    const { id, column, branch, taskId, needsInput } = card
+    const isKnown = this.state.worktrees.has(id) || this.taskById(taskId) || this.isShared()
+    if (isKnown || column !== 'review' || needsInput?.reason === 'elsewhere') return false
+    return isBranchOf(card, branch) && !this.hasGivenWay(card)
+  },
+
+  /** Takes up such a card, or one that was copied, and then does with it what the person has decided. Gives whether it is one. */
   goOnWithLeft(this: Office, id: string, decision: 'approve' | 'other', decide: () => void): boolean {
-    const card = this.leftCards().find(left => left.id === id)
+    const known = this.board.get(id)
+    const isCopied = known !== undefined && decision === 'approve' && this.isCopied(known)
+    const card = isCopied ? known : this.leftCards().find(left => left.id === id)
     if (!card) return false
     if (decision === 'approve') this.saveCard({ id, merging: true })
     this.soon(async () => {
