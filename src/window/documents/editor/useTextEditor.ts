@@ -5,6 +5,7 @@ import { Editor } from '@tiptap/react'
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { useStable } from '../../app/state/stable'
 import { CardRefs, withCards } from './cardRefs'
+import { withRaisedNumbers } from './pastedHtml'
 import { useCardLookup } from './useCardLookup'
 
 type TextEditorOptions = {
@@ -55,6 +56,7 @@ const newEditor = ({
     // They are in the style sheet.
     injectCSS: false,
     editorProps: {
+      transformPastedHTML: withRaisedNumbers,
       attributes: {
         class: 'prose',
         spellcheck: 'true',
