@@ -29,11 +29,11 @@ export class Sending {
   /** The address that the page was told to go to. */
   #told = ''
   #asked: Promise<unknown> = Promise.resolve()
-  #script: string | undefined
+  #script: Promise<string> | undefined
   /** What that script is. */
   #source: string | undefined
   /** Empties the page's name in the next document. */
-  #emptying: Promise<{ readonly identifier: string }> | undefined
+  #emptying: Promise<string> | undefined
 
   constructor(parts: Parts) {
     this.#parts = parts
@@ -55,19 +55,14 @@ export class Sending {
   /** The page goes to another document. */
   forget(): void {
     this.#refused.clear()
-    void this.#emptying?.then(({ identifier }) => this.#removeScript(identifier)).catch(() => undefined)
+    this.#removeScript(this.#emptying)
     this.#emptying = undefined
   }
 
-  /**
-   * The page goes from this computer elsewhere. Its name would go with it, whatever a script has written there. The
-   * browser takes this order at once, but answers only when the next document comes.
-   */
+  /** The page goes from this computer elsewhere. Its name would go with it, whatever a script has written there. */
   leaves(): void {
     if (this.isPersons) return
-    const source = `if (self === top) name = ''`
-    this.#emptying ??= this.#parts.session.send('Page.addScriptToEvaluateOnNewDocument', { source })
-    this.#emptying.catch(() => undefined)
+    this.#emptying ??= this.#addScript(this.#parts.session, `if (self === top) name = ''`)
   }
 
   /** Service workers go on after their page has gone. A page that comes back brings its own again. */
@@ -85,15 +80,14 @@ export class Sending {
    */
   async goes(address: string): Promise<void> {
     this.#told = address.replace(/#.*/s, '')
-    const identifier = this.#script
+    this.#removeScript(this.#script)
     this.#script = this.#source = undefined
-    await this.#removeScript(identifier)
     const sites = this.connects()
     if (!sites) return
     const host = URL.canParse(address) ? new URL(address).hostname : ''
     const given = [host && (await isHere(host)) ? host : 'localhost', ...policiesFor(sites)]
     this.#source = `(${LIMIT})(${given.map(text => JSON.stringify(text)).join()})`
-    this.#script = await this.#addScript(this.#parts.session, this.#source)
+    this.#script = this.#addScript(this.#parts.session, this.#source)
   }
 
   /** A frame of another site comes to the page, in a session of its own. */
@@ -101,14 +95,20 @@ export class Sending {
     if (this.#source) await this.#addScript(session, this.#source)
   }
 
-  async #addScript(session: Session, source: string): Promise<string> {
-    return (await session.send('Page.addScriptToEvaluateOnNewDocument', { source })).identifier
+  /** The browser takes such an order at once, but while a page is on its way it answers only when that comes. */
+  #addScript(session: Session, source: string): Promise<string> {
+    const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    const script = added.then(({ identifier }) => identifier)
+    script.catch(() => undefined) // It has gone with its page.
+    return script
   }
 
-  async #removeScript(identifier: string | undefined): Promise<void> {
-    if (!identifier) return
+  #removeScript(script: Promise<string> | undefined): void {
     const { session } = this.#parts
-    await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => undefined) // It may have gone with its page.
+    const removed = script?.then(identifier =>
+      session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }),
+    )
+    removed?.catch(() => undefined)
   }
 
   async #decide(request: PageRequest): Promise<boolean> {
