@@ -100,7 +100,8 @@ test('the engine drives a page and hears what happens to it', async () => {
 })
 
 test('a script gives its plain result, its failure, or nothing in time', async () => {
-  const page = await open('persist:one', site.address)
+  const page = await open('persist:one')
+  await page.load(site.address)
   expect(await page.run('Promise.resolve({ links: [1, "two"] })')).toEqual({ links: [1, 'two'] })
   await expect(page.run('document.querySelector("[")')).rejects.toThrow('not a valid selector')
   await expect(page.run('new Promise(() => {})', 50)).rejects.toThrow("didn't answer in time")
