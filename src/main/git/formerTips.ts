@@ -51,7 +51,9 @@ export const newestTakenOut = async (
 ): Promise<string | undefined> => {
   const list = async (without: readonly string[]): Promise<readonly string[]> => {
     const input = [ref, `^${branch}`, ...without.map(commit => `^${commit}`)].join('\n')
-    return (await git(folder, ['rev-list', '--topo-order', '--ignore-missing', '--stdin'], { input })).split('\n')
+    return (await git(folder, ['rev-list', '--topo-order', '--ignore-missing', '--stdin'], { input })).split(
+      '\n',
+    )
   }
   const former = (await formerTips(folder, branch)).map(({ commit }) => commit)
   const [ahead, never] = [await list([]), new Set(await list(former))]
