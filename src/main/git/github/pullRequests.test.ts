@@ -123,7 +123,6 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     { why: 'has a commit that was never pushed', unpushed: true, local: true, onOrigin: true },
     { why: 'is the work branch', workBranch: 'feature', local: true, onOrigin: true },
     { why: 'has an edit', edited: 'footer.txt', local: true, onOrigin: false },
-    { why: 'has a note that changed', edited: '.halvo/notes/menu.md', local: true, onOrigin: false },
   ])('a merged branch stays when it $why', async ({ unpushed, workBranch, edited, local, onOrigin }) => {
     const { folder, github, open, commit, write, git } = await onFeature()
     if (edited) {
@@ -140,6 +139,19 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
       local,
       onOrigin,
     ])
+  })
+
+  test('a note that changed joins what the base has of it, and holds up no merge', async () => {
+    const { folder, open, write, read, git } = await onFeature()
+    const note = '.halvo/notes/menu.md'
+    await write({ [note]: 'first\n' })
+    await git('add', note)
+    await git('commit', '--quiet', '--message', 'First')
+    await open()
+    await write({ [note]: 'mine\n' })
+    await mergePr(folder, 'merge', 1)
+    expect(await localBranches(folder)).not.toContain('feature')
+    expect(await read(note)).toBe('mine\n')
   })
 
   test("feedback has every check, review and page of comments but what is settled, and a summary doesn't fail what waits", async () => {
