@@ -44,4 +44,5 @@ atFileEnd(() => {
   Object.assign(vi, { waitFor, waitUntil })
   vi.useRealTimers()
   vi.unstubAllGlobals()
+  vi.unstubAllEnvs()
 })

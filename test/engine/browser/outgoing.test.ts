@@ -10,7 +10,7 @@ import { AgentBrowser } from '../../../src/main/browser/agentBrowser'
 import { EmbeddedPages } from '../../../src/shell/embeddedPages'
 import { findChromium } from '../../../src/shell/findChromium'
 import { setUserDataFolder } from '../../../src/shell/folders'
-import { atEnd } from '../../kit/cleanup'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { temporaryFolder } from '../../kit/project'
 import { startSite } from '../../kit/site'
 import { TURNS } from '../../kit/team'
@@ -23,7 +23,7 @@ const program = join(folder, 'browser')
 const names = '--host-resolver-rules="MAP *.example 127.0.0.1"'
 await writeFile(program, `#!/bin/sh\nexec '${findChromium()}' ${names} "$@"\n`)
 await chmod(program, 0o755)
-vi.stubEnv('BROWSER_PATH', program)
+setEnvironment({ BROWSER_PATH: program })
 setUserDataFolder(folder)
 
 const pages = new EmbeddedPages({ isProjectSession: () => true, silent: true, send: () => undefined })
