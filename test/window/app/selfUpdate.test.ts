@@ -23,6 +23,7 @@ const linkPackages = async (folder: string): Promise<void> => {
 
 /** Plays npm, which installs whatever the lock file names. */
 const NPM = `#!/bin/sh
+[ "$1" = ping ] && exit
 mkdir node_modules &&
 ln -s ${process.cwd()}/node_modules/* ${process.cwd()}/node_modules/.bin node_modules &&
 cp package-lock.json node_modules/.package-lock.json
