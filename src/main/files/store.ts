@@ -3,10 +3,10 @@
  * burst of changes costs one write. Whatever still waits is written when the app quits. All projects share
  * the tables below, which are keyed by the file's full path; nothing here knows what a file means.
  */
-import { besideState } from './dataDir'
 import { messageOf } from '../../shared/basics/messageOf'
 import { isText } from '../../shared/basics/shapes'
 import { after } from '../basics/timers'
+import { besideState } from './dataDir'
 import { readParsed } from './readFile'
 import { errorCode, replaceFile, replaceFileSoon } from './replaceFile'
 

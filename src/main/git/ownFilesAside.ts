@@ -1,7 +1,7 @@
 /**
  * The files that the app keeps in a project's data folder change all the time, and git won't put another commit's over
- * them. So they give way, and what is in the project's lists and notes joins what comes. Files that are new to git are kept beside
- * those that took their place.
+ * them. So they give way, and what is in the project's lists and notes joins what comes. Files that are new to git are kept
+ * beside those that took their place.
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
@@ -70,7 +70,10 @@ const setAside = async (folder: string, ref: string): Promise<Settle | undefined
   }
 }
 
-/** Sets the tracked lists and notes that the commit has otherwise back to how git knows them. What changed in them comes back afterwards. */
+/**
+ * Sets the tracked lists and notes that the commit has otherwise back to how git knows them. What changed in them comes
+ * back afterwards.
+ */
 const resetLists = async (folder: string, ref: string): Promise<Settle | undefined> => {
   const differing = (...commits: readonly string[]): Promise<readonly string[]> =>
     gitEntries(folder, [

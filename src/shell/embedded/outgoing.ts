@@ -135,7 +135,8 @@ export class Outgoing {
     if (!this.#holdsAll || this.#elsewhere.has(networkId) || this.#isOfOthers(request)) return true
     if (!(await this.#gate.lets(request))) return false
     if (networkId && !this.#here.has(hostOf(request.url))) this.#elsewhere.add(networkId)
-    for (const first of this.#elsewhere) if (this.#elsewhere.size > REMEMBERED) this.#elsewhere.delete(first)
+    const [first = ''] = this.#elsewhere
+    if (this.#elsewhere.size > REMEMBERED) this.#elsewhere.delete(first)
     return true
   }
 

@@ -78,13 +78,11 @@ export const returnedProjects = async (): Promise<readonly Project[]> => {
   const there: Project[] = []
   // One after another: each look at a drive that doesn't answer would hold a thread for as long.
   for (const project of missingProjects) {
-    if (
-      await access(project.folder).then(
-        () => true,
-        () => false,
-      )
+    const isThere = access(project.folder).then(
+      () => true,
+      () => false,
     )
-      there.push(project)
+    if (await isThere) there.push(project)
   }
   const all = [...app.projects, ...missingProjects]
   return there.filter(project => !projectAt(project.folder) && isAtPlace(project, all))

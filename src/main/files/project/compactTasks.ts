@@ -2,11 +2,11 @@
  * Keeps a project's list of tasks short, once each time the project opens: the failed runs of a card become one
  * record, and tasks that ended long ago move to an archive that nothing reads back.
  */
-import { besideState } from '../dataDir'
 import { DAY } from '../../../shared/basics/durations'
 import type { BoardCard } from '../../../shared/board/board'
 import { capInbox } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks/tasks'
+import { besideState } from '../dataDir'
 import { appendRecords } from '../jsonLines'
 
 const ARCHIVE_AFTER_DAYS = 30

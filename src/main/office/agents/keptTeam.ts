@@ -2,11 +2,11 @@
  * A team whose files are gone from the project's folder. Git may hold them in a stash or on another branch, and a cloud
  * drive may be late, so nothing is written in their place: the team goes on by a copy until they are back.
  */
-import { besideState } from '../../files/dataDir'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { agentPaths } from '../../agents/agentFiles'
+import { besideState } from '../../files/dataDir'
 import { repositoryOf } from '../../files/gitSettings'
 import { keepTeamCopy, readTeamCopy, type TeamCopy } from '../../files/project/teamCopy'
 import { writeText } from '../../files/store'

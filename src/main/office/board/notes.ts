@@ -1,5 +1,4 @@
 /** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
-import { besideState } from '../../files/dataDir'
 import { join } from 'node:path'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { newId } from '../../../shared/basics/newId'
@@ -8,6 +7,7 @@ import type { ChangelogEntry } from '../../../shared/board/changelog'
 import type { Note, NotePatch, SharedDoc } from '../../../shared/documents/notes'
 import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
+import { besideState } from '../../files/dataDir'
 import { appendChangelog, copyChangelog, keepChangelog } from '../../files/project/changelog'
 import { ANY_TEXT, textInFolder } from '../../files/inFolder'
 import { changeOriginal, originalText, textIn } from '../../files/project/checkpoints'

@@ -1,6 +1,6 @@
 /** Keeping the sprints, whose file lies in the project's folder like the board's. */
-import { besideState } from '../../files/dataDir'
 import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
+import { besideState } from '../../files/dataDir'
 import { sprintList, writeSprints } from '../../files/project/sprintsFile'
 import { listFileContent } from '../../files/recordJson'
 import { saveTextSoon, saving, writeTextSoon } from '../../files/store'

@@ -2,12 +2,12 @@
  * Agents, notes and settings lie in the project's folder, where a "git clean", "restore" or "reset" in a terminal takes
  * whatever was never committed. What git doesn't have anywhere comes back.
  */
-import { besideState } from '../../files/dataDir'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
+import { besideState } from '../../files/dataDir'
 import {
   bringBackText,
   copyTexts,
