@@ -86,6 +86,7 @@ test('who goes by keys and ears hears what an answer allows, and a key held on i
     return [name, description]
   }
   await page.locator('.composer textarea').fill('Half a thought')
+  await page.waitForSelector('.ask-answers button')
   await page.focus('.ask-answers button')
   expect(await focused()).toEqual(['Allow', 'Allow Bash? rm one.txt'])
 
