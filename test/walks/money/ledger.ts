@@ -57,6 +57,7 @@ type Unsaved = {
   readonly fromRequest: number
   readonly started: ReadonlySet<string>
   readonly held: ReadonlyMap<string, string>
+  readonly paused: ReadonlyMap<string, ReadonlySet<string>>
   readonly reasons: ReadonlyMap<string, string>
 }
 
@@ -68,7 +69,7 @@ export class Ledger {
   /** Those that the person has stopped since, and how. */
   #held: ReadonlyMap<string, string> = new Map()
   /** The standing jobs that the person has paused, and the tasks that there were by then. */
-  readonly #paused = new Map<string, ReadonlySet<string>>()
+  #paused: ReadonlyMap<string, ReadonlySet<string>> = new Map()
   /** The titles of the jobs that the person agreed to before there was a card. */
   readonly #agreed = new Set<string>()
   /** By task: what has happened since its last turn that calls for another. */
@@ -87,6 +88,7 @@ export class Ledger {
     fromRequest: 0,
     started: this.#started,
     held: this.#held,
+    paused: this.#paused,
     reasons: this.#reasons,
   }
   readonly #calls: Call[] = []
@@ -145,8 +147,9 @@ export class Ledger {
 
   /** They pause a standing job, or have it go on. */
   pause(office: Office, routineId: string, paused: boolean): void {
-    if (paused) this.#paused.set(routineId, new Set(office.state.tasks.list.map(({ id }) => id)))
-    else this.#paused.delete(routineId)
+    const others = [...this.#paused].filter(([id]) => id !== routineId)
+    const tasks = new Set(office.state.tasks.list.map(({ id }) => id))
+    this.#paused = new Map(paused ? [...others, [routineId, tasks]] : others)
   }
 
   /** What an agent is at stops, and goes on only by the person's word. */
@@ -168,9 +171,9 @@ export class Ledger {
 
   /** The disk is full from now on, while these calls are under way and the work of these tasks is checked. */
   noteFull(underWay: readonly Call[], checked: Iterable<string>): void {
-    const [started, held, reasons] = [this.#started, this.#held, this.#reasons]
+    const [started, held, paused, reasons] = [this.#started, this.#held, this.#paused, this.#reasons]
     const [from, fromRequest] = [this.#calls.length, model.requests.length]
-    this.#unsaved = { underWay, from, fromRequest, started, held, reasons, checked: [...checked] }
+    this.#unsaved = { underWay, from, fromRequest, started, held, paused, reasons, checked: [...checked] }
   }
 
   /** The app ends while the work of these tasks is checked. */
@@ -178,8 +181,8 @@ export class Ledger {
     this.#checked = new Set([...checked, ...(disk.isFull ? this.#unsaved.checked : [])])
     if (!disk.isFull) return
     // The app remembers nothing of what came after, and says so while the disk is full.
-    const { underWay, from, fromRequest, started, held, reasons } = this.#unsaved
-    ;[this.#started, this.#held, this.#reasons] = [started, held, reasons]
+    const { underWay, from, fromRequest, started, held, paused, reasons } = this.#unsaved
+    ;[this.#started, this.#held, this.#paused, this.#reasons] = [started, held, paused, reasons]
     for (const call of [...underWay, ...this.#calls.slice(from)]) this.#forgotten.add(call)
     for (const request of model.requests.slice(fromRequest)) this.unsaved.add(request)
   }
