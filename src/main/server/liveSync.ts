@@ -164,7 +164,7 @@ export class LiveSync implements TeamSync {
     // If it is back by now, somebody had changed it.
     if (deleteCard && !this.target.cards([deleteCard]).length) await this.removeCard(deleteCard)
     if (note) await (note.individual ? this.notes.remove(note.id) : this.notes.send(note.id))
-    if (deleteNote) await this.notes.remove(deleteNote)
+    if (deleteNote) await this.notes.removeDeleted(deleteNote)
   }
 
   /**

@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import { atEnd } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
 import { standInCopy } from '../../../test/kit/standInCopy'
 import { setUserDataFolder } from '../../shell/folders'
@@ -66,10 +67,27 @@ it('keeps a note deleted though a teammate’s last words in it arrive meanwhile
   server.put('notes', rowAt(2000, 'Soup and bread'))
   sync.hear('menu', 2000)
   await sync.takeTold()
-  await sync.remove('menu')
+  await sync.removeDeleted('menu')
   sync.hear('menu')
   await sync.takeTold()
   expect([here.taken, server.row('notes', 'menu')]).toEqual([[], undefined])
+})
+
+it('brings a note back that a teammate wrote in while nobody could hear of its deletion', async () => {
+  const { sync, here, server } = await startHere()
+  vi.useFakeTimers({ toFake: ['Date'] })
+  atEnd(() => vi.useRealTimers())
+  const removeLate = async (): Promise<void> => {
+    here.notes = []
+    sync.hearLocalDeletion('menu')
+    vi.advanceTimersByTime(60_000)
+    await sync.removeDeleted('menu')
+  }
+  server.put('notes', rowAt(2000, 'Soup and bread'))
+  await removeLate()
+  expect(here.notes).toMatchObject([{ body: 'Soup and bread' }])
+  await removeLate()
+  expect([here.notes, server.row('notes', 'menu')]).toEqual([[], undefined])
 })
 
 it('deletes what a teammate deleted, but not what was written in it here and they never saw', async () => {

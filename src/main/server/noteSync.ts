@@ -12,6 +12,9 @@ import type { ServerCopy } from './serverCopy'
 import { Told } from './told'
 import { fromNoteRow, isAgents, isSoundId, type NoteRow, timeOf, toNoteRow } from './syncRows'
 
+/** How long a deletion is on its way at most while the server answers, in milliseconds. */
+const LATE_MS = 10_000
+
 type Sides = {
   readonly copy: ServerCopy
   readonly target: SyncTarget
@@ -23,8 +26,8 @@ export class NoteSync {
   private readonly sides: Sides
   private readonly agreed: AgreedNotes
   private readonly told = new Told()
-  /** What was deleted here and waits for its turn to be taken off the server. */
-  private readonly deleted = new Set<string>()
+  /** What was deleted here and waits for its turn to be taken off the server, and when that was. */
+  private readonly deleted = new Map<string, Timestamp>()
   private hasEnded = false
 
   constructor(sides: Sides) {
@@ -41,9 +44,9 @@ export class NoteSync {
     this.told.hear(id, at)
   }
 
-  /** A note was deleted here. Nothing that still comes in brings it back before `remove` has had its turn. */
+  /** A note was deleted here. Nothing that still comes in brings it back before `removeDeleted` has had its turn. */
   hearLocalDeletion(id: string): void {
-    this.deleted.add(id)
+    this.deleted.set(id, Date.now())
   }
 
   /** Takes over what the server told of, unless it is known here by now. */
@@ -137,11 +140,27 @@ export class NoteSync {
     return isWritten
   }
 
-  /** Takes a note off the server: it was deleted here, or is nobody else's any more. */
+  /** Takes a note off the server that is nobody else's any more. */
   async remove(id: string): Promise<void> {
-    this.deleted.delete(id)
     await this.sides.copy.remove('notes', id)
     this.agreed.forget(id)
+  }
+
+  /**
+   * Takes a note off the server that was deleted here, with what others were just writing in it. If the server was out of
+   * reach for a while, they couldn't know, and what they have written brings it back.
+   */
+  async removeDeleted(id: string): Promise<void> {
+    const { agreed, deleted, sides } = this
+    const isLate = Date.now() - (deleted.get(id) ?? 0) > LATE_MS
+    deleted.delete(id)
+    const base = agreed.base(id)
+    if (isLate && base) {
+      const seen = base.sent ? [base, base.sent] : [base]
+      const [theirs] = (await sides.copy.look('notes', [id])).rows
+      if (theirs && seen.every(row => isChanged(fromNoteRow(theirs, ''), row))) return this.take([theirs])
+    }
+    await this.remove(id)
   }
 
   /**
