@@ -81,7 +81,9 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
   step(
     shop => runs(shop, 'running', 'waiting'),
     async shop => {
-      shop.ledger.hold(open(shop), 'paused')
+      // What only waits for other cards has begun, or was started by hand, and may finish.
+      const ahead = open(shop).filter(id => !shop.office.board.get(id)?.waiting)
+      shop.ledger.hold(ahead, 'paused')
       await shop.act({ type: 'autopilot_pause' })
       return 'The person pauses the run.'
     },
