@@ -5,6 +5,7 @@ import {
   contextOf,
   partsFromBrief,
   repairSections,
+  revisedBrief,
   sectionsFollowDescription,
   titleFrom,
 } from './briefs'
@@ -78,6 +79,23 @@ test.each([
   [' ', undefined],
 ])('a description written anew keeps what no field holds: %j', (description, context) => {
   expect(contextOf(description)).toBe(context)
+})
+
+test.each([
+  [
+    'Mind Ben.\n\n## Problem\n\na\n\n## Notes\n\nWhy',
+    'Mind Ben.\n\n## Problem\n\nnew\n\n## Done when\n\nc\n\n## Notes\n\nWhy',
+  ],
+  ['## Problem\n\nold\n\n## Problem\n\na\n\n## Solution\n\nb', '## Problem\n\nnew\n\n## Done when\n\nc'],
+  [
+    '## Done when\nc\n\n## Touches\n- a.ts\n\nAsk Ben.',
+    '## Problem\n\nnew\n\n## Done when\nc\n\n## Touches\n\nAsk Ben.',
+  ],
+  ['Old note', '## Problem\n\nnew\n\n## Done when\n\nc\n\n## Context\n\nOld note'],
+])('new fields change only their own sections: %j', (description, revised) => {
+  const fields = { problem: 'new', doneWhen: 'c' }
+  expect(revisedBrief(description, fields)).toBe(revised)
+  expect(revisedBrief(revised, fields)).toBe(revised)
 })
 
 test('a brief added to another stays within its section', () => {

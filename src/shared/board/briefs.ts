@@ -71,10 +71,52 @@ export const contextOf = (description: string): string | undefined => {
   const parts = partsFromBrief(description)
   if (!parts) return description.trim() || undefined
   const { opening, sections } = cutAtHeadings(description)
-  // Whoever adds a thought at the end of a brief mostly writes it below the files.
-  const words = touchesIn(sections).filter(line => !FILE.test(line) && !/^scope:/i.test(line))
-  return [opening, parts.context, words.join('\n').trim()].filter(Boolean).join('\n\n') || undefined
+  return [opening, parts.context, wordsBelowFiles(sections)].filter(Boolean).join('\n\n') || undefined
 }
+
+/** Whoever adds a thought at the end of a brief mostly writes it below the files. */
+const wordsBelowFiles = (sections: readonly Section[]): string =>
+  touchesIn(sections)
+    .filter(line => !FILE.test(line) && !/^scope:/i.test(line))
+    .join('\n')
+    .trim()
+
+/**
+ * Has a description say what a card's fields say now. All else stays where it stands, so that what somebody writes
+ * beside it at the same time still finds its place.
+ */
+export const revisedBrief = (description: string, fields: BriefSections): string => {
+  const { problem, solution, doneWhen, files, scope } = fields
+  const parts = { problem, solution, doneWhen, files, scope }
+  if (!partsFromBrief(description)) return briefFrom({ ...parts, context: contextOf(description) })
+  const { opening, sections } = cutAtHeadings(description)
+  const words = wordsBelowFiles(sections)
+  const touches = [briefFrom({ files, scope }).replace('## Touches', ''), words].join('\n\n').trim()
+  const now = new Map(
+    cutAtHeadings(briefFrom({ problem, solution, doneWhen })).sections.map(section => [
+      section.heading,
+      section,
+    ]),
+  )
+  if (touches) now.set('touches', { heading: 'touches', body: touches, whole: `## Touches\n\n${touches}` })
+  const revised = sections.flatMap((section, at) => {
+    const { heading, body } = section
+    if (!FIELD_HEADINGS.includes(heading)) return section
+    // Of several, the last one counts.
+    if (sections.findLastIndex(other => other.heading === heading) !== at) return []
+    const next = now.get(heading)
+    return next?.body === body ? section : (next ?? [])
+  })
+  for (const section of now.values()) {
+    if (revised.some(({ heading }) => heading === section.heading)) continue
+    const before = FIELD_HEADINGS.slice(0, FIELD_HEADINGS.indexOf(section.heading))
+    revised.splice(revised.findLastIndex(({ heading }) => before.includes(heading)) + 1, 0, section)
+  }
+  return [opening, ...revised.map(({ whole }) => whole)].filter(Boolean).join('\n\n')
+}
+
+/** The sections that a card also holds as fields, in their order. */
+const FIELD_HEADINGS: readonly string[] = ['problem', 'solution', 'done when', 'touches']
 
 /** All of a brief but its Problem, Solution and Done when, as it is written. */
 export const besideSections = (description: string): string => {
@@ -142,8 +184,7 @@ export const syncSections = (card: BoardCard, patch: CardPatch, descriptionBefor
   const isWhole = card.problem && card.solution && SECTIONS.some(section => section in patch)
   const losesSection = !isDescribed && TEXTS.some(text => text in patch) && hasOwnSections(descriptionBefore)
   if (isWhole || losesSection) {
-    const context = contextOf(isDescribed ? card.description : descriptionBefore)
-    return { ...card, description: briefFrom({ ...card, context }) }
+    return { ...card, description: revisedBrief(isDescribed ? card.description : descriptionBefore, card) }
   }
   return isDescribed ? sectionsFollowDescription(card) : card
 }
@@ -159,7 +200,7 @@ export const repairSections = <Card extends Described>(card: Card): Card => {
   const parts = partsFromBrief(card.description)
   if (parts) return withSections(card, parts)
   if (!card.problem?.trim() || !card.solution?.trim()) return card
-  const description = briefFrom({ ...card, context: contextOf(card.description) })
+  const description = revisedBrief(card.description, card)
   return description === card.description ? card : { ...card, description }
 }
 
@@ -174,7 +215,7 @@ const sameSections = (a: BriefSections, b: BriefSections) =>
   (['problem', 'solution', 'doneWhen', 'scope'] as const).every(key => (a[key] ?? '') === (b[key] ?? '')) &&
   JSON.stringify(a.files ?? []) === JSON.stringify(b.files ?? [])
 
-const OWN_HEADINGS = new Set(['problem', 'solution', 'done when', 'touches', 'context'])
+const OWN_HEADINGS = new Set([...FIELD_HEADINGS, 'context'])
 
 type Section = { readonly heading: string; readonly body: string; readonly whole: string }
 

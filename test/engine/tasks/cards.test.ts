@@ -30,11 +30,11 @@ const SECTIONS = { problem: 'Old', solution: 'New' }
 
 test.each<[string, CardPatch, CardPatch, CardPatch]>([
   [
-    'a section that was given rebuilds the description, and what stood around the others stays',
+    'a section that was given comes into the description, and all else stays where it stands',
     { description: `Keep the old URL.\n\n${BRIEF}\n\n## Links\n\nhere` },
     { doneWhen: 'It works' },
     {
-      description: `${BRIEF}\n\n## Done when\n\nIt works\n\n## Context\n\nKeep the old URL.\n\n## Links\n\nhere`,
+      description: `Keep the old URL.\n\n${BRIEF}\n\n## Done when\n\nIt works\n\n## Links\n\nhere`,
     },
   ],
   [

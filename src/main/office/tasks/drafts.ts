@@ -1,6 +1,6 @@
 /** Drafts: work that was proposed, and what the person makes of it. None is on the board before they chose. */
 import { type BoardCard, type BoardColumn, isFinishedColumn } from '../../../shared/board/board'
-import { briefFrom, contextOf, hasOwnSections, sectionsFollowDescription } from '../../../shared/board/briefs'
+import { hasOwnSections, revisedBrief, sectionsFollowDescription } from '../../../shared/board/briefs'
 import { isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
 import type { FieldsOf } from '../../../shared/channels/actions'
@@ -112,7 +112,7 @@ export const draftsMethods = {
     const { problem, solution, doneWhen, files, scope } = { ...draft, ...sections }
     const changed = { problem, solution, doneWhen, files, scope }
     const isWritten = (problem?.trim() && solution?.trim()) || hasOwnSections(draft.brief)
-    const brief = isWritten ? briefFrom({ ...changed, context: contextOf(draft.brief) }) : draft.brief
+    const brief = isWritten ? revisedBrief(draft.brief, changed) : draft.brief
     this.changeDraft(draft, changed, brief)
   },
 
