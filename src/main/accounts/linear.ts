@@ -2,7 +2,8 @@
 import { rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord, isText } from '../../shared/basics/shapes'
+import { parsedJson } from '../../shared/basics/parsedJson'
+import { fieldsOf, isText } from '../../shared/basics/shapes'
 import type { LinearConnection, TrackerIssue } from '../../shared/channels/github'
 import { decrypt, encrypt } from '../../shell/secrets'
 import { dataDir } from '../files/dataDir'
@@ -84,7 +85,8 @@ export class Linear {
     if (/[^ -~]/.test(key)) throw new Error(REFUSED)
     const { status, text } = await post(this.#endpoint, key, query)
     if (status === 401 || (status === 400 && /auth/i.test(text))) throw new Error(REFUSED)
-    const { data, errors } = parseAnswer<Answer>(text)
+    // The page of some proxy on the way has neither.
+    const { data, errors }: Reply<Answer> = fieldsOf(parsedJson(text))
     if (data && status < 300 && !errors?.length) return data
     const message = errors?.[0]?.message
     throw new Error(isText(message) && message ? message : `Linear answered ${status}.`)
@@ -119,12 +121,3 @@ const post = async (
 }
 
 type Reply<Answer> = { readonly data?: Answer; readonly errors?: readonly { readonly message?: unknown }[] }
-
-const parseAnswer = <Answer>(text: string): Reply<Answer> => {
-  try {
-    const answer: unknown = JSON.parse(text)
-    return isRecord(answer) ? answer : {}
-  } catch {
-    return {} // A page of some proxy on the way.
-  }
-}

@@ -8,7 +8,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join, parse, relative, resolve } from 'node:path'
 import { PRODUCT_ID } from '../../shared/app/brand'
 import { unique } from '../../shared/basics/lists'
-import { isRecord, isText } from '../../shared/basics/shapes'
+import { isRecord, isText, listOf } from '../../shared/basics/shapes'
 import { textInFolder } from '../files/inFolder'
 import { isWithin } from '../files/isWithin'
 import { readManifest, runPackageProgram } from '../runtimes/packagePrograms'
@@ -69,8 +69,6 @@ const settingsOf = async (
     return unknown // It lists more files than are kept of an output, or it is broken, which the check will say.
   }
 }
-
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
 /** Whether a package needs a configuration for this one time: it would go by old builds, or leave a file behind. */
 export const needsOwnConfig = ({ files, options, references }: PackageConfig): boolean =>

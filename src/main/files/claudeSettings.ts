@@ -2,7 +2,7 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { RUNTIME_NAMES } from '../../shared/accounts/accounts'
-import { isRecord, isText } from '../../shared/basics/shapes'
+import { fieldsOf, isText, listOf } from '../../shared/basics/shapes'
 import { homeFolder } from '../../shell/folders'
 import { repositoryOf } from './gitSettings'
 import { placeInFolder, textInFolder } from './inFolder'
@@ -97,7 +97,7 @@ const fileBrings = (place: string, name: string, folder: string): readonly strin
   }
   try {
     const settings: unknown = JSON.parse(textInFolder(place, name, LARGEST)?.replace(/^\s*$/, '{}') ?? '')
-    return settingsBring(recordOf(settings))
+    return settingsBring(fieldsOf(settings))
   } catch {
     // Claude Code follows links, and may make sense of more than JSON.
     return [`Settings for Claude Code that can't be read here: ${relative(folder, file)}`]
@@ -105,26 +105,26 @@ const fileBrings = (place: string, name: string, folder: string): readonly strin
 }
 
 const settingsBring = (settings: Readonly<Record<string, unknown>>): readonly string[] => {
-  const { allow, additionalDirectories, defaultMode } = recordOf(settings.permissions)
-  const plugins = Object.entries(recordOf(settings.enabledPlugins)).flatMap(([name, on]) => (on ? name : []))
+  const { allow, additionalDirectories, defaultMode } = fieldsOf(settings.permissions)
+  const plugins = Object.entries(fieldsOf(settings.enabledPlugins)).flatMap(([name, on]) => (on ? name : []))
   return [
-    ...Object.entries(recordOf(settings.hooks)).flatMap(([event, groups]) =>
+    ...Object.entries(fieldsOf(settings.hooks)).flatMap(([event, groups]) =>
       listOf(groups)
-        .flatMap(group => listOf(recordOf(group).hooks))
+        .flatMap(group => listOf(fieldsOf(group).hooks))
         .map(hook => `A hook that Claude Code runs at ${event}: ${whatRuns(hook)}`),
     ),
     ...Object.entries(settings)
       .filter(([name, value]) => value && HELPERS.test(name))
       .map(([name, helper]) => `A command that Claude Code runs as ${name}: ${whatRuns(helper)}`),
-    ...Object.entries(recordOf(settings.mcpServers)).flatMap(([name, server]) => {
-      const { command, headersHelper = command, url } = recordOf(server)
+    ...Object.entries(fieldsOf(settings.mcpServers)).flatMap(([name, server]) => {
+      const { command, headersHelper = command, url } = fieldsOf(server)
       const runs = command ? whatRuns(server) : whatRuns(headersHelper)
       if (headersHelper) return `A command that starts the connector “${name}”: ${runs}`
       // Each turn calls there as it begins, with whatever variables the address and the headers name.
       return isText(url) ? `A connector that every agent calls, “${name}”: ${url}` : []
     }),
     // They can name programs to load, or another address for the person's key. Their values may be secrets.
-    ...tell('Claude Code runs with these variables', Object.keys(recordOf(settings.env))),
+    ...tell('Claude Code runs with these variables', Object.keys(fieldsOf(settings.env))),
     ...tell('Claude Code loads these plugins', plugins),
     ...tell('Claude Code does these without asking', listOf(allow)),
     ...tell('Claude Code also works in these folders', listOf(additionalDirectories)),
@@ -139,13 +139,9 @@ const HELPERS = /(?:Helper|AuthRefresh|CredentialExport|[sS]tatusLine)$|^(?:proc
 
 const whatRuns = (given: unknown): string => {
   if (isText(given)) return given
-  const { command, args, url, prompt } = recordOf(given)
+  const { command, args, url, prompt } = fieldsOf(given)
   return [command ?? url ?? prompt, ...listOf(args)].filter(isText).join(' ') || JSON.stringify(given)
 }
 
 const tell = (what: string, list: readonly unknown[]): readonly string[] =>
   list.length ? [`${what}: ${list.filter(isText).join(', ')}`] : []
-
-const recordOf = (value: unknown): Readonly<Record<string, unknown>> => (isRecord(value) ? value : {})
-
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])

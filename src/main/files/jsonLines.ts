@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
+import { parsedJson } from '../../shared/basics/parsedJson'
 
 /** Adds records at the end, creating the file and its folders where needed. Gives the file's new size in bytes. */
 export const appendRecords = (file: string, records: readonly unknown[]): number =>
@@ -86,7 +87,7 @@ export function* recordsFromEnd(file: string, { before, holding }: Stretch = {})
       const block = Buffer.concat([readBytes(descriptor, start, length), rest])
       const firstLine = start === 0 ? 0 : block.indexOf(LINE_END) + 1 || block.length
       for (const [from, to] of linesFromEnd(block, firstLine, holding)) {
-        const record = parse(block.toString('utf8', from, to))
+        const record = parsedJson(block.toString('utf8', from, to))
         if (record !== undefined) yield { record, start: start + from }
       }
       rest = block.subarray(0, firstLine)
@@ -111,14 +112,6 @@ function* linesFromEnd(block: Buffer, first: number, holding?: string): Generato
     }
     start = block.lastIndexOf(LINE_END, end - 1) + 1
     yield [start, end]
-  }
-}
-
-const parse = (line: string): unknown => {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
   }
 }
 

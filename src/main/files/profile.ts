@@ -4,7 +4,7 @@
  */
 import { join } from 'node:path'
 import type { Profile } from '../../shared/agents/profile'
-import { isText } from '../../shared/basics/shapes'
+import { isText, listOf } from '../../shared/basics/shapes'
 import { readJson, readText, reasonOf, writeText } from './store'
 
 let folder: string | undefined
@@ -49,4 +49,4 @@ type SavedProfile = { readonly [Field in keyof Profile]?: unknown }
 const profileFile = (userData: string): string => join(userData, 'profile.json')
 const factsFile = (userData: string): string => join(userData, 'workspace-facts.md')
 
-const textsOf = (saved: unknown): readonly string[] => (Array.isArray(saved) ? saved.filter(isText) : [])
+const textsOf = (saved: unknown): readonly string[] => listOf(saved).filter(isText)

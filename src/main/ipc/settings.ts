@@ -1,5 +1,6 @@
 /** The channels of the app settings, and what the window shows, which decides on notifications. */
 import { viewOf } from '../../shared/app/view'
+import { isRecord } from '../../shared/basics/shapes'
 import { setOnScreen } from '../app/attention/attention'
 import { playSound } from '../app/attention/sounds'
 import { noteShown } from '../app/projects/shownProject'
@@ -28,6 +29,3 @@ export const registerSettings = (): void => {
     if (projectId) offices.get(projectId)?.noteSeen()
   })
 }
-
-const isRecord = (value: unknown): boolean =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

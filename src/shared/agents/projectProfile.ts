@@ -1,7 +1,6 @@
 /** What one project is made of. It decides which specialists and which goals the project is offered first. */
 import { unique } from '../basics/lists'
-import { listOf } from '../basics/modelAnswers'
-import { isRecord, isText, own } from '../basics/shapes'
+import { isRecord, isText, listOf, own } from '../basics/shapes'
 import { paragraphs } from '../basics/words'
 import { EXTRAS, partInfo, type ProjectExtra, type ProjectPart, QA, type Starter } from './projectParts'
 

@@ -1,5 +1,5 @@
 /** Reading what a model was asked to answer as JSON. It may wrap that in prose or a fence, and get any field wrong. */
-import { isRecord, isText } from './shapes'
+import { isRecord, isText, listOf } from './shapes'
 
 /** The records of an answer that is a list, or an object with that list under a name. */
 export const recordsIn = (answer: string, name: string): readonly Readonly<Record<string, unknown>>[] => {
@@ -24,9 +24,6 @@ export const unfenced = (answer: string): string => {
       ?.trim() === fence
   return inside === undefined || closesEarly ? text : inside.trim()
 }
-
-/** A field as a list; anything else is an empty one. */
-export const listOf = (field: unknown): readonly unknown[] => (Array.isArray(field) ? field : [])
 
 /** A field as a trimmed text; anything else is an empty one. */
 export const textOf = (field: unknown): string => (isText(field) ? field.trim() : '')

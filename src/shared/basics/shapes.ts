@@ -1,4 +1,5 @@
 /** What outside data turns out to be. */
+import type { Timestamp } from './timestamp'
 
 export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -10,6 +11,12 @@ export const own = <Value>(
   record: Readonly<Record<string, Value>> | undefined,
   key: string,
 ): Value | undefined => (record && Object.hasOwn(record, key) ? record[key] : undefined)
+
+/** The fields of what should be a record; none of anything else. */
+export const fieldsOf = (value: unknown): Readonly<Record<string, unknown>> => (isRecord(value) ? value : {})
+
+/** The entries of what should be a list; none of anything else. */
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
 export const isListOf = (isEntry: (entry: unknown) => boolean, value: unknown): boolean =>
   Array.isArray(value) && value.every(entry => isEntry(entry))
@@ -27,8 +34,8 @@ export const withSound =
     isRecord(value) &&
     Object.entries(tests).every(([field, isSound]) => value[field] === undefined || isSound(value[field]))
 
-export const isTextList = (value: unknown): boolean => isListOf(isText, value)
+export const isTextList = (value: unknown): value is readonly string[] => isListOf(isText, value)
 
 /** A time that can be shown as a date. */
-export const isTime = (value: unknown): boolean =>
+export const isTime = (value: unknown): value is Timestamp =>
   typeof value === 'number' && !Number.isNaN(new Date(value).getTime())

@@ -1,7 +1,6 @@
 import { sameValue } from './sameValue'
-import { isRecord } from './shapes'
+import { fieldsOf, isRecord, listOf } from './shapes'
 
-type Held = Readonly<Record<string, unknown>>
 type List = readonly unknown[]
 
 /**
@@ -14,14 +13,14 @@ export const withChanges = <Fields extends object>(
   after: object,
   counted: object = record,
 ): Fields => {
-  const held = recordOf(record)
-  const [old, now] = [recordOf(before), recordOf(after)]
-  const theirs = recordOf(counted)
+  const held = fieldsOf(record)
+  const [old, now] = [fieldsOf(before), fieldsOf(after)]
+  const theirs = fieldsOf(counted)
   const changed = Object.keys({ ...old, ...now }).filter(key => !sameValue(old[key], now[key]))
   const valueOf = (key: string): unknown => {
     const value = now[key]
     if (isRecord(value) && isRecord(old[key]))
-      return withChanges(recordOf(held[key]), old[key], value, recordOf(theirs[key]))
+      return withChanges(fieldsOf(held[key]), old[key], value, fieldsOf(theirs[key]))
     return Array.isArray(value) ? changedList(listOf(theirs[key]), listOf(old[key]), value) : value
   }
   return { ...record, ...Object.fromEntries(changed.map(key => [key, valueOf(key)])) }
@@ -34,7 +33,3 @@ const changedList = (theirs: List, before: List, after: List): List => {
     ...theirs.filter(entry => !isIn(before, entry) && !isIn(after, entry)),
   ]
 }
-
-const recordOf = (value: unknown): Held => (isRecord(value) ? value : {})
-
-const listOf = (value: unknown): List => (Array.isArray(value) ? value : [])

@@ -1,5 +1,6 @@
 /** The questions an agent stops its turn for, each with answers to pick from. */
-import { isRecord, isText } from '../basics/shapes'
+import { textOf } from '../basics/modelAnswers'
+import { isRecord } from '../basics/shapes'
 
 export const ASK_USER_TOOL = 'AskUserQuestion'
 
@@ -24,20 +25,18 @@ export const readQuestions = (input: unknown): readonly AskedQuestion[] | undefi
 
 const readQuestion = (entry: unknown): AskedQuestion | undefined => {
   if (!isRecord(entry)) return undefined
-  const question = trimmed(entry.question)
+  const question = textOf(entry.question)
   if (!question) return undefined
-  const header = trimmed(entry.header)
+  const header = textOf(entry.header)
   const options = Array.isArray(entry.options) ? entry.options.flatMap(readOption) : []
   return { question, ...(header && { header }), options, multiSelect: entry.multiSelect === true }
 }
 
 const readOption = (option: unknown): AskedQuestion['options'] => {
-  const label = isRecord(option) ? trimmed(option.label) : ''
-  const description = isRecord(option) ? trimmed(option.description) : ''
+  const label = isRecord(option) ? textOf(option.label) : ''
+  const description = isRecord(option) ? textOf(option.description) : ''
   return label ? [{ label, ...(description && { description }) }] : []
 }
-
-const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')
 
 /** What the person chose for one question. */
 export type AskPick = {

@@ -1,7 +1,8 @@
 /** Consolidate: how a model is asked which waiting cards are about one thing, and what its answer must keep. */
 import { unique } from '../basics/lists'
-import { listOf, recordsIn, textOf } from '../basics/modelAnswers'
+import { recordsIn, textOf } from '../basics/modelAnswers'
 import { roundToCents } from '../basics/roundToCents'
+import { listOf } from '../basics/shapes'
 import type { BoardCard } from '../board/board'
 import { isLikelyDuplicate, sameFeature } from '../board/similarity'
 import { cardBlock, numberedItems, oneLine } from './cardLines'

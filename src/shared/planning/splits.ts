@@ -1,7 +1,7 @@
 /** Splits: when a card is too large, how a model is asked to part it, and what its answer must keep. */
 import { unique } from '../basics/lists'
-import { listOf, recordsIn, textOf } from '../basics/modelAnswers'
-import { isRecord } from '../basics/shapes'
+import { recordsIn, textOf } from '../basics/modelAnswers'
+import { isRecord, listOf } from '../basics/shapes'
 import type { BoardCard } from '../board/board'
 import { doneWhenItems } from '../board/briefs'
 import { overlap } from '../board/touches'

@@ -1,6 +1,6 @@
 /** A change of a team's rules, as its history tells it. */
 import { dollars } from '../basics/dollars'
-import { isText } from '../basics/shapes'
+import { isText, listOf } from '../basics/shapes'
 import type { PermissionMode } from '../permissions/permissions'
 
 /** The server's row, under its own names for the columns. */
@@ -49,7 +49,7 @@ const listChanges = (before: unknown, after: unknown, noun: string): readonly (s
   ]
 }
 
-const textsOf = (list: unknown): readonly string[] => (Array.isArray(list) ? list.filter(isText) : [])
+const textsOf = (list: unknown): readonly string[] => listOf(list).filter(isText)
 
 /** The server may write the same amount as another text. */
 const capChange = (before: unknown, after: unknown, who: string): string | false => {

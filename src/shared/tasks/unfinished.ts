@@ -1,4 +1,5 @@
 /** How an agent's turn on a card ended: with the work done, or with a question that only the person can answer. */
+import { textOf } from '../basics/modelAnswers'
 import { andList } from '../basics/words'
 import type { ParkOption } from '../board/board'
 
@@ -80,5 +81,3 @@ export const parseEnding = (answer: string): EndingVerdict | undefined => {
   const options = answers.slice(0, MOST_OPTIONS)
   return { status: 'needs_input', question, ...(options.length && { options }) }
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')

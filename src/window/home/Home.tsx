@@ -4,7 +4,7 @@ import type { Bridge } from '../../bridge'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { isConnected } from '../../shared/accounts/connection'
 import type { Project } from '../../shared/app/projects'
-import type { Timestamp } from '../../shared/basics/timestamp'
+import { isTime } from '../../shared/basics/shapes'
 import { recallJson, remember, storageKey } from '../app/state/local'
 import type { AppState } from '../app/state/officeState'
 import { useStable } from '../app/state/stable'
@@ -24,8 +24,6 @@ import './Home.css'
 
 /** Where the cards of projects stand that aren't known yet at a start. */
 const LAST_ACTIVE = storageKey('lastActive')
-
-const isTimestamp = (value: unknown): value is Timestamp => typeof value === 'number'
 
 type HomeProps = {
   readonly projects: readonly Project[]
@@ -58,7 +56,7 @@ export const Home = (props: HomeProps) => {
   // Cards that changed places while the page is open would get away from the pointer.
   const [opened, setOpened] = useState(() => {
     const known = withNewlyKnown({}, offices)
-    return isPart ? { ...readMap(recallJson(LAST_ACTIVE), isTimestamp), ...known } : known
+    return isPart ? { ...readMap(recallJson(LAST_ACTIVE), isTime), ...known } : known
   })
   const lastActive = withNewlyKnown(opened, offices)
   if (lastActive !== opened) setOpened(lastActive)

@@ -1,7 +1,7 @@
 /** In which order the team's rows stand. The person drags them, each among those who report to the same agent. */
 import type { AgentInfo } from '../../shared/agents/agents'
+import { isTextList } from '../../shared/basics/shapes'
 import { recallJson, remember, storageKey } from '../app/state/local'
-import { isTextList } from '../app/state/storedMap'
 import { windowMap } from '../app/state/windowMap'
 
 type Ids = readonly string[]

@@ -9,12 +9,12 @@ import {
   type SubscriptionRuntime,
   SUBSCRIPTIONS,
 } from '../../../shared/accounts/connection'
-import { isText } from '../../../shared/basics/shapes'
+import { fieldsOf, isText } from '../../../shared/basics/shapes'
 import type { SubscriptionStatus } from '../../../shared/channels/app'
 import { homeFolder } from '../../../shell/folders'
 import { AcpAgent } from '../../runtimes/acp/acpAgent'
 import { acpRuntime, resolveAcp } from '../../runtimes/acp/catalogue'
-import { fieldsOf, type Launch } from '../../runtimes/acp/protocol'
+import type { Launch } from '../../runtimes/acp/protocol'
 import { antigravityHasLogin } from '../../runtimes/google/profile'
 import type { Environment } from '../../runtimes/installFolders'
 import { type HiddenRun, runHidden } from '../../runtimes/runHidden'

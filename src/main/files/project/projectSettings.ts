@@ -7,7 +7,7 @@ import { normalizeProfile } from '../../../shared/agents/projectProfile'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { DEFAULT_TASK_CAP, type ProjectSettings } from '../../../shared/app/projectSettings'
 import type { Settings } from '../../../shared/app/settings'
-import { isRecord, isText } from '../../../shared/basics/shapes'
+import { fieldsOf, isRecord, isText } from '../../../shared/basics/shapes'
 import { withChanges } from '../../../shared/basics/withChanges'
 import { toPeople } from '../../../shared/board/people'
 import { DEFAULT_WORK_BRANCH } from '../../../shared/git/workBranch'
@@ -36,7 +36,7 @@ export const readOwnSettings = (folder: string): ProjectSettings => settingsFrom
 export const seedNewProject = (folder: string, projectsAre: Settings['projectsAre']): void => {
   const saved = readSaved(folder)
   const isRepository = existsSync(join(folder, '.git'))
-  const budget = recordOf(saved.budget)
+  const budget = fieldsOf(saved.budget)
   const seed = seedFor(isRepository, projectsAre === 'one-business' ? 'workspace' : 'private')
   const missing = { ...seed, budget: { ...budget, ...seed.budget } }
   const added = Object.entries(missing).filter(
@@ -126,11 +126,11 @@ const withBothRules = (mine: Saved, theirs: Saved): Saved => {
 
 /** Settings from what a file holds. */
 export const settingsFrom = (saved: Saved): ProjectSettings => {
-  const checks = recordOf(saved.checks)
-  const dev = recordOf(saved.dev)
-  const budget = recordOf(saved.budget)
-  const escalation = recordOf(saved.escalation)
-  const defaults = recordOf(saved.defaults)
+  const checks = fieldsOf(saved.checks)
+  const dev = fieldsOf(saved.dev)
+  const budget = fieldsOf(saved.budget)
+  const escalation = fieldsOf(saved.escalation)
+  const defaults = fieldsOf(saved.defaults)
   // With blocks of no turns, no card would ever get on.
   const maxTurns = numberOf(saved.maxTurns) ?? 0
   return {
@@ -192,8 +192,6 @@ const fillIdleOf = (saved: Saved): ProjectSettings['fillIdle'] => ({
   ...(saved.autopilot === false && { autopilot: false }),
   ...(saved.sprints === true && { sprints: true }),
 })
-
-const recordOf = (value: unknown): Saved => (isRecord(value) ? value : {})
 
 const textOf = (value: unknown): string => (isText(value) ? value : '')
 

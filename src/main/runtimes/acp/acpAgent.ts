@@ -1,6 +1,7 @@
 /** The client of one running program that speaks the Agent Client Protocol. It serves any number of sessions. */
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { appendFileSync } from 'node:fs'
+import { fieldsOf } from '../../../shared/basics/shapes'
 import { endWithCommands, startAgentProcess, watchCommands } from '../agentProcesses'
 import type { Environment } from '../installFolders'
 import { JsonRpcPeer, type RpcCall } from '../jsonRpc'
@@ -11,7 +12,6 @@ import {
   type Choice,
   type Choices,
   entriesOf,
-  fieldsOf,
   type PermissionOption,
   permissionOptions,
   type PromptEnd,

@@ -2,7 +2,7 @@
  * The Agent Client Protocol, as far as the app reads it. Programs differ in what they leave out, so a field of the
  * wrong kind counts as missing, and no message is refused for it.
  */
-import { isRecord, isText } from '../../../shared/basics/shapes'
+import { fieldsOf, isRecord, isText } from '../../../shared/basics/shapes'
 import type { Environment } from '../installFolders'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -56,7 +56,6 @@ export type PromptEnd = { readonly stopReason: string; readonly usage?: AcpUsage
 /** The code of an error by which a program asks for a sign-in. */
 export const NEEDS_SIGN_IN = -32000
 
-export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 export const entriesOf = (value: unknown): readonly Fields[] =>
   Array.isArray(value) ? value.filter(isRecord) : []
 export const textOf = (value: unknown): string | undefined => (isText(value) ? value : undefined)

@@ -1,7 +1,7 @@
 /** The client of one `codex app-server`, which knows the person's ChatGPT account. It serves one probe or sign-in. */
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
+import { fieldsOf } from '../../../shared/basics/shapes'
 import { homeFolder } from '../../../shell/folders'
-import { fieldsOf } from '../acp/protocol'
 import { startAgentProcess } from '../agentProcesses'
 import type { Environment } from '../installFolders'
 import { JsonRpcPeer } from '../jsonRpc'

@@ -1,9 +1,9 @@
 /** Asks Codex whether ChatGPT is signed in and how much of the plan is used. It takes no prompt and costs nothing. */
 import type { LimitWindow } from '../../../shared/accounts/accounts'
 import { messageOf } from '../../../shared/basics/messageOf'
-import { isRecord } from '../../../shared/basics/shapes'
+import { fieldsOf, isRecord } from '../../../shared/basics/shapes'
 import { withTimeout } from '../../../shared/basics/withTimeout'
-import { fieldsOf, textOf } from '../acp/protocol'
+import { textOf } from '../acp/protocol'
 import type { Environment } from '../installFolders'
 import { CodexAppServer } from './appServer'
 

@@ -1,4 +1,5 @@
-import { isRecord, isText } from '../../../shared/basics/shapes'
+import { parsedJson } from '../../../shared/basics/parsedJson'
+import { fieldsOf, isText } from '../../../shared/basics/shapes'
 import { resolvePath } from '../commandLine/paths'
 import { MADE_IN_STEP, RUNS_NEW, type StepFiles } from '../lineFiles'
 import { lockedSources, namedSources, type Source, unknownScripts } from './dependencySources'
@@ -140,16 +141,8 @@ const OWN_COMMANDS = new Set(
 )
 
 /** A part of a package's file, such as its scripts or dependencies. */
-export const partOfPackage = (text: string, part: string): Readonly<Record<string, unknown>> => {
-  const { [part]: found } = readPackage(text)
-  return isRecord(found) ? found : {}
-}
+export const partOfPackage = (text: string, part: string): Readonly<Record<string, unknown>> =>
+  fieldsOf(readPackage(text)[part])
 
-export const readPackage = (text: string): Readonly<Record<string, unknown>> => {
-  try {
-    const content: unknown = JSON.parse(text)
-    return isRecord(content) ? content : {}
-  } catch {
-    return {} // The package manager can't read it either.
-  }
-}
+/** Nothing of a file that the package manager can't read either. */
+export const readPackage = (text: string): Readonly<Record<string, unknown>> => fieldsOf(parsedJson(text))

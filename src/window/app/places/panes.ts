@@ -2,9 +2,10 @@
 import { useEffect, useState } from 'react'
 import type { View } from '../../../shared/app/view'
 import { showsPane } from '../../../shared/app/view'
+import { isTextList } from '../../../shared/basics/shapes'
 import { recallJson, remember, storageKey } from '../state/local'
 import { sameItems, useSame, useStable } from '../state/stable'
-import { isTextList, useStoredMap } from '../state/storedMap'
+import { useStoredMap } from '../state/storedMap'
 
 export const PANES = [
   { id: 'overview', label: 'Overview' },

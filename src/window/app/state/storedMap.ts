@@ -1,6 +1,6 @@
 /** Preferences by id, such as the place that each project shows. Each map is stored whole, as JSON. */
 import { useCallback, useRef, useState } from 'react'
-import { isRecord, isText } from '../../../shared/basics/shapes'
+import { isRecord } from '../../../shared/basics/shapes'
 import type { IdRecord } from './idRecord'
 import { idRecord, withEntry } from './idRecord'
 import { recallJson, remember } from './local'
@@ -35,6 +35,3 @@ export const readMap = <Value>(
   }
   return map
 }
-
-export const isTextList = (value: unknown): value is readonly string[] =>
-  Array.isArray(value) && value.every(isText)

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { parsedJson } from '../../../shared/basics/parsedJson'
 import { recall, remember, storageKey } from '../../app/state/local'
 import { windowMap } from '../../app/state/windowMap'
 
@@ -92,7 +93,7 @@ export const draftMap = <Value>(name: string, none: Value, isDraft: (stored: unk
   const keyOf = (key: string): string => `${name}:${key}`
   return windowMap(none, {
     read: key => {
-      const stored = recalled(drafts.get(keyOf(key)))
+      const stored = parsedJson(drafts.get(keyOf(key)))
       return isDraft(stored) ? stored : null
     },
     write: (key, draft) => {
@@ -100,12 +101,4 @@ export const draftMap = <Value>(name: string, none: Value, isDraft: (stored: unk
       drafts.set(keyOf(key), text === blank ? '' : text)
     },
   })
-}
-
-const recalled = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined // There is none.
-  }
 }

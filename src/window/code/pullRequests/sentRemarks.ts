@@ -1,7 +1,8 @@
 /** What of each pull request an agent has been sent, by its address: nobody pays for the same remark twice. */
+import { isTextList } from '../../../shared/basics/shapes'
 import { withoutEntry } from '../../app/state/idRecord'
 import { recallJson, remember, storageKey } from '../../app/state/local'
-import { isTextList, readMap } from '../../app/state/storedMap'
+import { readMap } from '../../app/state/storedMap'
 import { windowMap } from '../../app/state/windowMap'
 
 const KEY = storageKey('pr-sent')

@@ -7,7 +7,7 @@ import { idRecord, withEntry } from '../../app/state/idRecord'
 import { recallJson, remember, storageKey } from '../../app/state/local'
 import { readMap } from '../../app/state/storedMap'
 import { windowMap } from '../../app/state/windowMap'
-import { isRecord } from '../../../shared/basics/shapes'
+import { isRecord, isTime } from '../../../shared/basics/shapes'
 
 /** When each note had last changed as the person saw it. */
 type Seen = IdRecord<number>
@@ -45,8 +45,6 @@ export const useSeenNotes = (projectId: string | undefined, notes: readonly Note
 
 const changedForYou = (note: Note, seen: Seen): boolean =>
   isScratchpad(note) && !note.individual && note.updatedBy !== 'me' && note.updatedAt > (seen[note.id] ?? 0)
-
-const isTime = (value: unknown): value is number => typeof value === 'number'
 
 const keyOf = (projectId: string): string => storageKey(`seenNotes:${projectId}`)
 

@@ -1,9 +1,9 @@
 /** One tool call of a program, put together from all that its updates and its request for permission tell. */
 import { resolve } from 'node:path'
 import { unique } from '../../../../shared/basics/lists'
-import { isRecord, isText } from '../../../../shared/basics/shapes'
+import { fieldsOf, isRecord, isText } from '../../../../shared/basics/shapes'
 import { resultText } from '../../../../shared/chat/toolSummaries'
-import { entriesOf, fieldsOf, textOf } from '../../../runtimes/acp/protocol'
+import { entriesOf, textOf } from '../../../runtimes/acp/protocol'
 import { commandText, hasCommand } from '../../../steps/commandLine/commandText'
 
 type Fields = Readonly<Record<string, unknown>>

@@ -1,7 +1,8 @@
 /** What the words of a program mean. */
 import { stripVTControlCharacters } from 'node:util'
 import { messageOf } from '../../../../shared/basics/messageOf'
-import { fieldsOf, NEEDS_SIGN_IN, textOf } from '../../../runtimes/acp/protocol'
+import { fieldsOf } from '../../../../shared/basics/shapes'
+import { NEEDS_SIGN_IN, textOf } from '../../../runtimes/acp/protocol'
 
 const REFUSALS = [
   /model[^.\n]{0,80}\bnot supported\b/i,

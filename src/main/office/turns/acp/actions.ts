@@ -1,9 +1,9 @@
 /** What a program is about to do, in the names of Claude Code's tools: those are what the checks of a step know. */
 import { resolve } from 'node:path'
 import { unique } from '../../../../shared/basics/lists'
-import { isText } from '../../../../shared/basics/shapes'
+import { fieldsOf, isText } from '../../../../shared/basics/shapes'
 import { serverTool } from '../../../../shared/permissions/tools'
-import { fieldsOf, textOf } from '../../../runtimes/acp/protocol'
+import { textOf } from '../../../runtimes/acp/protocol'
 import type { StepInput } from '../../../steps/scene'
 import type { AcpCall } from './acpCall'
 
