@@ -1,5 +1,5 @@
 /** What the files that a folder has for Claude Code would run or allow, once a turn there loads them. */
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { RUNTIME_NAMES } from '../../shared/accounts/accounts'
 import { fieldsOf, isText, listOf } from '../../shared/basics/shapes'
@@ -7,6 +7,7 @@ import { homeFolder } from '../../shell/folders'
 import { repositoryOf } from './gitSettings'
 import { placeInFolder, textInFolder } from './inFolder'
 import { isWithin } from './isWithin'
+import { namesInFolder } from './readFile'
 
 /** In lines for the person. Claude Code looks in a turn's working folder, and above it. */
 export const claudeBrings = (folder: string, workFolders: readonly string[]): readonly string[] => {
@@ -18,7 +19,10 @@ export const claudeBrings = (folder: string, workFolders: readonly string[]): re
         `Instructions for Claude Code that are a file from elsewhere: ${relative(folder, join(place, name))}`,
     ),
     ...Object.entries(EXTRAS).flatMap(([name, what]) =>
-      tell(`${what} for Claude Code, which can start commands`, namesIn(join(place, '.claude', name))),
+      tell(
+        `${what} for Claude Code, which can start commands`,
+        namesInFolder(join(place, '.claude', name)).map(file => file.replace(/\.md$/, '')),
+      ),
     ),
   ])
   return [...new Set(lines)]
@@ -61,14 +65,6 @@ const leadsOut = (file: string, folders: readonly string[]): boolean =>
 
 /** Each of these may have hooks and allow rules of its own, and commands in its text that run as it is loaded. */
 const EXTRAS = { skills: 'Skills', commands: 'Slash commands', agents: 'Helpers' }
-
-const namesIn = (folder: string): readonly string[] => {
-  try {
-    return readdirSync(folder).map(name => name.replace(/\.md$/, ''))
-  } catch {
-    return [] // Mostly there is none.
-  }
-}
 
 const LARGEST = 1_000_000
 

@@ -21,6 +21,15 @@ export const readIfThere = (file: string): string | undefined => {
   }
 }
 
+/** The names in a folder: none when it is missing or can't be read. */
+export const namesInFolder = (folder: string): readonly string[] => {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
 /** What a file's text parses to, or nothing when the file is missing or damaged. Never throws. */
 export const readParsed = <T>(file: string, parse: (text: string) => T): T | undefined => {
   let content: Buffer

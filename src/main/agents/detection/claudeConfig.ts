@@ -1,5 +1,5 @@
 /** What Claude Code's own configuration brings to a project's agents, for the person to see. */
-import { readdirSync, realpathSync, statSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isRecord } from '../../../shared/basics/shapes'
 import { unique } from '../../../shared/basics/lists'
@@ -8,6 +8,7 @@ import { homeFolder } from '../../../shell/folders'
 import { connectedTools } from '../../files/connectedTools'
 import { parseFrontmatter } from '../../files/frontmatter'
 import { textInFolder } from '../../files/inFolder'
+import { namesInFolder } from '../../files/readFile'
 
 /** In bytes: more than anyone writes by hand. */
 const LARGEST_FILE = 1_000_000
@@ -106,21 +107,13 @@ const hooks = ({ dir, read }: Source): readonly string[] =>
   })
 
 const markdownIn = (dir: string): readonly string[] =>
-  namesIn(dir)
+  namesInFolder(dir)
     .filter(name => name.endsWith('.md'))
     .map(name => join(dir, name))
 
 /** A linked folder counts. */
 const foldersIn = (dir: string): readonly string[] =>
-  namesIn(dir).filter(name => kindOf(join(dir, name)) === 'folder')
-
-const namesIn = (dir: string): readonly string[] => {
-  try {
-    return readdirSync(dir)
-  } catch {
-    return [] // Mostly there is none.
-  }
-}
+  namesInFolder(dir).filter(name => kindOf(join(dir, name)) === 'folder')
 
 const kindOf = (path: string): 'file' | 'folder' | undefined => {
   try {

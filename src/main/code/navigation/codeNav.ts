@@ -1,7 +1,7 @@
 /** Finds definitions and uses in a project's code, with one TypeScript server for each folder that agents work in. */
-import { realpathSync } from 'node:fs'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { withTimeout } from '../../../shared/basics/withTimeout'
+import { realPath } from '../../files/isWithin'
 import { programsMayRun } from '../../runtimes/ownPrograms'
 import type { Service } from './service'
 import { resolveTsServer } from './tsServer'
@@ -43,7 +43,7 @@ export class CodeNav {
 
   /** The folder's service, started when none lives there. */
   service(folder: string, extra: readonly string[]): Promise<Service | undefined> {
-    const root = realFolder(folder)
+    const root = realPath(folder)
     if (!root || !this.#isTrusted()) return Promise.resolve(undefined)
     this.#roots.set(folder, root)
     const next = Promise.resolve(this.services.get(root)).then(async running => {
@@ -60,7 +60,7 @@ export class CodeNav {
   }
 
   async stop(folder: string): Promise<void> {
-    const root = realFolder(folder) ?? this.#roots.get(folder) ?? folder
+    const root = realPath(folder) ?? this.#roots.get(folder) ?? folder
     const service = this.services.get(root)
     this.services.delete(root)
     this.#roots.delete(folder)
@@ -89,13 +89,5 @@ export class CodeNav {
       (await withTimeout(answer().catch(failed), this.timeoutMs)) ??
       `The code index didn't answer within ${this.timeoutMs / 1000} s (it may still be loading the project). Search with grep instead, or try again shortly.`
     )
-  }
-}
-
-const realFolder = (folder: string): string | undefined => {
-  try {
-    return realpathSync.native(folder)
-  } catch {
-    return undefined // It has gone.
   }
 }

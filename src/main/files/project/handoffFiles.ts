@@ -1,11 +1,11 @@
 /** A project's handoffs: a Markdown file each in the data folder, whose name is the id. They travel by git. */
-import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Handoff } from '../../../shared/agents/handoffs'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { changeFrontmatter, parseFrontmatter } from '../frontmatter'
 import { ANY_TEXT, textInFolder, writeInFolder } from '../inFolder'
 import { isInPlace } from '../projectPlace'
+import { namesInFolder } from '../readFile'
 
 /** From the project's folder, with forward slashes. */
 export const handoffPath = (id: string): string => `${DATA_FOLDER}/handoffs/${id}.md`
@@ -72,12 +72,5 @@ const handoffsDir = (folder: string): string => join(folder, DATA_FOLDER, 'hando
 const fileText = (folder: string, id: string): string =>
   textInFolder(handoffsDir(folder), `${id}.md`, ANY_TEXT) ?? ''
 
-const idsIn = (folder: string): readonly string[] => {
-  try {
-    return readdirSync(handoffsDir(folder))
-      .filter(name => name.endsWith('.md'))
-      .map(name => basename(name, '.md'))
-  } catch {
-    return [] // No folder, no handoffs.
-  }
-}
+const idsIn = (folder: string): readonly string[] =>
+  namesInFolder(handoffsDir(folder)).flatMap(name => (name.endsWith('.md') ? basename(name, '.md') : []))

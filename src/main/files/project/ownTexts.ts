@@ -2,12 +2,13 @@
  * What people and agents write in a project's data folder, as it was when it was last looked at. Much of it may never
  * have been committed: should git delete it or set it back, this is the only copy.
  */
-import { readdirSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { isText } from '../../../shared/basics/shapes'
 import { inBatches } from '../../basics/inBatches'
 import { ANY_TEXT, readInFolder, readInFolderSoon } from '../inFolder'
+import { namesInFolder } from '../readFile'
 import { fileMark, ownMark } from '../replaceFile'
 import { readJson, writeJson, writeText } from '../store'
 
@@ -106,17 +107,9 @@ export const textPaths = (folder: string): readonly string[] => [
   ...FILES.map(name => `${DATA_FOLDER}/${name}`).filter(path => fileMark(join(folder, path)) !== undefined),
   ...FOLDERS.flatMap(name => {
     const path = `${DATA_FOLDER}/${name}`
-    return namesIn(join(folder, path)).map(file => `${path}/${file}`)
+    return namesInFolder(join(folder, path)).flatMap(file => (file.endsWith('.md') ? `${path}/${file}` : []))
   }),
 ]
-
-const namesIn = (folder: string): readonly string[] => {
-  try {
-    return readdirSync(folder).filter(name => name.endsWith('.md'))
-  } catch {
-    return [] // Not every project has each of them.
-  }
-}
 
 const contentOf = (folder: string, path: string): Buffer | undefined => {
   try {

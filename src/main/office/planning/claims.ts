@@ -1,6 +1,6 @@
 /** Files that a card needs beyond those it named. Where another running card has one, it waits for that card. */
 import { existsSync } from 'node:fs'
-import { basename, isAbsolute, join, relative, sep } from 'node:path'
+import { basename, isAbsolute, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { unique } from '../../../shared/basics/lists'
 import { isAre } from '../../../shared/basics/words'
@@ -9,7 +9,7 @@ import { holderOf } from '../../../shared/board/touches'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { hasConflictMarks } from '../../files/conflictMarks'
 import { writeInFolderSoon } from '../../files/inFolder'
-import { isWithin } from '../../files/isWithin'
+import { pathWithin } from '../../files/isWithin'
 import { readIfThere } from '../../files/readFile'
 import { fileMark } from '../../files/replaceFile'
 import { refusal, type ToolReply } from '../../tools/toolReply'
@@ -144,10 +144,8 @@ const heldAgainst = (office: Office, card: BoardCard, files: readonly string[]):
 }
 
 /** A path as Touches name it; nothing for one outside the project. */
-const inProject = (folder: string, path: string): string | undefined => {
-  if (!isAbsolute(path)) return path
-  return isWithin(folder, path) ? relative(folder, path).replaceAll(sep, '/') : undefined
-}
+const inProject = (folder: string, path: string): string | undefined =>
+  isAbsolute(path) ? pathWithin(folder, path) : path
 
 const holdersOf = (held: readonly Held[]): readonly BoardCard[] => unique(held.map(({ holder }) => holder))
 

@@ -2,11 +2,12 @@
  * What an agent's commands may write over. A photo or a spreadsheet is only ever changed by a program, and git has nothing of
  * it where nobody commits: so a copy is kept, as before an edit, and the turn can be undone.
  */
-import { readdirSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { pathWithin } from '../../files/isWithin'
 import { textIn } from '../../files/project/checkpoints'
+import { namesInFolder } from '../../files/readFile'
 import { expandHome, LONGEST_PATH } from '../../steps/commandLine/paths'
 import type { SimpleCommand } from '../../steps/commandLine/shellCommands'
 import { commandsOf, whereItRuns } from '../../steps/commandsOf'
@@ -109,14 +110,6 @@ const filesAt = (path: string): readonly string[] => {
     .filter(name => name.startsWith(start) && name.endsWith(end) && name.length >= start.length + end.length)
     .map(name => join(folder, name))
     .filter(fileAt)
-}
-
-const namesInFolder = (folder: string): readonly string[] => {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 const fileAt = (path: string) => {

@@ -1,5 +1,4 @@
 /** Planning a run, or the cards added to it since: four steps in code, then the planner. `planAnswers.ts` takes its answer. */
-import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isAcp } from '../../../../shared/accounts/plans'
@@ -17,6 +16,7 @@ import {
 } from '../../../../shared/planning/run/plannerPrompts'
 import { pausedByHand, runLive } from '../../../../shared/planning/run/runRules'
 import { STALE } from '../../../../shared/tasks/taskStates'
+import { namesInFolder } from '../../../files/readFile'
 import type { QueueItem } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import { withDraft } from '../../tasks/startButton'
@@ -310,13 +310,9 @@ export const planningMethods = {
 
   /** The names of the project's plan documents. */
   planDocs(this: Office): readonly string[] {
-    try {
-      return readdirSync(join(this.folder, 'docs', 'plan'))
-        .filter(name => name.endsWith('.md'))
-        .toSorted()
-    } catch {
-      return [] // Most projects have none.
-    }
+    return namesInFolder(join(this.folder, 'docs', 'plan'))
+      .filter(name => name.endsWith('.md'))
+      .toSorted()
   },
 }
 
