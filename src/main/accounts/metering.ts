@@ -8,6 +8,7 @@ import {
   priceFor,
   totalTokens,
 } from '../../shared/accounts/pricing'
+import { sum } from '../../shared/basics/lists'
 import {
   FRESH,
   tokensOf,
@@ -193,8 +194,6 @@ const oneHourShare = ({ usage }: ResultMessage) => {
   const { cacheWrite5m, cacheWrite1h } = tokensOf(usage ?? {})
   return cacheWrite1h && cacheWrite1h / (cacheWrite5m + cacheWrite1h)
 }
-
-const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
 
 /** What a call cost by the provider's word alone. */
 export const reportedCost = (usd: number): CallCost => ({ lines: [], usd, reportedUsd: usd, unpriced: false })

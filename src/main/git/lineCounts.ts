@@ -1,6 +1,7 @@
 /** How many lines a change adds and removes. */
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { sum } from '../../shared/basics/lists'
 
 export type LineCount = { readonly ins: number; readonly del: number; readonly binary: boolean }
 
@@ -21,7 +22,7 @@ export const parseShortstat = (out: string): { readonly insertions: number; read
 
 /** The lines of new files, together. */
 export const countLines = async (folder: string, files: readonly string[]): Promise<number> =>
-  [...(await linesByFile(folder, files)).values()].reduce((sum, lines) => sum + lines, 0)
+  sum([...(await linesByFile(folder, files)).values()])
 
 const MOST_FILES = 2000
 const LARGEST_FILE = 2 * 1024 * 1024

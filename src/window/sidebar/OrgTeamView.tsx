@@ -1,5 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
+import { sum } from '../../shared/basics/lists'
 import { dotted } from '../../shared/basics/words'
 import { withEntry } from '../app/state/idRecord'
 import { Count } from '../ui/signs/Count'
@@ -30,7 +31,7 @@ export const OrgTeamView = ({ parts, team, foldsQuiet }: OrgTeamViewProps) => {
   const { project, lead, view, current } = parts
   const [fold, changeFold] = useTeamFold(project.id)
   const standings = hires.map(hire => standingOf(parts, hire))
-  const needs = standings.reduce((sum, standing) => sum + standing.needs, 0)
+  const needs = sum(standings.map(({ needs }) => needs))
   const tone = TONES.find(([wanted]) => standings.some(({ dot }) => dot === wanted))
   const showsChat = view === 'chat' && hires.some(({ id }) => id === current)
   const open = fold.open[key] ?? (!foldsQuiet || tone !== undefined || showsChat)

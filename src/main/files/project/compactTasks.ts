@@ -3,6 +3,7 @@
  * record, and tasks that ended long ago move to an archive that nothing reads back.
  */
 import { DAY } from '../../../shared/basics/durations'
+import { sum } from '../../../shared/basics/lists'
 import type { BoardCard } from '../../../shared/board/board'
 import { capInbox } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks/tasks'
@@ -100,11 +101,10 @@ const foldRuns = (runs: readonly Task[]): readonly (readonly [Task, Task | undef
   const counts = runs.map(
     ({ folded, createdAt, costUsd }) => folded ?? { count: 1, since: createdAt, costUsd: costUsd ?? 0 },
   )
-  const total = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0)
   const folded = {
-    count: total(counts.map(({ count }) => count)),
+    count: sum(counts.map(({ count }) => count)),
     since: Math.min(...counts.map(({ since }) => since)),
-    costUsd: Number(total(counts.map(({ costUsd }) => costUsd)).toFixed(4)),
+    costUsd: Number(sum(counts.map(({ costUsd }) => costUsd)).toFixed(4)),
   }
   return runs.map(run => [run, run === newest ? { ...newest, folded } : undefined])
 }

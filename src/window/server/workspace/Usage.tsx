@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { shortDollars as money } from '../../../shared/basics/dollars'
+import { sum } from '../../../shared/basics/lists'
 import { MOST_USAGE_EVENTS } from '../../../shared/server/teamServer'
 import { api } from '../../app/state/api'
 import { useAnswer } from '../../app/state/useAnswer'
@@ -42,7 +43,7 @@ const Spent = ({ teamId, days }: { readonly teamId: string; readonly days: numbe
   const { value: turns, error, retry } = useAnswer(ask, teamId)
   if (!turns) return <Awaited error={error} onRetry={retry} />
   if (!turns.length) return <p className="muted">No agent turns in shared projects yet.</p>
-  const total = turns.reduce((sum, { costUsd }) => sum + costUsd, 0)
+  const total = sum(turns.map(({ costUsd }) => costUsd))
   return (
     <div className="workspace-usage">
       <p>
