@@ -1,6 +1,7 @@
 /** The model ladder: the steps that a card's work starts on and climbs when it struggles. */
 import type { Timestamp } from '../basics/timestamp'
 import type { Effort } from './effort'
+import { isAcp } from './plans'
 
 export type StepId = 'haiku' | 'sonnet-medium' | 'sonnet-high' | 'opus-medium' | 'opus-high'
 
@@ -128,7 +129,7 @@ export const startRung = (
   card: { readonly difficulty?: Difficulty; readonly files?: readonly string[] },
   agent: OwnModel,
 ): LadderStep | undefined =>
-  agent.model || !runsOnClaude(agent)
+  agent.model || isAcp(agent)
     ? undefined
     : stepAt(indexOfStep(DIFFICULTY_RUNG[adjustDifficulty(card.difficulty, card.files)]))
 
@@ -140,9 +141,7 @@ export const reviewRung = (reviewed?: Pick<TaskEscalation, 'model' | 'effort'>):
 export const leadDefault = (
   agent: OwnModel & { readonly orchestrator: boolean },
 ): { readonly model: string; readonly effort: Effort } | undefined =>
-  agent.orchestrator && !agent.model && runsOnClaude(agent)
-    ? { model: LEAD_MODEL, effort: LEAD_EFFORT }
-    : undefined
+  agent.orchestrator && !agent.model && !isAcp(agent) ? { model: LEAD_MODEL, effort: LEAD_EFFORT } : undefined
 
 const MOST_FILES = 6
 
@@ -161,8 +160,6 @@ const isCore = (path: string) => {
 }
 
 const isCopyOrStyle = (path: string) => /\.(css|scss|sass|less|md|mdx|txt)$/i.test(path)
-
-const runsOnClaude = ({ runtime }: OwnModel) => !runtime || runtime === 'claude'
 
 /** An id that isn't on the ladder counts as the lowest. */
 export const indexOfStep = (id: string): number =>

@@ -49,7 +49,8 @@ const projectPath = (address: string, folder: string | undefined): string | unde
   return folder && `${folder.replace(/\/$/, '')}/${path.replace(/^(?:\.\/)+/, '')}`
 }
 
-const decoded = (path: string): string => {
+/** A text without percent signs for its letters, or as it is where they stand for none. */
+export const decoded = (path: string): string => {
   try {
     return decodeURIComponent(path)
   } catch {

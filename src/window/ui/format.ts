@@ -62,7 +62,3 @@ export const duration = (milliseconds: number): string => {
 /** The time of day, as the person's system writes it. */
 export const clockTime = (time: Timestamp): string =>
   new Date(time).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
-
-/** "Mar 5", as the person's system writes it. */
-export const shortDay = (time: Timestamp): string =>
-  new Date(time).toLocaleDateString([], { month: 'short', day: 'numeric' })

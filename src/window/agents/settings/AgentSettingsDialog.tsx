@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isAcp } from '../../../shared/accounts/plans'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { AgentFile, AgentPatch } from '../../../shared/channels/agents'
 import { MODE_LABELS } from '../../../shared/permissions/modeLabels'
@@ -71,7 +72,7 @@ const LoadedDialog = ({
   }
   const draft = useDialogDraft({ isUnsaved: isEdited || areaNote.isEdited, save, onClose })
   const { name, runtime, instructions } = file
-  const onClaude = runsOnClaude(file)
+  const onClaude = !isAcp(file)
 
   return (
     <DraftDialog title={`${name} settings`} draft={draft} incomplete={!name.trim()}>
@@ -166,14 +167,12 @@ const FIELDS = [
 /** Only what the person changed: an agent, its manager or a pull may have changed the rest meanwhile. */
 const changesOf = (saved: AgentFile, edited: AgentFile): AgentPatch => {
   // A command that stayed in the file would still decide what the agent runs on.
-  const movesToClaude = runsOnClaude(edited) && !runsOnClaude(saved)
+  const movesToClaude = !isAcp(edited) && isAcp(saved)
   const file = movesToClaude ? { ...edited, command: undefined } : edited
   return Object.fromEntries(
     FIELDS.filter(field => saved[field] !== file[field]).map(field => [field, file[field] ?? '']),
   )
 }
-
-const runsOnClaude = ({ runtime }: AgentFile): boolean => !runtime || runtime === 'claude'
 
 /** The file's place in the project; the whole path when it lies elsewhere. */
 const shownPath = (path: string): string => path.slice(Math.max(0, path.lastIndexOf(`/${DATA_FOLDER}/`) + 1))

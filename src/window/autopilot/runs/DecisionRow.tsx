@@ -4,6 +4,7 @@ import type { AutopilotDecision } from '../../../shared/planning/autopilot'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { TextField } from '../../ui/fields/TextField'
+import { focusOn } from '../../ui/focusOn'
 import { CardName } from '../CardName'
 import type { TabProps } from '../tabRules'
 
@@ -33,7 +34,7 @@ const Choices = ({ decision: { id, cardId, kept }, office, act }: Omit<DecisionR
       }}
     >
       <TextField
-        ref={takeFocus}
+        ref={focusOn}
         aria-label="Your answer"
         placeholder="Your answer"
         value={answer}
@@ -67,5 +68,3 @@ const Choices = ({ decision: { id, cardId, kept }, office, act }: Omit<DecisionR
     </p>
   )
 }
-
-const takeFocus = (field: HTMLInputElement | null): void => field?.focus()

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { Markdown } from '../../markdown/Markdown'
 import { Button } from '../../ui/buttons/Button'
 import { TextArea } from '../../ui/fields/TextField'
+import { focusOn } from '../../ui/focusOn'
 import { ChangeWithAI } from '../brief/ChangeWithAI'
 import { sectionsOf } from '../touches'
 import type { CardScene } from './cardScene'
@@ -26,7 +27,7 @@ export const CardBrief = ({ card, edits, startEditing }: CardScene & { readonly 
             <h3>Description</h3>
             <div className="brief-editor">
               <TextArea
-                ref={editPressed ? takeFocus : undefined}
+                ref={editPressed ? focusOn : undefined}
                 // A drafted brief comes first, and may show while the person types elsewhere.
                 data-autofocus={(asksForText && !card.draftBrief) || undefined}
                 aria-label="Description"
@@ -65,5 +66,3 @@ export const CardBrief = ({ card, edits, startEditing }: CardScene & { readonly 
     </>
   )
 }
-
-const takeFocus = (box: HTMLElement | null): void => box?.focus()

@@ -2,6 +2,7 @@ import type { KeyboardEvent, RefObject } from 'react'
 import { useId, useRef, useState } from 'react'
 import type { Branch, RepoState } from '../../../shared/channels/branches'
 import { api } from '../../app/state/api'
+import { bringIntoView } from '../../ui/bringIntoView'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
@@ -170,7 +171,7 @@ const BranchRow = ({ id, branch, isWork, isActive, isSwitching, onPoint, onPick 
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/interactive-supports-focus -- the field has the keys
     <div
       id={id}
-      ref={isActive ? scrollIntoView : undefined}
+      ref={isActive ? bringIntoView : undefined}
       role="option"
       aria-selected={isActive}
       aria-label={`${name}${current ? ' (current)' : ''}${isWork ? ' (work)' : ''}`}
@@ -195,5 +196,3 @@ const BranchRow = ({ id, branch, isWork, isActive, isSwitching, onPoint, onPick 
     </div>
   )
 }
-
-const scrollIntoView = (row: HTMLElement | null): void => row?.scrollIntoView({ block: 'nearest' })

@@ -1,6 +1,7 @@
 /** The project's open files and changes, as tabs. */
 import { useRef } from 'react'
 import { raise, useAppEvent } from '../../app/appEvents'
+import { bringIntoView } from '../../ui/bringIntoView'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
@@ -70,9 +71,6 @@ const mayClose = async (projectId: string, path: string): Promise<boolean> => {
 }
 
 const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1).replace(/^diff:\w+:/, '')
-
-const bringIntoView = (tab: HTMLElement | null): void =>
-  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 
 type OneTabProps = {
   readonly tab: EditorTab

@@ -1,6 +1,7 @@
 /** A field over a list: what is typed fills the list, and the arrow keys and Enter pick from it. */
 import type { KeyboardEvent, ReactNode } from 'react'
 import { useEffect, useEffectEvent, useId, useRef, useState } from 'react'
+import { bringIntoView } from '../../ui/bringIntoView'
 import { Modal } from '../../ui/overlays/Dialog'
 import './FindDialog.css'
 
@@ -64,7 +65,7 @@ export const FindDialog = <Item,>(props: FindDialogProps<Item>) => {
     <div
       key={place}
       id={`${id}${place}`}
-      ref={place === at ? scrollIntoView : undefined}
+      ref={place === at ? bringIntoView : undefined}
       role="option"
       aria-selected={place === at}
       className="find-row"
@@ -102,5 +103,3 @@ export const FindDialog = <Item,>(props: FindDialogProps<Item>) => {
     </Modal>
   )
 }
-
-const scrollIntoView = (row: HTMLElement | null): void => row?.scrollIntoView({ block: 'nearest' })

@@ -1,4 +1,5 @@
 /** How files are named in texts: "src/app.ts", "src/app.ts:40", "src/app.ts#L40-L50". */
+import { decoded } from '../../../shared/documents/addresses'
 
 type FileRef = {
   readonly path: string
@@ -16,14 +17,6 @@ export const parseRef = (written: string): FileRef => {
   const path = text.slice(0, -suffix.length)
   const line = Number(hash ?? colon)
   return line ? { path, line } : { path }
-}
-
-const decoded = (text: string): string => {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
 }
 
 /** Folders, then a name that may be hidden, then perhaps one line. */

@@ -1,4 +1,5 @@
 /** Which code blocks can be run, what to ask about first, and what a command does in plain words. */
+import { singleSpaced } from '../../../shared/basics/words'
 import { hasGap } from '../../markdown/visibleText'
 
 const SHELL_LANGS: ReadonlySet<string> = new Set(['bash', 'sh', 'zsh', 'shell', 'console', 'terminal'])
@@ -62,7 +63,7 @@ const RISKS: readonly (readonly [risk: RegExp, reason: string])[] = [
 /** Why the person is asked before a command runs; nothing when it may run at once. */
 export const riskOf = (command: string): string | undefined => {
   // Each line is a command of its own, and some go on over several.
-  const forms = [command, ...command.split('\n')].map(oneLine)
+  const forms = [command, ...command.split('\n')].map(singleSpaced)
   return RISKS.find(([risk]) => forms.some(form => risk.test(form)))?.[1]
 }
 
@@ -74,12 +75,10 @@ export const explainCommand = (command: string): string => {
   const text = command.trim()
   const risk = riskOf(text)
   const asked = risk && text.split(NEXT).find(part => riskOf(part) === risk)
-  const line = oneLine(asked ?? text.split('\n')[0] ?? '')
+  const line = singleSpaced(asked ?? text.split('\n')[0] ?? '')
   const plain = line.replace(/^sudo /, '')
   return `${deedOf(plain)}${plain === line ? '' : ', as administrator'}.`
 }
-
-const oneLine = (text: string): string => text.trim().replaceAll(/\s+/g, ' ')
 
 const args = (line: string): readonly string[] =>
   line.split(/\s+/).filter(word => word && !word.startsWith('-'))

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { CHECKER_ROLE } from '../../../shared/agents/names'
 import { isOwnReviewer } from '../../../shared/agents/reviewer'
+import { dayOfYear } from '../../../shared/basics/clock'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { CheckedJob } from '../../../shared/focused/jobs/checkedJobs'
 import { checkedJobs, FINISHED, FIXED } from '../../../shared/focused/jobs/checkedJobs'
@@ -10,7 +11,6 @@ import { standingsOf } from '../../app/state/standings'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
-import { shortDay } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
 import { FocusedPage } from '../page/FocusedPage'
 import { LooksFor } from './LooksFor'
@@ -110,7 +110,7 @@ const JobRow = ({ job, onOpenCard, onOpenDoc }: JobRowProps) => {
           </span>
           {next && <span className="clip muted small">{next}</span>}
         </span>
-        <span className="push muted small num">{shortDay(at)}</span>
+        <span className="push muted small num">{dayOfYear(at)}</span>
         <Icon name="chevron-right" size={14} />
       </button>
     </li>

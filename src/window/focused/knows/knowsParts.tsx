@@ -3,12 +3,12 @@ import type { ReactNode } from 'react'
 import { useEffect, useState } from 'react'
 import type { StartItem } from '../../../shared/agents/agents'
 import type { Lesson } from '../../../shared/agents/lessons'
+import { dayOfYear } from '../../../shared/basics/clock'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { LONGEST_KNOWS } from '../../../shared/focused/business'
 import { isByManager } from '../../../shared/focused/startRows'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
-import { shortDay } from '../../ui/format'
 import { TextArea } from '../../ui/fields/TextField'
 import { Line } from '../jobs/StuckStory'
 import { canEdit, EditedAnswer } from '../start/EditedAnswer'
@@ -137,7 +137,7 @@ export const Learned = ({ lessons = [], act, empty }: LearnedProps) => {
         <p>{visibleText(text)}</p>
         <p className="knows-origin muted small">
           <span>
-            {visibleText(from)} · {shortDay(at)}
+            {visibleText(from)} · {dayOfYear(at)}
           </span>
           <Button kind="link" data-opens-box onClick={() => setEditedId(id)}>
             Edit

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { AgentInfo, StartItem } from '../../../shared/agents/agents'
 import { nameWithRole } from '../../../shared/agents/roleOf'
+import { dayOfYear } from '../../../shared/basics/clock'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { startProgress } from '../../../shared/focused/jobs/atWork'
 import { managerName } from '../../../shared/focused/plainWords'
@@ -11,7 +12,6 @@ import { visibleText } from '../../markdown/visibleText'
 import { bringIntoView } from '../../ui/bringIntoView'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
-import { shortDay } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
 import { Told } from '../knows/knowsParts'
 import { openKnows } from '../knows/KnowsSheet'
@@ -53,7 +53,7 @@ export const GettingStarted = ({ agent, office, act, onOpenAgent, onOpenDoc }: G
       {doneAt ? (
         <p className="starting-line">
           <Icon name="check" />
-          Started {shortDay(doneAt)}.
+          Started {dayOfYear(doneAt)}.
           <Button kind="link" className="clip" onClick={() => openKnows({ kind: 'hire', id: agentId })}>
             What {name} knows
           </Button>

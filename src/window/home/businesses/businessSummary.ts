@@ -1,5 +1,6 @@
 /** What matters now in one business, in a few short lines. */
 import type { AgentInfo } from '../../../shared/agents/agents'
+import { dayOfYear } from '../../../shared/basics/clock'
 import { sum, unique } from '../../../shared/basics/lists'
 import { daysAgo, localDay } from '../../../shared/basics/localDay'
 import type { Timestamp } from '../../../shared/basics/timestamp'
@@ -11,7 +12,6 @@ import type { OfficeState } from '../../app/state/officeState'
 import { needOfCard, officeNeeds, teamNeeds } from '../../focused/needs/officeNeeds'
 import type { StatusTone } from '../../focused/people/status'
 import { statusOf, teamTone } from '../../focused/people/status'
-import { shortDay } from '../../ui/format'
 
 export type BusinessLine =
   /** The week's plan waits for the owner. */
@@ -155,7 +155,7 @@ export const dayWord = (at: Timestamp, now: Timestamp): string => {
   const days = -daysAgo(at, now)
   if (days <= 0) return 'today'
   if (days === 1) return 'tomorrow'
-  return days < A_WEEK ? new Date(at).toLocaleDateString([], { weekday: 'long' }) : shortDay(at)
+  return days < A_WEEK ? new Date(at).toLocaleDateString([], { weekday: 'long' }) : dayOfYear(at)
 }
 
 export const greeting = (hour: number): string =>
