@@ -35,7 +35,7 @@ const TEST_PROGRAMS = {
 export const hasPrograms = (...names) => names.every(isThere)
 
 /** @type {() => (TestProgram & { name: string })[]} */
-export const missingPrograms = () =>
+const missingPrograms = () =>
   Object.entries(/** @type {Record<string, TestProgram>} */ (TEST_PROGRAMS))
     .filter(([name, { onlyOn = process.platform }]) => onlyOn === process.platform && !isThere(name))
     .map(([name, program]) => ({ ...program, name }))

@@ -24,7 +24,7 @@ import { openWindow, showAppearance, type Appearance, type OpenWindow, type Wind
 import { listFolder, lookUp, makeFolder } from './pageDialog'
 import { startWindowServer, WINDOW_ORIGIN, type Handlers, type WindowServer } from './windowServer'
 
-export type Bounds = {
+type Bounds = {
   readonly x: number
   readonly y: number
   readonly width: number
@@ -50,7 +50,7 @@ type WindowEvents = {
   focused: []
 }
 
-export type Notice = {
+type Notice = {
   readonly title: string
   readonly body: string
   readonly silent: boolean

@@ -2,7 +2,7 @@
 import { inflateSync } from 'node:zlib'
 
 /** Four bytes a pixel, row by row; the first three are its colours. */
-export type Bitmap = { readonly width: number; readonly height: number; readonly data: Uint8Array }
+type Bitmap = { readonly width: number; readonly height: number; readonly data: Uint8Array }
 
 const COLOR = 2
 const COLOR_AND_ALPHA = 6

@@ -17,7 +17,7 @@ const RETRY_MS = 500
 const LEFTOVER_MS = 3000
 
 /** What no browser of ours needs. */
-export const WITHOUT = [
+const WITHOUT = [
   'Translate',
   'MediaRouter',
   'OptimizationHints',
@@ -32,7 +32,7 @@ export const WITHOUT = [
 const HEADLESS = '--headless=new'
 
 /** Of a browser that nobody sees or hears: nothing moves, and it draws without a process of its own for that. */
-export const UNSEEN = [
+const UNSEEN = [
   HEADLESS,
   '--mute-audio',
   '--hide-scrollbars',

@@ -113,7 +113,7 @@ const emptyPage = ({ title, background, appearance }: WindowLook): string => {
   return `<!doctype html><title>${title}</title><style>${styles[appearance]}</style>`
 }
 
-export type Page = { readonly session: Session; readonly targetId: string }
+type Page = { readonly session: Session; readonly targetId: string }
 
 const PAGES = [{ type: 'page' }]
 

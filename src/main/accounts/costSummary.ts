@@ -29,7 +29,7 @@ type Table = Map<string, Totals>
 /** The tables in their order in the file. */
 const GROUPS = ['project', 'purpose', 'model', 'paid_by', 'connection', 'card'] as const
 
-export type Summary = Readonly<Record<(typeof GROUPS)[number], Table>>
+type Summary = Readonly<Record<(typeof GROUPS)[number], Table>>
 
 export const newSummary = (): Summary => ({
   project: new Map(),

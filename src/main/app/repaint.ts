@@ -30,7 +30,7 @@ const isBlank = ({ width, height, data }: Bitmap, samples = 400): boolean => {
   return true
 }
 
-export type Painted = 'painted' | 'invalidated' | 'nudged' | 'reshown' | 'still-blank'
+type Painted = 'painted' | 'invalidated' | 'nudged' | 'reshown' | 'still-blank'
 
 type Steps = {
   /** A picture of the page; none, or a failure, counts as blank. */

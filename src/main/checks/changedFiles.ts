@@ -2,7 +2,7 @@
 import { git, gitEntries } from '../git/git'
 import { siftFiles } from './filePaths'
 
-export type Changes = {
+type Changes = {
   readonly files: readonly string[]
   /** Git couldn't compare with the base branch, so what was committed is missing. */
   readonly baseUnknown: boolean

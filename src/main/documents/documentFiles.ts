@@ -14,7 +14,7 @@ import { isInPlace } from '../files/projectPlace'
 import { replaceWhole } from '../files/replaceWhole'
 import { fileFolder, fileName, localPath, readIndex, writeIndex } from './fileIndex'
 
-export type Place = Pick<Project, 'folder' | 'share'>
+type Place = Pick<Project, 'folder' | 'share'>
 
 /** In bytes. */
 export type OnProgress = (sent: number, total: number) => void

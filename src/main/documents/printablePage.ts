@@ -12,7 +12,7 @@ import { contentType } from '../../shell/contentType'
 import { printPdf } from '../../shell/printPdf'
 import { escaped, htmlPage } from './html'
 
-export type Pictures = {
+type Pictures = {
   /** Where the paths of the document's pictures begin. */
   readonly folder: string | undefined
   /** The file to read for a path, if it may be shown. */

@@ -11,7 +11,7 @@ export type References = {
   readonly footnoteMark: (identifier: string) => string
 }
 
-export type Marks = { readonly bold?: true; readonly italics?: true; readonly strike?: true }
+type Marks = { readonly bold?: true; readonly italics?: true; readonly strike?: true }
 
 export const CODE_FONT = 'Menlo'
 

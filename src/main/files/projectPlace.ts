@@ -83,7 +83,7 @@ export const soughtPlace = (folder: string): string | undefined => {
 const COARSE_MS = 2000
 
 /** The folder that had this path and mark, where it was renamed, or one above it. */
-export const renamedFrom = (folder: string, mark: string | undefined): string | undefined =>
+const renamedFrom = (folder: string, mark: string | undefined): string | undefined =>
   mark === undefined ? undefined : (foldersIn(dirname(folder)).get(mark) ?? renamedAbove(folder, mark))
 
 /** The same where a folder above it is gone. */

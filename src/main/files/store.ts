@@ -29,7 +29,7 @@ export const readJson = <T>(file: string, fallback: T): T =>
 const shape = (value: unknown) => (Array.isArray(value) ? 'list' : value === null ? 'null' : typeof value)
 
 /** A file's text, which may be encoded already. */
-export type Content = string | Uint8Array
+type Content = string | Uint8Array
 
 /**
  * Writes a file at once, whole or not at all. `mode` is for secrets: 0o600 lets only their owner read them;

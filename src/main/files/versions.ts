@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { justAfter, type Timestamp } from '../../shared/basics/timestamp'
 
 /** How two versions of a record differ: in nothing, only in what never counts as a change, or in their content. */
-export type Difference = 'none' | 'stamps' | 'content'
+type Difference = 'none' | 'stamps' | 'content'
 
 const STAMPS: ReadonlySet<string> = new Set(['updatedAt', 'startedAt'])
 

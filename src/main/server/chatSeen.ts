@@ -7,7 +7,7 @@ import type { Timestamp } from '../../shared/basics/timestamp'
 import { dataDir } from '../files/dataDir'
 import { readJson, saveSoon } from '../files/store'
 
-export type Seen = {
+type Seen = {
   /** When the newest message was written that came here. */
   readonly heardTo: Timestamp
   /** When the first message was written that they haven't seen, by its channel. */

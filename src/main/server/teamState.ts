@@ -100,7 +100,7 @@ type AccountRow = {
 }
 
 /** Who pays for what the person uses, where the server has that. */
-export const account = async (): Promise<TeamAccount | undefined> => {
+const account = async (): Promise<TeamAccount | undefined> => {
   const { data } = await (await db()).rpc('my_account').maybeSingle<AccountRow>()
   if (!data) return undefined
   return {

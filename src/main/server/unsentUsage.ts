@@ -8,7 +8,7 @@ import { dataDir } from '../files/dataDir'
 import { readJson, saveSoon } from '../files/store'
 import { db, keptUserId } from './client'
 
-export type UsageRow = {
+type UsageRow = {
   /** Made here: a row whose answer got lost is sent again, and counts once. */
   readonly id: string
   readonly team_id: string

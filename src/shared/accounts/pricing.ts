@@ -2,7 +2,7 @@
 import type { Tokens } from './costs'
 
 /** US dollars for a million tokens of each kind. */
-export type Price = Tokens
+type Price = Tokens
 
 type ModelPrice = {
   readonly id: string

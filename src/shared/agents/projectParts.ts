@@ -14,7 +14,7 @@ export const CATEGORIES = [
   { id: 'business', label: 'Research and business' },
 ] as const
 
-export type Category = (typeof CATEGORIES)[number]['id']
+type Category = (typeof CATEGORIES)[number]['id']
 
 type PartInfo<Id extends string = ProjectPart> = {
   readonly id: Id

@@ -11,7 +11,7 @@ const OLDER_PREFIX = `${FILE_SCHEME}:///`
 export const fileUrl = (path: string): string => PREFIX + encodeURIComponent(path)
 
 /** A file that a text names which was written at work on a card. */
-export type WorkFile = {
+type WorkFile = {
   readonly projectId: string
   /** The card that has, or had, the checkout. */
   readonly cardId: string

@@ -1,6 +1,6 @@
 /** One line of a CSV file, as spreadsheets read it. */
 
-export type Cell = string | number | null | undefined
+type Cell = string | number | null | undefined
 
 /** The line for cells that are named by their columns; it has no line end. */
 export const csvRow = <Column extends string>(

@@ -1,7 +1,7 @@
 /** The cards of a board by what names them. A board that changes is a new list, so each list is indexed once. */
 import type { BoardCard } from './board'
 
-export type CardIndex = {
+type CardIndex = {
   readonly get: (id: string | undefined) => BoardCard | undefined
   /** Waits name a card by its own id or by its task's. */
   readonly named: (id: string) => BoardCard | undefined

@@ -4,7 +4,7 @@ import { findTask } from '../tasks/taskStates'
 import type { BoardCard, BoardColumn } from './board'
 import { BOARD_COLUMNS } from './board'
 
-export type Found = {
+type Found = {
   readonly card: BoardCard
   /** Its column's title. */
   readonly column: string

@@ -1,6 +1,6 @@
 /** How many separate things a message asks for. */
 
-export type Asks = {
+type Asks = {
   readonly asks: readonly string[]
   readonly questions: readonly string[]
 }

@@ -1,7 +1,7 @@
 import { type ChatMessage, isOwn, type NoteMessage, type UserMessage } from './chat'
 import { plainTurnError } from './turnErrors'
 
-export type RefusedEnd = {
+type RefusedEnd = {
   readonly note: NoteMessage
   /** What the person wrote since the agent last did anything, each text once however often it was sent. */
   readonly texts: readonly string[]

@@ -67,7 +67,7 @@ type FirstRunQuestion = {
 }
 
 /** Why the owner isn't asked: they have had enough questions, or have told it already. */
-export type Dropped = 'cap' | 'known'
+type Dropped = 'cap' | 'known'
 
 const MOST_QUESTIONS = 3
 

@@ -208,7 +208,7 @@ export type CheckpointResult = {
 }
 
 /** A done card, as a checkpoint shows it. */
-export type CheckpointCard = CardRef & {
+type CheckpointCard = CardRef & {
   readonly outcome: string
   readonly files: readonly string[]
   readonly costUsd: number

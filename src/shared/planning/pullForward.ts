@@ -21,7 +21,7 @@ export type PullInput = {
   readonly hot?: readonly string[] | undefined
 }
 
-export type Pulled = { readonly card: BoardCard; readonly fromSprint?: string | undefined }
+type Pulled = { readonly card: BoardCard; readonly fromSprint?: string | undefined }
 
 /** At most one card for each idle agent: its first that fits the money left and overlaps nothing. */
 export const pickPullForward = (input: PullInput): readonly Pulled[] => {

@@ -4,7 +4,7 @@ import type { InboxItem, Task, TaskStatus } from '../tasks/tasks'
 import { asksPerson, findTask, isUnderWay, wasStopped } from '../tasks/taskStates'
 import { needOfCard, type Standings } from './cardNeeds'
 
-export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
+const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
   proposed: 'Draft',
   carded: 'On the board',
   queued: 'Queued',

@@ -57,7 +57,7 @@ export const taskSections = (tasks: readonly Task[], board: readonly BoardCard[]
 }
 
 /** The sections that the person folded, or opened. */
-export type Folds = Readonly<Partial<Record<SectionKey, boolean>>>
+type Folds = Readonly<Partial<Record<SectionKey, boolean>>>
 
 /** Finished starts folded when it holds more tasks than this. */
 const FINISHED_FOLD_OVER = 5

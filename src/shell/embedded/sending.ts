@@ -7,7 +7,7 @@ import type { Session } from '../devtools'
 import { connectionPolicy, isHere, type PageRequest } from './outgoing'
 
 /** What the business uses. */
-export type KnownSites = {
+type KnownSites = {
   /** The site that a request carries something to, unless it is one of them. */
   readonly receiver: (request: PageRequest) => string | undefined
   readonly list: () => readonly string[]

@@ -12,7 +12,7 @@ export const SCOPE_LABEL = {
   website: 'Website',
 } as const
 
-export type Scope = keyof typeof SCOPE_LABEL
+type Scope = keyof typeof SCOPE_LABEL
 
 export type TouchChip = {
   readonly label: string
@@ -21,7 +21,7 @@ export type TouchChip = {
   readonly isArea: boolean
 }
 
-export type Touches = {
+type Touches = {
   readonly chips: readonly TouchChip[]
   /** The files were changed; otherwise they are planned. */
   readonly changed: boolean

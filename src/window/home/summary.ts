@@ -78,7 +78,7 @@ const olderDoneIn = oncePer((tasks: Readonly<Record<string, OlderTask>>) => ({
 const olderDone = (tasks: Readonly<Record<string, OlderTask>>): number => olderDoneIn(tasks).count
 
 /** When something last happened in each project, by its id. */
-export type LastActive = Readonly<Partial<Record<string, Timestamp>>>
+type LastActive = Readonly<Partial<Record<string, Timestamp>>>
 
 /** What was known of each project already stays as it was. */
 export const withNewlyKnown = (known: LastActive, offices: AppState['offices']): LastActive => {

@@ -37,7 +37,7 @@ const cardLinkComponent: Pick<MarkdownComponents, 'card-link'> = {
 const CARD_LINK_COMPONENTS: MarkdownComponents = { ...MD_COMPONENTS, ...cardLinkComponent }
 
 /** Something of the screen's own, under the paragraph or list item that holds a line. Lines count from 1. */
-export type Inset = { readonly line: number; readonly content: ReactNode }
+type Inset = { readonly line: number; readonly content: ReactNode }
 
 type MarkdownProps = {
   readonly text: string

@@ -19,7 +19,7 @@ export type CardIndex = ReadonlyMap<string, string>
 export type CardLinkStatus = BoardColumn | 'needs-you' | 'blocked'
 
 /** A piece of text, or a link in place of a card's id. */
-export type Run =
+type Run =
   | { readonly text: string }
   | {
       readonly cardId: string

@@ -7,7 +7,7 @@ import { type Checkout, isIntact, topOf } from './places'
 import { type Based, branchPaths, landedIn } from './work'
 
 /** What finds a branch's work again once the branch has gone. */
-export type BranchWork = {
+type BranchWork = {
   /** The branch's last commit, */
   readonly tip: string
   /** and one of the files that it changed; none when there was nothing to land. */

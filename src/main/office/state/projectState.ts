@@ -36,7 +36,7 @@ import type { TeamSpend } from '../spend/spend'
 import { Records } from './records'
 import { readSound } from './soundState'
 
-export type UnsavedNote = { readonly note: Note; readonly before?: Note | undefined }
+type UnsavedNote = { readonly note: Note; readonly before?: Note | undefined }
 
 /** The person is asked once whether finished work goes there, too. */
 export type CameFrom = {

@@ -34,7 +34,7 @@ type Definition<Shape extends z.ZodRawShape> = {
 }
 
 /** Why a tool can't be used at this moment; nothing when it can. */
-export type Guard = (definition: { readonly name: string; readonly readOnly?: true }) => string | undefined
+type Guard = (definition: { readonly name: string; readonly readOnly?: true }) => string | undefined
 
 type SdkTool = NonNullable<Parameters<typeof createSdkMcpServer>[0]['tools']>[number]
 

@@ -18,7 +18,7 @@ export const SPRINT_PAUSED = "Its sprint's budget is used. Raise that on the boa
 export const GOES_ON_ELSEWHERE = "Its work isn't on this computer."
 
 /** A new plan for the cards after one, which the person has yet to decide about. */
-export type OpenReplan = { readonly proposalId: string; readonly changedCardId: string }
+type OpenReplan = { readonly proposalId: string; readonly changedCardId: string }
 
 /** Who waits in its chat for the person's answer. */
 export type Asker = { readonly id: string; readonly name: string }

@@ -35,7 +35,7 @@ export const recommendedOption = (options: readonly string[] = []): string | und
 const MARK = /\s*\(recommended\)\s*/i
 const LEADING_MARK = /^\s*recommended\s*[:–—-]\s*/i
 
-export type Question = {
+type Question = {
   readonly question: string
   readonly options?: readonly string[] | undefined
   /** Of the card that asks. */

@@ -5,7 +5,7 @@ import { useStable } from './stable'
 /** The last answer that came, and why the latest reading failed, if it did. */
 type Reading<Value> = { readonly value?: Value; readonly error?: string }
 
-export type Live<Value> = Reading<Value> & {
+type Live<Value> = Reading<Value> & {
   /** Reads now, and ends once the answer is there, or why there is none. */
   readonly refresh: () => Promise<void>
 }

@@ -7,7 +7,7 @@ import type { Suggestion } from './suggestions'
 import { actionFor, isApplied, stillFits } from './suggestions'
 
 /** "sent" waits for the board to show it, and is "refused" when that doesn't come. */
-export type Standing = 'open' | 'sent' | 'applied' | 'refused' | 'skipped' | 'outdated'
+type Standing = 'open' | 'sent' | 'applied' | 'refused' | 'skipped' | 'outdated'
 
 export type Choice = {
   readonly suggestion: Suggestion

@@ -14,7 +14,7 @@ export type ComposerFile = {
 /** What a file is called where it is only shown; a pasted picture may have no name. */
 export const shownName = ({ name }: File): string => name || 'Pasted image'
 
-export type Attachments = {
+type Attachments = {
   readonly files: readonly ComposerFile[]
   /** What went wrong with the last ones, as a sentence. */
   readonly error: string | undefined

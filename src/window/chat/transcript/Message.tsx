@@ -28,7 +28,7 @@ export type ChatOwner = {
   readonly busy: boolean
 }
 
-export type MessageProps = {
+type MessageProps = {
   readonly m: ChatMessage
   readonly tasksById: Lookup<Task>
   readonly agentsById: Lookup<AgentInfo>

@@ -2,12 +2,12 @@
 
 import { hasWords } from '../../../shared/basics/words'
 
-export type Reply = { readonly id: string; readonly text: string }
+type Reply = { readonly id: string; readonly text: string }
 
 /** A card's message, and the words by which a reply may name the card. */
 type CardReference = { readonly id: string; readonly keys: readonly string[] }
 
-export type Placement = {
+type Placement = {
   /** By the card's message: the reply, and which of its blocks the card goes under. */
   readonly placed: ReadonlyMap<string, { readonly replyId: string; readonly block: number }>
   /** The messages of the cards that no reply names. */

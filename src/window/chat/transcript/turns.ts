@@ -151,7 +151,7 @@ export const workLabel = (
     .join(' · ')
 
 /** One message, or tool calls that follow each other. */
-export type Segment = ChatMessage | readonly ToolMessage[]
+type Segment = ChatMessage | readonly ToolMessage[]
 
 export const segments = (items: readonly ChatMessage[]): readonly Segment[] => {
   const found: (ChatMessage | ToolMessage[])[] = []

@@ -33,7 +33,7 @@ export const idsIn = (feedback: PrFeedback): readonly string[] => [
 
 const checkId = ({ head }: PrFeedback, { name }: PrCheck): string => `${head} ${name}`
 
-export const failingChecks = ({ checks }: PrFeedback): readonly PrCheck[] =>
+const failingChecks = ({ checks }: PrFeedback): readonly PrCheck[] =>
   checks.filter(({ state }) => state === 'fail')
 
 /** "1 failing check and 2 comments". */

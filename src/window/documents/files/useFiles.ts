@@ -22,7 +22,7 @@ export type Upload = {
   readonly error?: string
 }
 
-export type Notice = { readonly text: string; readonly failed: boolean }
+type Notice = { readonly text: string; readonly failed: boolean }
 
 type FileAction = (file: FileDoc) => Promise<void>
 

@@ -1,7 +1,7 @@
 import { EMPHASIS } from '../../../shared/documents/withoutMarks'
 
 /** A question as the heading of a screen: without the greeting before it, which stays in the chat. */
-export type Heading = {
+type Heading = {
   readonly title: string
   readonly hint?: string
   /** What the question is about, or its parts, as Markdown. */

@@ -19,7 +19,7 @@ export type CommandPlace = {
 }
 
 /** The message that tells of it, or why nothing was done. */
-export type CommandResult = { readonly message: string } | { readonly problem: string }
+type CommandResult = { readonly message: string } | { readonly problem: string }
 
 /** Carries out a message that begins with a command. Nothing when it doesn't, and is to be sent as it is. */
 export const runChatCommand = async (

@@ -5,7 +5,7 @@ import { Button } from '../buttons/Button'
 import { Modal } from './Dialog'
 import './Question.css'
 
-export type Question = {
+type Question = {
   /** One short question: "Delete Mika?" */
   readonly question: string
   /** What follows from a yes. Line breaks are kept. */

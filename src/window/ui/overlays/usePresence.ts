@@ -2,7 +2,7 @@
 import { useEffect, useState } from 'react'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 
-export type Present<Item> = {
+type Present<Item> = {
   readonly item: Item
   readonly leaving: boolean
   readonly leftAt?: Timestamp

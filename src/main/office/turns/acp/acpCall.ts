@@ -8,7 +8,7 @@ import { commandText, hasCommand } from '../../../steps/commandLine/commandText'
 
 type Fields = Readonly<Record<string, unknown>>
 
-export type Diff = { readonly path: string; readonly oldText?: string; readonly newText?: string }
+type Diff = { readonly path: string; readonly oldText?: string; readonly newText?: string }
 
 type ServerCall = { readonly server: string; readonly tool: string; readonly input: Fields }
 

@@ -35,7 +35,7 @@ export type Run = {
 /** A limit in dollars: all that the task may spend, what any one turn may, or what others have left of a shared budget. */
 export type Budget = { readonly usd: number; readonly of: 'task' | 'turn' | 'all' }
 
-export type Ending = {
+type Ending = {
   readonly result: TurnResult
   /** The error that the chat shows. */
   readonly note?: string
