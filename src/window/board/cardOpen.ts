@@ -14,6 +14,4 @@ export const openCard = (cardId: string, projectId?: string, sequence?: readonly
 /** Shows the open project's board, at a sprint or a card. */
 export const openBoard = (at: AppEvents['app:open-board'] = {}): void => raise('app:open-board', at)
 
-export const talkToLead = (draft: string): void => raise(TALK_TO_LEAD_EVENT, draft)
-
 export const seeSite = (url: string): void => raise(SEE_SITE_EVENT, url)

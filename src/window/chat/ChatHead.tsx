@@ -125,11 +125,7 @@ const DetailedHead = ({
         </p>
         {!agent.orchestrator && <TeamHistory agentId={agent.id} office={office} />}
         {agent.startShifts?.map(({ difficulty, reason }) => (
-          <p
-            key={difficulty}
-            className="chat-learned"
-            data-tip="Learned from how this agent's cards went (shared/learn)"
-          >
+          <p key={difficulty} data-tip="Learned from how this agent's cards went (shared/learn)">
             {reason}{' '}
             <Button
               kind="link"

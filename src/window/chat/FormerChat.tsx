@@ -70,7 +70,7 @@ export const FormerChat = (props: FormerChatProps) => {
             </div>
           </div>
           <div ref={dock} className="chat-dock">
-            <p className="chat-left muted">{`${name} has left your team. Your conversation stays here to read.`}</p>
+            <p className="muted">{`${name} has left your team. Your conversation stays here to read.`}</p>
           </div>
         </div>
       </div>

@@ -44,7 +44,7 @@ export const Picture = ({ src: written, alt }: PictureProps) => {
       setAsked(true)
     }
     return (
-      <Button size="small" icon="eye" className="md-web-picture" tip={src} onClick={show}>
+      <Button size="small" icon="eye" tip={src} onClick={show}>
         {alt ? `Show “${alt}” from ${source.host}` : `Show the picture from ${source.host}`}
       </Button>
     )

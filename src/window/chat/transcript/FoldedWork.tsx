@@ -43,7 +43,7 @@ export const FoldedWork = ({ name, fold, files, animate, actions, steps }: Folde
           <Icon name="chevron-right" size={12} />
           {workLabel(fold, files, duration)}
         </button>
-        <span className="worked-actions">{actions}</span>
+        <span>{actions}</span>
       </div>
       {open && <div className="worked-steps">{steps()}</div>}
     </div>

@@ -121,11 +121,7 @@ const answerParts = (props: FoldedProps): Parts => {
   const after = fold.after.filter(({ id }) => !inline.placed.has(id))
   const notes = keptFirst(after)
   return [
-    fold.changes.length > 0 && (
-      <div key="changes" className="turn-changes">
-        {changesOf(props)}
-      </div>
-    ),
+    fold.changes.length > 0 && <div key="changes">{changesOf(props)}</div>,
     ...turnItems({ items: notes, drawing }),
     ...earlierReplies(fold, drawing),
     ...turnItems({ items: fold.summary, drawing, cards: inline.cards }),

@@ -113,7 +113,7 @@ const WithCards = ({ text, cards, drawing: { renderOther } }: WithCardsProps) =>
       .map(([block, messages]) => ({
         line: lines[block] ?? 0,
         content: messages.map(message => (
-          <div key={message.id} className="reply-card">
+          <div key={message.id}>
             <Drawn message={message} draw={renderOther} />
           </div>
         )),

@@ -51,13 +51,7 @@ const Viewer = ({ item, place, count }: ViewerProps) => {
     }
   }
   return (
-    <dialog
-      ref={dialog}
-      className="viewer viewer-backdrop"
-      aria-label={item.name}
-      closedby="none"
-      {...PRESSES}
-    >
+    <dialog ref={dialog} className="viewer" aria-label={item.name} closedby="none" {...PRESSES}>
       <header className="viewer-bar">
         <strong className="clip" data-tip={item.path ?? item.name}>
           {item.name}
