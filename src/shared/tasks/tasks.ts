@@ -25,7 +25,8 @@ export type TaskStatus =
   | 'superseded'
 
 /** Whether a task has started, or is about to start behind its agent's current work. */
-export const isActiveTask = (status: TaskStatus): boolean => status === 'running' || status === 'queued'
+export const isActiveTask = (status: TaskStatus | undefined): boolean =>
+  status === 'running' || status === 'queued'
 
 /** The column that a task's status puts its card in. Finished work waits in Review for the person. */
 export const columnForTask = (status: TaskStatus): BoardColumn => {

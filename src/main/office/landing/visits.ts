@@ -70,9 +70,9 @@ export const visitsMethods = {
     return this.isWorkedIn(cardId) || this.cardsIn(cardId).some(isDue)
   },
 
+  /** Whether a card's task runs, or is about to. */
   isRunning(this: Office, { taskId }: BoardCard): boolean {
-    const task = this.taskById(taskId)
-    return task !== undefined && isActiveTask(task.status)
+    return isActiveTask(this.taskById(taskId)?.status)
   },
 
   /** Waits for the end of the turns that are in a card's checkout now. */

@@ -6,7 +6,6 @@ import { unique } from '../../../shared/basics/lists'
 import { isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { holderOf } from '../../../shared/board/touches'
-import { isActiveTask } from '../../../shared/tasks/tasks'
 import { hasConflictMarks } from '../../files/conflictMarks'
 import { writeInFolderSoon } from '../../files/inFolder'
 import { pathWithin } from '../../files/isWithin'
@@ -24,9 +23,8 @@ type Held = { readonly path: string; readonly holder: BoardCard }
 export const claimsMethods = {
   /** Whether a card keeps others from its files: while an agent works on it, or is about to. */
   holdsFiles(this: Office, card: BoardCard): boolean {
-    if (card.column !== 'doing' || !this.isAgentCard(card)) return false
-    const task = this.taskById((this.board.get(card.bundledWith) ?? card).taskId)
-    return task !== undefined && isActiveTask(task.status)
+    const isAgents = card.column === 'doing' && this.isAgentCard(card)
+    return isAgents && this.isRunning(this.board.get(card.bundledWith) ?? card)
   },
 
   /** Writes down which files the running cards hold, when that has changed. Nobody waits for it. */

@@ -4,7 +4,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import { type BoardCard, inColumn } from '../../../shared/board/board'
 import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
-import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
+import { isActiveTask } from '../../../shared/tasks/tasks'
 import { boardFile } from '../../files/project/boardFile'
 import { errorCode } from '../../files/replaceFile'
 import { hurrySave, liveFile, saveNow, saveSoon, saveTextSoon, saving } from '../../files/store'
@@ -242,18 +242,18 @@ export const savingMethods = {
     const goesOn = new Set(state.inFlight.map(({ taskId }) => taskId))
     for (const { agentId, item, isNoted } of waiting) {
       const { taskId, addedTo = '' } = item
-      if (isActive(this.taskById(addedTo))) {
+      if (isActiveTask(this.taskById(addedTo)?.status)) {
         this.keepUnheard(addedTo, [item])
         continue
       }
-      if (this.keepNews(agentId, item) || (taskId && !isActive(this.taskById(taskId)))) continue
+      if (this.keepNews(agentId, item) || (taskId && !isActiveTask(this.taskById(taskId)?.status))) continue
       const agent = this.agents.get(agentId)
       agent?.queue.push(item)
       if (agent && isNoted) agent.waitNoted = [...(agent.waitNoted ?? []), item]
       goesOn.add(taskId)
     }
     const others = state.tasks.list
-      .filter(task => isActive(task) && !goesOn.has(task.id))
+      .filter(task => isActiveTask(task.status) && !goesOn.has(task.id))
       // In the order that the person gave the queues; what ran has no place in one.
       .toSorted((a, b) => (a.queuePos ?? 0) - (b.queuePos ?? 0))
     for (const task of others) this.startTask(task)
@@ -319,5 +319,3 @@ export const savingMethods = {
 
 /** When a file was written last; 0 when there is none. */
 const changeTime = (file: string): Timestamp => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
-
-const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)

@@ -61,7 +61,8 @@ export const startingMethods = {
   /** A card was moved to Doing: an agent's begins, unless it is at work or was finished. */
   startMoved(this: Office, before: BoardCard, task: Task | undefined): void {
     const { id, blocked, column } = before
-    if (!this.isAgentCard(before) || isActive(task) || isFinished(before, this.state.tasks)) return
+    if (!this.isAgentCard(before) || isActiveTask(task?.status) || isFinished(before, this.state.tasks))
+      return
     if (blocked) this.saveCard({ id, blocked: undefined, reviewCycles: 0 })
     if (!this.startCard(this.board.get(id) ?? before, { now: true })) this.moveCard(id, column)
   },
@@ -81,7 +82,7 @@ export const startingMethods = {
     const { id, assignee } = card
     const task = this.taskById(card.taskId)
     if (reason !== 'send-back' && isFinished(card, this.state.tasks)) return false
-    if (task && isActiveTask(task.status)) return true
+    if (isActiveTask(task?.status)) return true
     if (this.lacksBranch(card)) {
       void this.startFound(id)
       return false
@@ -265,5 +266,3 @@ const namedNotes = (notes: readonly Note[]): string =>
     'The documents of this card, as earlier runs left them. Read those that you need with `doc_read`, and go on in them:',
     ...notes.map(({ id, title }) => `- “${title}” (id ${id})`),
   ].join('\n')
-
-const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)

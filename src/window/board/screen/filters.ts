@@ -115,7 +115,7 @@ const hasStatus = (card: BoardCard, status: StatusFilter, office: OfficeState): 
   if (status === 'input') return needOfCard(card, standingsOf(office)) !== undefined
   if (status === 'running') {
     const task = findTask(tasks, card.taskId)
-    return (task !== undefined && isActiveTask(task.status)) || card.review?.verdict === 'running'
+    return isActiveTask(task?.status) || card.review?.verdict === 'running'
   }
   const wait = waitOf(card, office.board, tasks)
   if (wait && waitStatus(wait, office.board, tasks, office)?.kind === status) return true

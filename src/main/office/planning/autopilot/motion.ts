@@ -16,7 +16,7 @@ export const motionMethods = {
     if (card && this.isLandedElsewhere(card)) return true
     const status = this.taskById(taskId)?.status
     // The person may put a card in Review while its agent is still at it.
-    const isAtWork = column === 'review' && status !== undefined && isActiveTask(status)
+    const isAtWork = column === 'review' && isActiveTask(status)
     return isAtWork || this.landing.has(cardId) || this.isToLand(cardId) || this.settling.has(cardId)
   },
 
@@ -46,7 +46,7 @@ export const motionMethods = {
     const head = this.board.get(card.bundledWith)
     if (head) return this.inMotion(head, seen)
     const status = this.taskById(card.taskId)?.status
-    if (status !== 'waiting') return status !== undefined && isActiveTask(status)
+    if (status !== 'waiting') return isActiveTask(status)
     const open = this.unfinished(waiting?.on)
     return !open.length || this.board.withIds(open).some(other => this.inMotion(other, seen))
   },
