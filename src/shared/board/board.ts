@@ -166,6 +166,9 @@ export type CardSpend = CardCost & {
   readonly unpriced?: true
 }
 
+/** The dollars spent on a card so far. */
+export const spentOn = (card: Pick<BoardCard, 'actual'> | undefined): number => card?.actual?.usd ?? 0
+
 /** A note an agent left on a card. */
 export type WorkNote = {
   readonly id: string

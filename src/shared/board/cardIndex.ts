@@ -23,6 +23,14 @@ export const cardsById = (board: readonly BoardCard[]): CardIndex => {
   return index
 }
 
+/** What finds a card by its id. */
+export type CardLookup = { readonly get: (id: string) => BoardCard | undefined }
+
+/** The board's cards in a list, as the window has them, or by their ids, as the engine has them. */
+export type Board = readonly BoardCard[] | CardLookup
+
+export const lookupIn = (board: Board): CardLookup => ('get' in board ? board : cardsById(board))
+
 /** The cards of these ids that are still on the board, in the same order. */
 export const cardsOf = (
   ids: readonly string[] | undefined,

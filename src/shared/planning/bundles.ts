@@ -2,11 +2,13 @@
 import { cutText } from '../basics/cutText'
 import { unique } from '../basics/lists'
 import type { BoardCard } from '../board/board'
+import { cardsById } from '../board/cardIndex'
 import { isPerson } from '../board/people'
 import { lastPart } from '../board/touches'
 import type { AutopilotRun, PlanBundle, PlanEntry } from './autopilot'
 import type { BundleSuggestion } from './consolidation'
 import { mergedAway } from './merges'
+import { entriesOf } from './run/runRules'
 import { isLargeCard } from './splits'
 import { findLoop } from './waitLoops'
 
@@ -17,8 +19,8 @@ export type BundledRun = Pick<AutopilotRun, 'plan' | 'merges' | 'bundles'>
 
 /** The bundles of a run. One that the person split stays split, and none is made that would wait on itself. */
 export const findBundles = (run: BundledRun, board: readonly BoardCard[]): readonly PlanBundle[] => {
-  const cards = new Map(board.map(card => [card.id, card]))
-  const entries = new Map(run.plan.map(entry => [entry.cardId, entry]))
+  const cards = cardsById(board)
+  const entries = entriesOf(run.plan)
   const waitsOn = (id: string) => [...(entries.get(id)?.after ?? []), ...(cards.get(id)?.blockedBy ?? [])]
   const split = run.bundles?.filter(bundle => bundle.split) ?? []
   const alone = new Set([...mergedAway(run), ...split.flatMap(({ cardIds }) => cardIds)])

@@ -3,6 +3,7 @@ import { unique } from '../basics/lists'
 import { bareWords } from '../basics/words'
 import type { BoardCard } from '../board/board'
 import { contextOf, doneWhenItems } from '../board/briefs'
+import { cardsById } from '../board/cardIndex'
 import { isLikelyDuplicate } from '../board/similarity'
 import type { AutopilotRun, PlanEntry, PlanMerge } from './autopilot'
 import type { MergeDraft } from './consolidation'
@@ -15,8 +16,7 @@ export const codeDuplicates = (
   plan: readonly Pick<PlanEntry, 'cardId'>[],
   board: readonly BoardCard[],
 ): readonly PlanMerge[] => {
-  const byId = new Map(board.map(card => [card.id, card]))
-  const cards = plan.flatMap(({ cardId }) => byId.get(cardId) ?? [])
+  const cards = plan.flatMap(({ cardId }) => cardsById(board).get(cardId) ?? [])
   return cards.flatMap((keep, index) =>
     cards
       .slice(index + 1)

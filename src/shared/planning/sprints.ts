@@ -1,8 +1,7 @@
 /** Sprints: a goal, the cards planned for it, and what was learned at its end. */
 import { sum } from '../basics/lists'
 import type { Timestamp } from '../basics/timestamp'
-import type { BoardCard } from '../board/board'
-import { spentOn } from '../board/cardLookup'
+import { type BoardCard, spentOn } from '../board/board'
 import { runningSprint } from '../board/sprintChoices'
 import type { TodoTarget } from '../channels/board'
 import type { Snapshot } from '../channels/officeEvents'

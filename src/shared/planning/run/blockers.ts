@@ -5,7 +5,7 @@ import { dollars } from '../../basics/dollars'
 import { unique } from '../../basics/lists'
 import { capitalized, plural } from '../../basics/words'
 import type { BoardCard, CardInput } from '../../board/board'
-import { type Board, type CardLookup, cardsById } from '../../board/cardLookup'
+import { type Board, type CardLookup, lookupIn } from '../../board/cardIndex'
 import { isStopPark } from '../../tasks/budgetStops'
 import type { AccountPause, AutopilotRun, Blocker, CardRef, PlanEntry } from '../autopilot'
 import { fix, inRun, SAVE, SKIP, TRY } from '../autopilotFixes'
@@ -36,7 +36,7 @@ export const blockers = (
 ): readonly Blocker[] => {
   if (!runLive(run)) return []
   const { plan, account, pausedAtCap, budgetUsd } = run
-  const cards = cardsById(board)
+  const cards = lookupIn(board)
   const open = openEntries(plan, cards)
   const holding = (ids: readonly string[]): Pick<Blocker, 'unblocks' | 'waiting'> => ({
     unblocks: ids.length,
@@ -111,7 +111,7 @@ const behind = (
   board: Board,
   waitsOn: (entry: PlanEntry, card: BoardCard) => readonly string[],
 ): readonly string[] => {
-  const open = openEntries(plan, cardsById(board)).map(
+  const open = openEntries(plan, lookupIn(board)).map(
     ({ entry, card }) => [card.id, waitsOn(entry, card)] as const,
   )
   const found = new Set([cardId])

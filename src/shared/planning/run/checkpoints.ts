@@ -1,7 +1,7 @@
 /** When a run stops to show its work, and what it shows then. */
 import { cutText } from '../../basics/cutText'
 import type { BoardCard } from '../../board/board'
-import { type Board, cardsById } from '../../board/cardLookup'
+import { type Board, lookupIn } from '../../board/cardIndex'
 import type { Task } from '../../tasks/tasks'
 import type { AutopilotRun, CheckpointResult, PlanEntry } from '../autopilot'
 import { entriesOf, entryCost, phaseGroups, runCost } from './runRules'
@@ -22,7 +22,7 @@ export const dueCheckpoint = (
 ): DueCheckpoint | undefined => {
   const { checkpointMode = 'phase', checked = [], plan } = run
   if (checkpointMode === 'none') return undefined
-  const cards = cardsById(board)
+  const cards = lookupIn(board)
   const fresh = (entries: readonly PlanEntry[]): readonly string[] =>
     entries.flatMap(({ cardId }) =>
       cards.get(cardId)?.column === 'done' && !checked.includes(cardId) ? cardId : [],
@@ -50,7 +50,7 @@ export const checkpointResults = (
   board: Board,
   taskOf: (card: BoardCard) => Task | undefined,
 ): CheckpointResult => {
-  const all = cardsById(board)
+  const all = lookupIn(board)
   const cards = cardIds.flatMap(cardId => {
     const [card, entry] = [all.get(cardId), entriesOf(run.plan).get(cardId)]
     if (!card || !entry) return []

@@ -1,7 +1,7 @@
 /** What a run's record says of its cards: what each waits on, what they cost, and which are left for the person. */
 import { sum, unique } from '../../basics/lists'
-import type { BoardCard } from '../../board/board'
-import { type Board, cardsById, spentOn } from '../../board/cardLookup'
+import { type BoardCard, spentOn } from '../../board/board'
+import { type Board, lookupIn } from '../../board/cardIndex'
 import type { AutopilotRun, PlanEntry } from '../autopilot'
 
 /** The run of a project that never had one. */
@@ -47,7 +47,7 @@ export const entryCost = ({ startUsd = 0, earlierUsd = 0 }: PlanEntry, card: Boa
   earlierUsd + Math.max(0, spentOn(card) - startUsd)
 
 export const runCost = ({ plan }: Pick<AutopilotRun, 'plan'>, board: Board): number => {
-  const cards = cardsById(board)
+  const cards = lookupIn(board)
   return sum(plan.map(entry => entryCost(entry, cards.get(entry.cardId))))
 }
 

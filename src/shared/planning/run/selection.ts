@@ -1,7 +1,7 @@
 /** The person's choice of a plan's phases and cards, and what follows from it. */
 import { sum } from '../../basics/lists'
 import { withFields } from '../../basics/withFields'
-import { type Board, cardsById } from '../../board/cardLookup'
+import { type Board, lookupIn } from '../../board/cardIndex'
 import type { AutopilotRun, PlanEntry } from '../autopilot'
 
 export type Choice = { readonly sprintId?: string; readonly cardId?: string; readonly selected: boolean }
@@ -22,7 +22,7 @@ export const select = (
 
 /** A draft as it would run now: without the cards that are gone from the board, or done, since it was made. */
 export const stillToRun = (run: AutopilotRun, board: Board): AutopilotRun => {
-  const cards = cardsById(board)
+  const cards = lookupIn(board)
   const isOpen = (id: string): boolean => (cards.get(id)?.column ?? 'done') !== 'done'
   if (run.plan.every(({ cardId }) => isOpen(cardId))) return run
   return withFields(run, {

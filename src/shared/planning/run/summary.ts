@@ -2,7 +2,7 @@
 import type { View } from '../../app/view'
 import { dollars } from '../../basics/dollars'
 import type { BoardCard } from '../../board/board'
-import { type Board, type CardLookup, cardsById } from '../../board/cardLookup'
+import { type Board, type CardLookup, lookupIn } from '../../board/cardIndex'
 import type { AutopilotRun, PlanEntry, RunRecord, RunSummary } from '../autopilot'
 import { depsOf, rootSkip, runCost } from './runRules'
 
@@ -17,7 +17,7 @@ export type SummaryContext = {
 }
 
 export const summarize = (run: AutopilotRun, board: Board, context: SummaryContext): RunSummary => {
-  const cards = cardsById(board)
+  const cards = lookupIn(board)
   const placed = run.plan.flatMap(entry => {
     const card = cards.get(entry.cardId)
     if (!card) return []

@@ -4,8 +4,7 @@
  */
 import { sum } from '../../../../shared/basics/lists'
 import { roundToCents } from '../../../../shared/basics/roundToCents'
-import type { BoardCard } from '../../../../shared/board/board'
-import { spentOn } from '../../../../shared/board/cardLookup'
+import { type BoardCard, spentOn } from '../../../../shared/board/board'
 import { isThin } from '../../../../shared/board/fleshOut'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { planEstimate } from '../../../../shared/planning/estimates'
