@@ -1,7 +1,7 @@
 /** Shows an agent the screenshots that a project's tests saved: several at once, newest first. */
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { plural } from '../../shared/basics/words'
+import { plural, soughtWords } from '../../shared/basics/words'
 import { contentType } from '../../shell/contentType'
 import { walkFiles } from '../files/walkFiles'
 
@@ -76,7 +76,7 @@ const listScreenshots = async (dir: string): Promise<readonly Screenshot[]> => {
 const RUN_MS = 60_000
 
 const matching = (screenshots: readonly Screenshot[], match: string): readonly Screenshot[] => {
-  const words = match.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = soughtWords(match)
   if (words.length)
     return screenshots.filter(({ path }) => words.every(word => path.toLowerCase().includes(word)))
   const newest = screenshots[0]?.savedAt ?? 0

@@ -19,7 +19,7 @@ import { otherSource } from './programs/packageSources'
 import { pythonPackages, usesOwnPython } from './programs/pythonPackages'
 import { plainOf, programArguments, valuesOf } from './programs/programArguments'
 import { serviceActionRisk } from './programs/serviceActions'
-import type { RiskFinding, StepScene } from './scene'
+import { finding, type RiskFinding, type StepScene } from './scene'
 import { IN_OWN_NETWORK, isLocal, requestRisk, WEB_CLIENTS } from './webRequest'
 
 /** The finding for a command that runs in the scene's folder; nothing when it is ordinary. */
@@ -62,11 +62,6 @@ type Call = {
   readonly command: SimpleCommand
   readonly scene: StepScene
 }
-
-const finding = (risk: RiskFinding['risk'], target?: string): RiskFinding => ({
-  risk,
-  ...(target && { target }),
-})
 
 const installs = (
   { program, args, plain, command, scene }: Call,

@@ -21,6 +21,11 @@ export type RiskFinding = {
   readonly page?: string
 }
 
+export const finding = (risk: RiskFinding['risk'], target?: string): RiskFinding => ({
+  risk,
+  ...(target && { target }),
+})
+
 /** A tool's input. */
 export type StepInput = Readonly<Record<string, unknown>>
 

@@ -1,5 +1,6 @@
 /** How agents look at the board, the tasks and the notes: what a query finds, and what they are shown of it. */
 import { cutText } from '../../shared/basics/cutText'
+import { soughtWords } from '../../shared/basics/words'
 import type { BoardCard, BoardColumn } from '../../shared/board/board'
 import type { Note } from '../../shared/documents/notes'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
@@ -19,7 +20,7 @@ type CardQuery = {
 export const findCards = (board: readonly BoardCard[], query: CardQuery): readonly BoardCard[] => {
   const { id, taskId, column, assignee, sprint, text = '' } = query
   if (id || taskId) return board.filter(card => card.id === id || (taskId && card.taskId === taskId))
-  const words = wordsOf(text)
+  const words = soughtWords(text)
   return board.filter(
     card =>
       (!column || card.column === column) &&
@@ -142,7 +143,7 @@ const MOST_SNIPPETS = 3
 
 /** The notes that hold every word of a text, each with the places where the words stand. */
 export const searchNotes = (notes: readonly Note[], text: string, most = MOST_NOTES) => {
-  const words = wordsOf(text)
+  const words = soughtWords(text)
   if (words.length === 0) return []
   return notes
     .filter(({ title, body }) => holds(`${title}\n${body}`, words))
@@ -169,8 +170,6 @@ const snippet = (body: string, place: number): string => {
   const text = cutText(body.slice(start, end).replace(/^[\uDC00-\uDFFF]/, ''), BEFORE + AFTER).trim()
   return `${start > 0 ? '…' : ''}${text}${end < body.length ? '…' : ''}`
 }
-
-const wordsOf = (text: string): readonly string[] => text.toLowerCase().split(/\s+/).filter(Boolean)
 
 const holds = (text: string, words: readonly string[]): boolean => {
   const lowered = text.toLowerCase()

@@ -36,6 +36,10 @@ export const freeId = (base: string, isTaken: (id: string) => boolean): string =
 /** A text with each run of white space as one space. */
 export const singleSpaced = (text: string): string => text.trim().replaceAll(/\s+/g, ' ')
 
+/** What somebody looks for, word by word and in lower case. */
+export const soughtWords = (query: string): readonly string[] =>
+  query.toLowerCase().split(/\s+/).filter(Boolean)
+
 /** Its letters and digits alone, in any script and in lower case, with a space for whatever stands between. */
 export const bareWords = (text: string): string =>
   text

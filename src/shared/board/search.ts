@@ -1,4 +1,5 @@
 /** Finding cards by words, on this board and on those of the person's other projects. */
+import { soughtWords } from '../basics/words'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
 import type { BoardCard, BoardColumn } from './board'
@@ -53,7 +54,7 @@ export const searchBoards = (
 
 /** The cards that match: open ones first, then the better match, then the one that changed last. */
 export const rank = (cards: readonly BoardCard[], query: string, tasks: Tasks = []): readonly Found[] => {
-  const words = wordsOf(query)
+  const words = soughtWords(query)
   if (!words.length) return []
   const isOver = ({ column, taskId }: BoardCard): boolean =>
     column === 'done' || findTask(tasks, taskId)?.status === 'declined'
@@ -68,7 +69,7 @@ export const rank = (cards: readonly BoardCard[], query: string, tasks: Tasks = 
 }
 
 /** How well a card matches; 0 when it lacks one of the words. */
-export const score = (card: BoardCard, query: string): number => scoreWords(card, wordsOf(query))
+export const score = (card: BoardCard, query: string): number => scoreWords(card, soughtWords(query))
 
 const scoreWords = (card: BoardCard, words: readonly string[]): number => {
   const texts = textsOf(card)
@@ -95,7 +96,5 @@ const textsOf = (card: BoardCard): SearchTexts => {
 
 const bodyOf = ({ description, problem, solution, doneWhen, id }: BoardCard): string =>
   [description, problem, solution, doneWhen, id].filter(Boolean).join('\n').toLowerCase()
-
-const wordsOf = (query: string): readonly string[] => query.toLowerCase().split(/\s+/).filter(Boolean)
 
 const titleOf = (column: string): string => BOARD_COLUMNS.find(({ id }) => id === column)?.title ?? column

@@ -8,7 +8,7 @@ import { keysInAddresses } from './keysInAddresses'
 import type { Language } from './languages'
 import { placeOutside } from '../places/places'
 import { namesPrivatePlace } from '../places/privatePlaces'
-import type { RiskFinding, StepScene } from '../scene'
+import { finding, type RiskFinding, type StepScene } from '../scene'
 import { isLocal } from '../webRequest'
 
 /** The risky deeds in a program's text, at most one of each kind of deed. It runs in the scene's folder. */
@@ -43,11 +43,6 @@ export const contentRisks = (
     usesAgent(text) && finding('unchecked', IS_AGENT),
   ].filter(risk => typeof risk === 'object')
 }
-
-const finding = (risk: RiskFinding['risk'], target?: string): RiskFinding => ({
-  risk,
-  ...(target && { target }),
-})
 
 /** A pattern, or two that must follow each other in one piece of the text: a line, or a call up to its bracket. */
 type Test = RegExp | { readonly first: RegExp; readonly next: RegExp; readonly within: 'line' | 'call' }
