@@ -2,8 +2,6 @@
 import type { Listener, Rows, ServerCopy, Table } from '../../src/main/server/serverCopy'
 import { isoTime, type SyncedRow } from '../../src/main/server/syncRows'
 
-export type StandInCopy = ReturnType<typeof standInCopy>
-
 export const standInCopy = () => {
   const tables: Record<Table, Map<string, SyncedRow>> = {
     cards: new Map(),
