@@ -154,7 +154,7 @@ export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
   ...(column !== card.column && { unassigned: undefined }),
   ...(column !== 'done' && { doneNote: undefined }),
   ...(column !== 'review' && { landError: undefined, merging: undefined, report: undefined }),
-  ...(column !== 'review' && column !== 'done' && { landedAs: undefined }),
+  ...(!isFinishedColumn(column) && { landedAs: undefined }),
 })
 
 /** What work costs; either figure may be unknown. */

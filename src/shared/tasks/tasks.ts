@@ -28,6 +28,10 @@ export type TaskStatus =
 export const isActiveTask = (status: TaskStatus | undefined): boolean =>
   status === 'running' || status === 'queued'
 
+/** Whether a task is the lead's proposal, or one that was put on the board. Either runs with its card's brief of that moment. */
+export const isDraft = (status: TaskStatus | undefined): boolean =>
+  status === 'proposed' || status === 'carded'
+
 /** The column that a task's status puts its card in. Finished work waits in Review for the person. */
 export const columnForTask = (status: TaskStatus): BoardColumn => {
   if (status === 'done') return 'review'

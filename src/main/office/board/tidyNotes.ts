@@ -2,7 +2,7 @@
  * Agents' notes as earlier versions kept them, put where they belong when a project opens. A second run finds
  * nothing to do, and what can't be written stays for the next opening.
  */
-import type { BoardCard } from '../../../shared/board/board'
+import { type BoardCard, isFinishedColumn } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { isAgentDoc, type Note } from '../../../shared/documents/notes'
 import { writeBoard } from '../../files/project/boardFile'
@@ -49,7 +49,7 @@ export const tidyNotesMethods = {
 
   /** Adds a finished card's report to the changelog, unless an earlier run got that far. */
   logReport(this: Office, card: BoardCard, report: Note): void {
-    if (card.column !== 'review' && card.column !== 'done') return
+    if (!isFinishedColumn(card.column)) return
     const { id: cardId, title: cardTitle, taskId, sprintId } = card
     const entry: Omit<ChangelogEntry, 'id' | 'at'> = {
       kind: 'migrated',

@@ -1,5 +1,6 @@
 /** Finished work can be looked at once its checkout has gone: what led there leads to where the work is now. */
 import { relative, resolve } from 'node:path'
+import { isFinishedColumn } from '../../../shared/board/board'
 import { pathsOf, withPaths } from '../../../shared/chat/work'
 import { isWithin, pathWithin } from '../../files/isWithin'
 import { topOf } from '../../git/checkouts/places'
@@ -11,7 +12,7 @@ export const landedWorkMethods = {
     const record = this.state.worktrees.get(cardId)
     if (!record) return
     for (const { id, column } of this.cardsIn(cardId)) {
-      if (commit && (column === 'done' || column === 'review')) this.saveCard({ id, landedAs: commit })
+      if (commit && isFinishedColumn(column)) this.saveCard({ id, landedAs: commit })
     }
     this.followOutputs(record.path)
     const top = topOf(record)

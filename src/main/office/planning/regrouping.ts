@@ -8,6 +8,7 @@ import { isConsolidatable, type MergeDraft, type SplitChild } from '../../../sha
 import { depsOf, entriesOf, runLive } from '../../../shared/planning/run/runRules'
 import { findLoop } from '../../../shared/planning/waitLoops'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { isDraft } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 
 export const regroupingMethods = {
@@ -145,7 +146,7 @@ export const regroupingMethods = {
   replaceCard(this: Office, id: string, by: readonly string[], closing: CardPatch): void {
     const card = this.board.get(id)
     const task = this.taskById(card?.taskId)
-    if (task?.status === 'proposed' || task?.status === 'carded') {
+    if (task && isDraft(task.status)) {
       this.settleDraft(task)
       this.updateTask(task, { status: 'superseded', result: `${closing.doneNote}.`, runOf: id })
     } else if (card && task && isUnderWay(task)) this.supersede(card, task, `merged into ${this.titles(by)}`)

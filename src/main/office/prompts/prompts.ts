@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { REVIEWER_ID } from '../../../shared/agents/reviewer'
+import { isOwnReviewer } from '../../../shared/agents/reviewer'
 import { isAcp } from '../../../shared/accounts/plans'
 import type { AgentConfig } from '../../../shared/agents/agents'
 import { lessonsBlock } from '../../../shared/agents/lessons'
@@ -160,8 +160,7 @@ export const keepsAreaNote = ({ orchestrator, lead }: AgentConfig): boolean => !
 const isHire = ({ orchestrator, builtIn }: AgentConfig): boolean => !orchestrator && !builtIn
 
 /** Whether this is a business's checker, whose instructions have nothing of how code fits together. */
-const checksForOwner = ({ id, builtIn }: AgentConfig): boolean =>
-  appView() === 'simple' && builtIn === true && id === REVIEWER_ID
+const checksForOwner = (config: AgentConfig): boolean => appView() === 'simple' && isOwnReviewer(config)
 
 /** The name that the owner and the team see below checked work. */
 const checkerIntro = ({ name }: AgentConfig): string =>

@@ -11,6 +11,7 @@ import { isPerson } from '../../../shared/board/people'
 import type { StartOutcome } from '../../../shared/channels/board'
 import { ALREADY_STARTED } from '../../../shared/tasks/startable'
 import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
+import { isDraft } from '../../../shared/tasks/tasks'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -35,7 +36,7 @@ export const startButtonMethods = {
       return { error: needsInput?.question ?? blocked ?? CANT_START }
     }
     if (task?.status === 'waiting') return this.startFromBoard(card, force)
-    if (task?.status === 'proposed' || task?.status === 'carded') {
+    if (task && isDraft(task.status)) {
       if (isPerson(card.assignee)) return { error: PERSONS_CARD }
       if (this.isAgentCard(card)) return this.startFromBoard(card, force)
       if (!this.agents.has(task.agentId)) return { error: AGENT_GONE }

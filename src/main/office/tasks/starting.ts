@@ -12,7 +12,7 @@ import { isThin } from '../../../shared/board/fleshOut'
 import { awaitingPerson } from '../../../shared/board/people'
 import type { Note } from '../../../shared/documents/notes'
 import { bundleBrief, bundleRules } from '../../../shared/planning/bundles'
-import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
+import { isActiveTask, isDraft, type Task } from '../../../shared/tasks/tasks'
 import { isFinished, STALE } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 import { cardText } from './cardBriefs'
@@ -99,7 +99,7 @@ export const startingMethods = {
     if (card.overlapWait) this.saveCard({ id, overlapWait: undefined })
     const start = { force: force || now, reason }
 
-    if (task?.status === 'carded' || task?.status === 'proposed') return this.startDraft(card, task, start)
+    if (task && isDraft(task.status)) return this.startDraft(card, task, start)
     if (task?.status === 'input' || task?.status === 'failed') {
       this.supersede(card, task, STARTED_AGAIN)
       if (assignee) this.delegateCard(id, assignee, start)
@@ -197,7 +197,7 @@ export const startingMethods = {
       claimWait: undefined,
     })
     // A draft that the card had can't run beside this.
-    if (earlier?.status === 'proposed' || earlier?.status === 'carded') {
+    if (earlier && isDraft(earlier.status)) {
       this.settleDraft(earlier)
       this.updateTask(earlier, { status: 'superseded', result: 'Its card was started.', runOf: cardId })
     }

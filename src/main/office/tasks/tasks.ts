@@ -6,7 +6,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import type { BriefSections, JobTraits } from '../../../shared/board/jobs'
 import { needsOutcome } from '../../../shared/tasks/needs'
-import { columnForTask, isActiveTask, type Task, type TaskStatus } from '../../../shared/tasks/tasks'
+import { columnForTask, isActiveTask, isDraft, type Task, type TaskStatus } from '../../../shared/tasks/tasks'
 import { isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
@@ -244,7 +244,7 @@ const columnFor = (
   status: TaskStatus,
   isOnBranch: boolean,
 ): BoardCard['column'] => {
-  if (status === 'carded' || status === 'proposed') return column
+  if (isDraft(status)) return column
   const next = status === 'waiting' && waiting?.kind === 'after' ? 'todo' : columnForTask(status)
   // Finished work stays finished once it has landed, and what the person put off stays put off until it starts.
   const stays =

@@ -8,7 +8,7 @@ import { MINUTE } from '../../../shared/basics/durations'
 import { withTimeout } from '../../../shared/basics/withTimeout'
 import { type BoardCard, inColumn, isFinishedColumn, isUnstartedColumn } from '../../../shared/board/board'
 import { cardFromTeam, isEdited, withOwnChanges, withRunOf } from '../../../shared/server/teamCards'
-import type { Task } from '../../../shared/tasks/tasks'
+import { isDraft, type Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { CardRun, SyncTarget } from '../board/sharing'
 import type { Office } from '../office'
@@ -120,7 +120,7 @@ export const teamRunsMethods = {
   followRun(this: Office, { id, title, column }: BoardCard, task: Task): void {
     const { agentId, status } = task
     if (isUnderWay(task)) return this.leaveRun(task, id)
-    if (status === 'proposed' || status === 'carded') {
+    if (isDraft(status)) {
       if (column !== 'doing') return
       this.settleDraft(task)
       this.updateTask(task, { status: 'superseded', result: 'Its card was started.', runOf: id })

@@ -4,7 +4,7 @@ import { BOARD_COLUMNS, type BoardCard, type BoardColumn } from '../../../shared
 import { briefFrom } from '../../../shared/board/briefs'
 import { isPerson, personName } from '../../../shared/board/people'
 import { findSimilarCard } from '../../../shared/board/similarity'
-import { isActiveTask } from '../../../shared/tasks/tasks'
+import { isActiveTask, isDraft } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { BRIEF_FIELDS } from '../../tools/briefFields'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
@@ -242,7 +242,5 @@ const isLeftToManager = (office: Office, { info }: LiveAgent, { column, assignee
 const hasRun = (office: Office, { id, taskId, earlierRun, review }: BoardCard): boolean => {
   const status = office.taskById(taskId)?.status
   const hasEnded = office.changelogFor(id).some(({ kind }) => kind === 'finished' || kind === 'failed')
-  return (
-    Boolean(earlierRun ?? review) || hasEnded || (!!status && status !== 'proposed' && status !== 'carded')
-  )
+  return Boolean(earlierRun ?? review) || hasEnded || (status !== undefined && !isDraft(status))
 }

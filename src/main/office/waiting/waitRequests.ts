@@ -1,6 +1,6 @@
 /** Waits that agents ask for: for their own card in the middle of its work, or for any card by its "Blocked by". */
 import { isAre, itsTheyre } from '../../../shared/basics/words'
-import { isActiveTask } from '../../../shared/tasks/tasks'
+import { isActiveTask, isDraft } from '../../../shared/tasks/tasks'
 import { wasStopped } from '../../../shared/tasks/taskStates'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -70,7 +70,7 @@ export const waitRequestsMethods = {
       return `${this.titles(named)} ${isAre(named)} already done.`
     }
     const saved = this.saveCard({ id: cardId, blockedBy: withNamed(card.blockedBy) })
-    if (task?.status === 'proposed' || task?.status === 'carded') {
+    if (task && isDraft(task.status)) {
       this.updateTask(task, { after: withNamed(task.after) })
     } else if (isParked) {
       const { on, kind = 'parked' } = card.waiting ?? {}

@@ -6,7 +6,7 @@ import type { ChangelogEntry } from '../../board/changelog'
 import type { Note } from '../../documents/notes'
 import { withoutMarks } from '../../documents/withoutMarks'
 import { ownersNeed, type Standings } from '../../standing/cardNeeds'
-import type { Task } from '../../tasks/tasks'
+import { isActiveTask, type Task } from '../../tasks/tasks'
 import { findTask } from '../../tasks/taskStates'
 import { nameIn } from '../plainWords'
 import { jobDocument } from './jobTexts'
@@ -113,7 +113,7 @@ const nextOf = (
   const { column, review } = card
   if (ownersNeed(card, office)) return 'Waiting on you'
   if (column === 'review') return review?.verdict === 'running' ? 'Being checked again' : reviewedBy(card)
-  const isBeingFixed = column === 'doing' || task?.status === 'running' || task?.status === 'queued'
+  const isBeingFixed = column === 'doing' || isActiveTask(task?.status)
   if (isBeingFixed) return `${who ?? 'The team'} is fixing it`
   return column === 'done' ? FINISHED : 'Not picked up yet'
 }

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { dotted } from '../../../shared/basics/words'
-import type { BoardCard } from '../../../shared/board/board'
+import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
 import { partsFromBrief } from '../../../shared/board/briefs'
 import { checkerName, uncheckedDone } from '../../../shared/board/reviewMarks'
 import { changesElsewhere, reportOf } from '../../../shared/board/workReport'
@@ -152,7 +152,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
 /** What starts a job again that stopped, or that the owner has cancelled or undone. */
 const retryOf = ({ id, column }: BoardCard, task: Task | undefined): OfficeAction | undefined => {
   if (task?.status === 'declined') return { type: 'task_retry', taskId: task.id }
-  if (column !== 'todo' && column !== 'backlog') return undefined
+  if (!isUnstartedColumn(column)) return undefined
   if (task?.status === 'failed') return { type: 'task_retry', taskId: task.id }
   return task?.status === 'done' ? { type: 'blocker_retry', cardId: id } : undefined
 }

@@ -3,7 +3,7 @@
  * decides on it: the card carries the decision there.
  */
 import { clip } from '../../../../shared/basics/cutText'
-import { type BoardCard, inColumn } from '../../../../shared/board/board'
+import { type BoardCard, inColumn, isUnstartedColumn } from '../../../../shared/board/board'
 import { wasCancelled } from '../../../../shared/board/doneNotes'
 import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
 import { justAfter } from '../../../../shared/basics/timestamp'
@@ -57,7 +57,7 @@ export const teammatesMethods = {
     const card = cardFromTeam(before, remote)
     if (before && this.isOutdated(before, card)) {
       // Of two computers that only wait to begin it, the server chooses then.
-      const hasBegun = before.column !== 'todo' && before.column !== 'backlog'
+      const hasBegun = !isUnstartedColumn(before.column)
       if (hasBegun) this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
       // It is another version than theirs, and two with one time would pass for the same.
       const again = withRunOf(before, card)

@@ -4,7 +4,7 @@ import { unique } from '../../../../shared/basics/lists'
 import { roundToCents } from '../../../../shared/basics/roundToCents'
 import { withFields } from '../../../../shared/basics/withFields'
 import { plural } from '../../../../shared/basics/words'
-import { spentOn } from '../../../../shared/board/board'
+import { isUnstartedColumn, spentOn } from '../../../../shared/board/board'
 import type { PlanEntry, PlanSplit } from '../../../../shared/planning/autopilot'
 import type { SplitChild } from '../../../../shared/planning/consolidation'
 import { activeMerges, mergedAway, mergedFields } from '../../../../shared/planning/merges'
@@ -78,8 +78,7 @@ export const runStartMethods = {
       )
       if (!keep || !drop || drop.column === 'done' || drop.taskId) continue
       // One that was started meanwhile would never hear of the other's work.
-      if ((keep.column !== 'todo' && keep.column !== 'backlog') || this.mergeWouldLoop(keepId, [dropId]))
-        continue
+      if (!isUnstartedColumn(keep.column) || this.mergeWouldLoop(keepId, [dropId])) continue
       this.saveSections(keep, mergedFields(keep, drop))
       this.closeAsMerged(drop, keep)
       this.tellTechnical(`Merged “${drop.title}” into “${keep.title}”: ${reason}`)
