@@ -1,5 +1,5 @@
 import { ASK_USER_TOOL, readQuestions } from '../chat/askUser'
-import type { CardInput } from './board'
+import { type CardInput, isQuestion } from './board'
 
 /** What a parked card's agent asked itself, so that only an answer helps; nothing when the app stopped it. */
 export const agentsQuestion = ({
@@ -7,7 +7,7 @@ export const agentsQuestion = ({
   question,
   pending,
 }: Pick<CardInput, 'reason' | 'question' | 'pending'>): string | undefined => {
-  if (reason === 'asked' || reason === 'unfinished') return question
+  if (isQuestion({ reason })) return question
   if (pending?.toolName !== ASK_USER_TOOL) return undefined
   const questions = readQuestions(pending.input) ?? []
   return questions.map(asked => asked.question).join(' / ') || question

@@ -331,6 +331,10 @@ export const parkChoice = (answer: string): ParkOption | undefined => {
   return options.find(option => option.toLowerCase() === said) ?? LEGACY_PARK_OPTIONS.get(said)
 }
 
+/** Whether a card's agent itself stopped to ask something. */
+export const isQuestion = ({ reason }: Pick<CardInput, 'reason'>): boolean =>
+  reason === 'asked' || reason === 'unfinished'
+
 /** What may become of a parked card, among the answers on offer. What an agent asked has answers of its own. */
-export const parkChoices = ({ reason, options = [] }: CardInput): readonly ParkOption[] =>
-  reason === 'asked' || reason === 'unfinished' ? [] : options.flatMap(option => parkChoice(option) ?? [])
+export const parkChoices = (park: CardInput): readonly ParkOption[] =>
+  isQuestion(park) ? [] : (park.options ?? []).flatMap(option => parkChoice(option) ?? [])

@@ -1,7 +1,7 @@
 /** What the Autopilot tab makes of a run's record. */
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { AutopilotRun, PlanningProgress } from '../../shared/planning/autopilot'
-import { runLive } from '../../shared/planning/run/runRules'
+import { planStands } from '../../shared/planning/run/runRules'
 import type { OfficeState } from '../app/state/officeState'
 
 /** What most pieces of the tab are given. */
@@ -11,8 +11,7 @@ export type TabProps = {
   readonly onOpenCard: (cardId: string) => void
 }
 
-export const hasPlan = (run: AutopilotRun): boolean =>
-  Boolean(run.sprints?.length) && (run.status === 'awaiting' || runLive(run))
+export const hasPlan = (run: AutopilotRun): boolean => Boolean(run.sprints?.length) && planStands(run)
 
 /** The lead is planning: the whole run, or the cards that came since. */
 export const isBusy = ({ status, updating = false }: AutopilotRun): boolean =>

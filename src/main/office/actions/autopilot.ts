@@ -1,7 +1,7 @@
 /** The Autopilot run: its plan, what it may do and spend, and when it stops. */
 import type { AutopilotAction } from '../../../shared/channels/actions'
 import type { AutopilotRun } from '../../../shared/planning/autopilot'
-import { runLive } from '../../../shared/planning/run/runRules'
+import { planStands } from '../../../shared/planning/run/runRules'
 import { select } from '../../../shared/planning/run/selection'
 import type { Office } from '../office'
 import type { Handlers } from './handlers'
@@ -55,7 +55,7 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
 
   autopilot_cap: (office, { usd }) => {
     const { autopilot: run } = office.state
-    if (run.status !== 'awaiting' && !runLive(run)) return
+    if (!planStands(run)) return
     office.saveRun({ budgetUsd: usd === undefined ? undefined : Math.max(0, usd), capEdited: true })
     office.followCap()
   },

@@ -18,11 +18,9 @@ export const elsewhereMethods = {
   /** Whether a card has work that isn't on this computer, as far as is known: nothing but the person's word starts it. */
   isWorkElsewhere(this: Office, card: BoardCard): boolean {
     if (this.isElsewhere(card)) return true
-    const { id, column, taskId } = card
-    if (this.state.worktrees.has(id)) return false
+    if (this.state.worktrees.has(card.id)) return false
     // Where cards have no branches of their own, only the task tells.
-    const isTheirs = this.isShared() && taskId !== undefined && !this.taskById(taskId)
-    return (column === 'review' && isTheirs) || this.lacksBranch(card)
+    return (card.column === 'review' && this.isTeammates(card)) || this.lacksBranch(card)
   },
 
   /** Whether a card has a branch with work on it, and this computer hasn't. One that last ran here has no work elsewhere. */

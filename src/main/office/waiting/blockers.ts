@@ -72,10 +72,15 @@ export const blockersMethods = {
     return pathBetween(from, to, id => this.board.get(id)?.blockedBy ?? [])
   },
 
+  /** Whether a card's task is another computer's of the team. */
+  isTeammates(this: Office, { taskId }: BoardCard): boolean {
+    return this.isShared() && taskId !== undefined && !this.taskById(taskId)
+  },
+
   /** Whether a teammate's agent has a card: it stands in Doing, with a task of another computer's. */
   isElsewhere(this: Office, card: BoardCard): boolean {
-    const { column, taskId } = this.board.get(card.bundledWith) ?? card
-    return this.isShared() && column === 'doing' && taskId !== undefined && !this.taskById(taskId)
+    const head = this.board.get(card.bundledWith) ?? card
+    return head.column === 'doing' && this.isTeammates(head)
   },
 
   /** Whether that computer has said nothing of the card for so long that it may never come back. */
@@ -85,8 +90,8 @@ export const blockersMethods = {
 
   /** Whether finished work is on a teammate's computer, which lands it or asks its own person, and has said so lately. */
   isLandedElsewhere(this: Office, card: BoardCard): boolean {
-    const { column, taskId, updatedAt } = card
-    const isTheirs = this.isShared() && column === 'review' && taskId !== undefined && !this.taskById(taskId)
+    const { column, updatedAt } = card
+    const isTheirs = column === 'review' && this.isTeammates(card)
     return isTheirs && Date.now() - updatedAt <= DAY && !needsMyReview(card, this.myReviews())
   },
 

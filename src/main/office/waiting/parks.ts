@@ -3,7 +3,7 @@
  * has the way back.
  */
 import { agentsQuestion } from '../../../shared/board/agentsQuestion'
-import { type BoardCard, type CardInput, PARK_OPTIONS } from '../../../shared/board/board'
+import { type BoardCard, type CardInput, isQuestion, PARK_OPTIONS } from '../../../shared/board/board'
 import { outOfTurns, stuckWhy } from '../../../shared/tasks/progress'
 import type { Task } from '../../../shared/tasks/tasks'
 import { STRUGGLES } from '../../../shared/tasks/taskStates'
@@ -62,7 +62,7 @@ export const parksMethods = {
     if (manager === 'asking') return
     this.resolveNeeds(taskId, REPLACED)
     const name = this.agents.get(agentId)?.info.name ?? 'The agent'
-    const isAsked = reason === 'asked' || reason === 'unfinished'
+    const isAsked = isQuestion(park)
     this.addMessage(agentId, {
       kind: 'note',
       tone: isAsked ? 'info' : 'error',

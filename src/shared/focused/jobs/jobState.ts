@@ -2,7 +2,7 @@
 import type { AgentInfo } from '../../agents/agents'
 import type { Timestamp } from '../../basics/timestamp'
 import { capitalized } from '../../basics/words'
-import type { BoardCard, CardReview } from '../../board/board'
+import { type BoardCard, type CardReview, isQuestion } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson, personName } from '../../board/people'
@@ -13,7 +13,7 @@ import { type Limits, ownersNeed, type Standings, withoutOffice } from '../../st
 import type { Task } from '../../tasks/tasks'
 import { asksPerson, wasStopped } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
-import { BEING_ADDED, goesOnByItself, isQuestion, reviewedBy } from './simpleBoard'
+import { BEING_ADDED, goesOnByItself, reviewedBy } from './simpleBoard'
 
 type JobState = { readonly dot: 'needs' | 'busy' | 'free' | 'error'; readonly word: string }
 

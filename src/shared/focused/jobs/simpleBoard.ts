@@ -129,6 +129,3 @@ export const goesOnByItself = (park: CardInput, office: Limits): string | undefi
   if (park.forPlan) return 'Waits for your AI plan'
   return wait && 'Paused for a while, picks up by itself'
 }
-
-/** Whether the hire itself stopped to ask something. */
-export const isQuestion = ({ reason }: CardInput): boolean => reason === 'asked' || reason === 'unfinished'

@@ -3,7 +3,7 @@ import { term } from '../../app/view'
 import { dayOfYear } from '../../basics/clock'
 import { quoted } from '../../basics/words'
 import type { BoardCard, CardInput, LandError } from '../../board/board'
-import { DESTRUCTIVE_OPTIONS } from '../../board/board'
+import { DESTRUCTIVE_OPTIONS, isQuestion } from '../../board/board'
 import { REVIEW_GAVE_UP } from '../../board/doneNotes'
 import { checkedByReviewer, checkerName, readyToSend } from '../../board/reviewMarks'
 import { changesElsewhere } from '../../board/workReport'
@@ -16,7 +16,6 @@ import { entryReason } from '../../planning/runWords'
 import { blockedCallText, blockedCommand } from '../../tasks/blockedCall'
 import type { InboxItem, Task } from '../../tasks/tasks'
 import { askedOf } from '../jobs/jobTexts'
-import { isQuestion } from '../jobs/simpleBoard'
 import {
   cardAnswer,
   failureOf,

@@ -2,7 +2,7 @@
 import { cutText } from '../../basics/cutText'
 import { textOf } from '../../basics/modelAnswers'
 import { isRecord } from '../../basics/shapes'
-import type { ParkReason } from '../../board/board'
+import { isQuestion, type ParkReason } from '../../board/board'
 import type { AutopilotDecision } from '../autopilot'
 
 /** Why a card is skipped, by what stopped it. None of these is the run's to settle. */
@@ -19,7 +19,7 @@ export const SKIP_REASON: Readonly<Partial<Record<ParkReason, string>>> = {
 }
 
 export const onPark = (reason: ParkReason, retryLeft: boolean): 'answer' | 'leave' | 'retry' | 'skip' => {
-  if (reason === 'asked' || reason === 'unfinished') return 'answer'
+  if (isQuestion({ reason })) return 'answer'
   if (reason === 'usage-limit') return 'leave'
   return retryLeft && (reason === 'turns' || reason === 'loop') ? 'retry' : 'skip'
 }

@@ -11,6 +11,10 @@ export const idleRun: AutopilotRun = { status: 'idle', plan: [] }
 export const runLive = ({ status }: Pick<AutopilotRun, 'status'>): boolean =>
   status === 'running' || status === 'waiting' || status === 'paused' || status === 'checkpoint'
 
+/** Whether a run's plan counts: it waits for its Start, or is carried out. */
+export const planStands = (run: Pick<AutopilotRun, 'status'>): boolean =>
+  run.status === 'awaiting' || runLive(run)
+
 /** Whether the person paused a run. Its account and its cap pause it too, and are told as such. */
 export const pausedByHand = ({ status, account, pausedAtCap }: AutopilotRun): boolean =>
   status === 'paused' && !account && !pausedAtCap

@@ -1,7 +1,7 @@
 /** What a card needs of the person: in a line on its face, and with the answers in its dialog. */
 import type { ReactNode } from 'react'
 import type { BoardCard, CardInput } from '../../../shared/board/board'
-import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
+import { isQuestion, PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { waitsOnGitHub } from '../../../shared/landing/outcome'
 import { blockerFor, blockerText, NEEDS_YOU, parkLabel, parkText } from '../../../shared/planning/runWords'
@@ -121,11 +121,12 @@ type AnswersProps = {
   readonly onAnswer: (answer: string) => void
 }
 
-const Answers = ({ cardId, park: { reason, since, options = [] }, own, onAnswer }: AnswersProps) => {
+const Answers = ({ cardId, park, own, onAnswer }: AnswersProps) => {
+  const { reason, since, options = [] } = park
   // What was typed for one question is no answer to the next.
   const [typed = '', setTyped] = useBriefDraft(`card:${cardId}:answer:${since}`)
   // An agent's own "Close" isn't the app's choice of that former name.
-  const agents = reason === 'asked' || reason === 'unfinished' ? options : own
+  const agents = isQuestion(park) ? options : own
   const all = new Set([...own, ...options])
   const answer = (text: string): void => {
     if (!text.trim()) return

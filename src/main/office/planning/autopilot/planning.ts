@@ -14,7 +14,7 @@ import {
   runPlanPrompt,
   updateRequest,
 } from '../../../../shared/planning/run/plannerPrompts'
-import { pausedByHand, runLive } from '../../../../shared/planning/run/runRules'
+import { pausedByHand, planStands, runLive } from '../../../../shared/planning/run/runRules'
 import { STALE } from '../../../../shared/tasks/taskStates'
 import { namesInFolder } from '../../../files/readFile'
 import type { QueueItem } from '../../agents/liveAgent'
@@ -94,7 +94,7 @@ export const planningMethods = {
     const { autopilot: run } = this.state
     if (this.planner) this.planner.goesOn = { steps }
     const cardIds = meant(run.newCards ?? [], steps).filter(id => this.board.get(id))
-    if (!cardIds.length || run.updating || (run.status !== 'awaiting' && !runLive(run))) return
+    if (!cardIds.length || run.updating || !planStands(run)) return
     void this.planAutopilot('update', cardIds)
   },
 

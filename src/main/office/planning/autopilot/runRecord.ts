@@ -5,7 +5,7 @@ import type { BoardCard } from '../../../../shared/board/board'
 import { isPerson } from '../../../../shared/board/people'
 import type { AutopilotRun, Blocker, PlanEntry } from '../../../../shared/planning/autopilot'
 import { blockers } from '../../../../shared/planning/run/blockers'
-import { entriesOf, runLive } from '../../../../shared/planning/run/runRules'
+import { entriesOf, planStands, runLive } from '../../../../shared/planning/run/runRules'
 import type { Office } from '../../office'
 
 /** Why no agent works on a card. */
@@ -52,7 +52,7 @@ export const runRecordMethods = {
   /** Somebody gave a card of the plan to another agent, to a person or, in a live run, to nobody. The plan goes by that. */
   replanAssignee(this: Office, { id, assignee = '' }: BoardCard): void {
     const { autopilot: run } = this.state
-    const entry = run.status === 'awaiting' || runLive(run) ? entriesOf(run.plan).get(id) : undefined
+    const entry = planStands(run) ? entriesOf(run.plan).get(id) : undefined
     if (!entry || entry.agentId === assignee) return
     const lackedAgent = entry.reason === PERSONS || entry.reason === NO_AGENT
     const lacksAgent = isPerson(assignee) ? PERSONS : !assignee && runLive(run) ? NO_AGENT : undefined
@@ -71,7 +71,7 @@ export const runRecordMethods = {
   /** Somebody took waits off a card. Those that the plan has too would hold it all the same. */
   replanWaits(this: Office, { blockedBy: before = [] }: BoardCard, { id, blockedBy = [] }: BoardCard): void {
     const { autopilot: run } = this.state
-    const isPlanned = run.status === 'awaiting' || runLive(run)
+    const isPlanned = planStands(run)
     const { after = [] } = (isPlanned && entriesOf(run.plan).get(id)) || {}
     const left = after.filter(other => blockedBy.includes(other) || !before.includes(other))
     if (left.length === after.length) return
@@ -139,7 +139,7 @@ export const runRecordMethods = {
   /** Keeps the list of To do cards that the plan doesn't cover. This runs at every save of the board. */
   refreshNewCards(this: Office): void {
     const { autopilot: run } = this.state
-    const planned = run.status === 'awaiting' || runLive(run) ? run.plannedCardIds : undefined
+    const planned = planStands(run) ? run.plannedCardIds : undefined
     const toDo = planned ? this.board.idsIn('todo') : undefined
     const isKnown = [planned, toDo, run.newCards].every((part, at) => part === this.newCardsFrom[at])
     if (isKnown) return
