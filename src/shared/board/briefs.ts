@@ -5,7 +5,7 @@
  */
 import { cutText } from '../basics/cutText'
 import type { BoardCard, CardPatch } from './board'
-import type { BriefParts, BriefSections } from './jobs'
+import { BRIEF_SECTIONS, BRIEF_TEXTS, type BriefParts, type BriefSections } from './jobs'
 
 /** Writes a brief from its parts; empty ones get no section. A context of other sections alone stands as they do. */
 export const briefFrom = ({
@@ -181,16 +181,14 @@ export const sectionsFollowDescription = <Card extends Described>(card: Card): C
  */
 export const syncSections = (card: BoardCard, patch: CardPatch, descriptionBefore: string): BoardCard => {
   const isDescribed = 'description' in patch
-  const isWhole = card.problem && card.solution && SECTIONS.some(section => section in patch)
-  const losesSection = !isDescribed && TEXTS.some(text => text in patch) && hasOwnSections(descriptionBefore)
+  const isWhole = card.problem && card.solution && BRIEF_SECTIONS.some(section => section in patch)
+  const losesSection =
+    !isDescribed && BRIEF_TEXTS.some(text => text in patch) && hasOwnSections(descriptionBefore)
   if (isWhole || losesSection) {
     return { ...card, description: revisedBrief(isDescribed ? card.description : descriptionBefore, card) }
   }
   return isDescribed ? sectionsFollowDescription(card) : card
 }
-
-const TEXTS = ['problem', 'solution', 'doneWhen'] as const
-const SECTIONS = [...TEXTS, 'files', 'scope'] as const
 
 /**
  * Brings a card's description and fields back in line when its project opens. Sections in the description

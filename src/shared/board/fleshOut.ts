@@ -2,12 +2,10 @@
 import { cutText } from '../basics/cutText'
 import { textOf } from '../basics/modelAnswers'
 import { isRecord, isText } from '../basics/shapes'
-import { type BriefSections, SCOPES } from './jobs'
+import { BRIEF_SECTIONS, type BriefSections, SCOPES } from './jobs'
 
 export const isThin = ({ problem, solution, doneWhen }: BriefSections): boolean =>
   [problem, solution, doneWhen].some(section => !section?.trim())
-
-const SECTIONS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const
 
 /** What is left of a card's drafted brief after an edit: what somebody wrote counts over it, and a whole brief ends it. */
 export const draftAfter = (
@@ -16,7 +14,7 @@ export const draftAfter = (
   card: BriefSections,
 ): BriefSections | undefined => {
   if (isThin(before) && !isThin(card)) return undefined
-  const written = SECTIONS.filter(key => card[key]?.length && String(card[key]) !== String(before[key]))
+  const written = BRIEF_SECTIONS.filter(key => card[key]?.length && String(card[key]) !== String(before[key]))
   return written.length ? { ...draft, ...Object.fromEntries(written.map(key => [key, card[key]])) } : draft
 }
 

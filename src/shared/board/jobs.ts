@@ -15,6 +15,10 @@ export type BriefSections = {
   readonly scope?: string
 }
 
+/** The sections that are one text each. */
+export const BRIEF_TEXTS = ['problem', 'solution', 'doneWhen'] as const
+export const BRIEF_SECTIONS = [...BRIEF_TEXTS, 'files', 'scope'] as const
+
 /** A whole brief. What fits none of the sections is its context. */
 export type BriefParts = BriefSections & { readonly context?: string }
 

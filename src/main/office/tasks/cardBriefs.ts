@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { BoardCard } from '../../../shared/board/board'
 import { appendSection, briefFrom, contextOf, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, isThin } from '../../../shared/board/fleshOut'
-import type { BriefSections } from '../../../shared/board/jobs'
+import { BRIEF_SECTIONS, BRIEF_TEXTS, type BriefSections } from '../../../shared/board/jobs'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
@@ -14,7 +14,7 @@ export const cardBriefsMethods = {
     const task = this.taskById(card.taskId)
     if (!task || (task.status !== 'proposed' && !isUnderWay(task))) return
     const [was, text] = [cardText(before), cardText(card)]
-    if (was === text && FIELDS.every(field => isDeepStrictEqual(before[field], card[field]))) return
+    if (was === text && BRIEF_SECTIONS.every(field => isDeepStrictEqual(before[field], card[field]))) return
     if (task.status === 'proposed' && isAheadOf(task, before)) {
       return this.updateTask(task, revisedDraft(task, before, card))
     }
@@ -95,9 +95,7 @@ export const fromCard = ({
 
 /** Whether a draft has sections that its card has yet to take over. */
 const isAheadOf = (task: Task, card: BoardCard): boolean =>
-  Boolean(task.problem) && isThin(card) && SECTIONS.some(key => (task[key] ?? '') !== (card[key] ?? ''))
-
-const SECTIONS = ['problem', 'solution', 'doneWhen'] as const
+  Boolean(task.problem) && isThin(card) && BRIEF_TEXTS.some(key => (task[key] ?? '') !== (card[key] ?? ''))
 
 /**
  * A draft after an edit of its card. Until it takes that over, it has sections that the card hasn't, and only quotes
@@ -117,8 +115,6 @@ const revisedDraft = (
   const context = own.includes(others) ? own : `${others}\n\n${own}`
   return { ...sections, brief: briefFrom({ ...sections, context }) }
 }
-
-const FIELDS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const
 
 const BRIEF_CHANGED = 'The brief of this card has changed. It now says:'
 
