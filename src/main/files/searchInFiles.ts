@@ -1,11 +1,10 @@
 /** Finds a text in a project's files. */
 import { spawn } from 'node:child_process'
 import { DATA_FOLDER } from '../../shared/app/brand'
-import type { SearchMatch, SearchOptions } from '../../shared/channels/branches'
+import { MOST_MATCHES, type SearchMatch, type SearchOptions } from '../../shared/channels/branches'
 import { grep } from '../git/grep'
 import { endProcess } from '../runtimes/platform'
 
-const MOST_MATCHES = 500
 /** In characters. */
 const LONGEST_TEXT = 300
 const LIMIT_MS = 15_000

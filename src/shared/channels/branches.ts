@@ -181,6 +181,9 @@ export type ClaudeSubagent = {
 
 export type SearchOptions = { readonly caseSensitive?: boolean; readonly regex?: boolean }
 
+/** A search gives no more. */
+export const MOST_MATCHES = 500
+
 export type SearchMatch = {
   /** Relative to the project's folder. */
   readonly path: string

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { grouped } from '../../../shared/basics/lists'
-import type { SearchMatch } from '../../../shared/channels/branches'
+import { MOST_MATCHES, type SearchMatch } from '../../../shared/channels/branches'
 import { api } from '../../app/state/api'
 import { Button } from '../../ui/buttons/Button'
 import { Count } from '../../ui/signs/Count'
@@ -16,8 +16,6 @@ type SearchDialogProps = {
 
 /** How long the typing has to pause. */
 const PAUSE_MS = 180
-/** The engine gives no more. */
-const MOST_MATCHES = 500
 
 const NO_MATCHES: readonly SearchMatch[] = []
 
@@ -94,7 +92,9 @@ export const SearchDialog = ({ projectId, onClose, onOpen }: SearchDialogProps) 
               )}
             </div>
           ))}
-          {matches.length >= MOST_MATCHES && <p className="find-note">Showing the first 500 matches.</p>}
+          {matches.length >= MOST_MATCHES && (
+            <p className="find-note">Showing the first {MOST_MATCHES} matches.</p>
+          )}
         </>
       )}
     </FindDialog>
