@@ -2,6 +2,7 @@
 import { type FSWatcher, mkdirSync, watch } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
+import { TEXT_FOLDERS } from './project/ownTexts'
 import { isInPlace } from './projectPlace'
 import { fileMark, ownMark } from './replaceFile'
 
@@ -12,8 +13,7 @@ export const QUIET_MS = 300
 const LOOK_AGAIN_MS = 1000
 
 const FILES = ['board.json', 'sprints.json', 'settings.json'] as const
-const FOLDERS = ['notes', 'handoffs', 'agents', 'area-notes'] as const
-const ALL = [...FILES, ...FOLDERS]
+const ALL = [...FILES, ...TEXT_FOLDERS]
 
 /** A file or folder of the data folder that is watched. */
 export type Watched = (typeof ALL)[number]
@@ -72,7 +72,7 @@ export const watchWorkspace = (
       const known = ALL.find(watched => watched === name)
       if (known && !isOwnSave(join(dataFolder, known))) note(known)
     }),
-    ...FOLDERS.map(name => watchFolder(join(dataFolder, name), () => note(name))),
+    ...TEXT_FOLDERS.map(name => watchFolder(join(dataFolder, name), () => note(name))),
   ]
   if (isInPlace(folder)) mkdirSync(dataFolder, { recursive: true })
   else awaitFolder()

@@ -12,11 +12,12 @@ import { namesInFolder } from '../readFile'
 import { fileMark, ownMark } from '../replaceFile'
 import { readJson, writeJson, writeText } from '../store'
 
-const FOLDERS = ['agents', 'notes', 'handoffs', 'area-notes'] as const
+/** The folders of the data folder that hold them. */
+export const TEXT_FOLDERS = ['agents', 'notes', 'handoffs', 'area-notes'] as const
 const FILES = ['settings.json', 'facts.md'] as const
 
 /** Where they lie, from the project's folder. */
-export const OWN_TEXTS = [...FOLDERS, ...FILES].map(name => `${DATA_FOLDER}/${name}`)
+export const OWN_TEXTS = [...TEXT_FOLDERS, ...FILES].map(name => `${DATA_FOLDER}/${name}`)
 
 type Seen = { readonly mark: string | undefined; readonly content: Buffer }
 
@@ -105,7 +106,7 @@ export const deleteText = (file: string): void => {
 /** Their paths from the project's folder. */
 export const textPaths = (folder: string): readonly string[] => [
   ...FILES.map(name => `${DATA_FOLDER}/${name}`).filter(path => fileMark(join(folder, path)) !== undefined),
-  ...FOLDERS.flatMap(name => {
+  ...TEXT_FOLDERS.flatMap(name => {
     const path = `${DATA_FOLDER}/${name}`
     return namesInFolder(join(folder, path)).flatMap(file => (file.endsWith('.md') ? `${path}/${file}` : []))
   }),
