@@ -6,6 +6,10 @@ import type { Snapshot } from '../channels/officeEvents'
 export const isRowDone = ({ state, answer }: StartItem): boolean =>
   state === 'done' || (state === 'guess' && Boolean(answer))
 
+/** Whether the manager is to answer a question, or to guess it for the owner who skipped that. */
+export const isWithManager = ({ state, answer }: StartItem): boolean =>
+  state === 'manager' || (state === 'guess' && !answer)
+
 export const isByManager = ({ byManager, state }: StartItem): boolean =>
   byManager === true || state === 'guess'
 

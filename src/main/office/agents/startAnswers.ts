@@ -6,6 +6,7 @@ import type { FieldsOf } from '../../../shared/channels/actions'
 import { namesTool } from '../../../shared/focused/connectedTools'
 import { LONGEST_MANAGER_ANSWER } from '../../../shared/focused/managerReplies'
 import { isAnswerTo, ownerToldIn, withAnswer } from '../../../shared/focused/ownerTold'
+import { isWithManager } from '../../../shared/focused/startRows'
 import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
 import { agentFileById, updateAgentFile } from '../../agents/agentFiles'
 import { connectedTools } from '../../files/connectedTools'
@@ -155,5 +156,4 @@ export const startAnswersMethods = {
   },
 }
 
-const holdsOpen = ({ state, answer }: StartItem): boolean =>
-  state === 'waiting' || state === 'manager' || (state === 'guess' && !answer)
+const holdsOpen = (row: StartItem): boolean => row.state === 'waiting' || isWithManager(row)

@@ -13,6 +13,7 @@ import {
   unmarked,
 } from '../../../shared/focused/managerReplies'
 import { ownerOnly } from '../../../shared/focused/ownerOnly'
+import { isWithManager } from '../../../shared/focused/startRows'
 import type { PermissionAnswer, PermissionRequest } from '../../../shared/permissions/permissions'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { LiveAgent, Park } from '../agents/liveAgent'
@@ -147,10 +148,8 @@ export const managerFirstMethods = {
 
   /** At opening: no turn of the manager's goes on, so what it was answering is the owner's again. */
   handBackQuestions(this: Office): void {
-    const wasWithManager = ({ state, answer }: StartItem): boolean =>
-      state === 'manager' || (state === 'guess' && !answer)
     for (const agent of this.agents.values()) {
-      this.changeStartRows(agent, row => wasWithManager(row) && { state: 'waiting' })
+      this.changeStartRows(agent, row => isWithManager(row) && { state: 'waiting' })
     }
     for (const { id, needsInput } of this.board.list) {
       if (needsInput?.manager === 'asking')
