@@ -7,7 +7,7 @@ import { getSettings } from '../app/settings'
 import { app, viewingChannels } from '../app/state'
 import { hiddenWindow, showWindow } from '../app/window'
 import { leaveUnseen, seeChannel } from './chatSeen'
-import { watchInbox } from './chatWatch'
+import { isToMe, watchInbox } from './chatWatch'
 
 const LONGEST_NOTICE = 180
 
@@ -51,8 +51,6 @@ export const viewChannel = (channelId: string | null): void => {
   unseen = unseen.filter(message => message.channelId !== channelId)
   if (person) seeChannel(person, channelId)
 }
-
-const isToMe = ({ channelKind, mentionsMe }: InboxMessage): boolean => mentionsMe || channelKind === 'dm'
 
 const wanted = (message: InboxMessage): boolean => {
   const { teamChat, status } = getSettings()

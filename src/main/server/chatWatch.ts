@@ -109,11 +109,13 @@ const missed = async (me: string, from: Timestamp | undefined): Promise<readonly
   return [...all.values()].toSorted((a, b) => writtenAt(b) - writtenAt(a))
 }
 
+/** Whether a message is for the person themselves. */
+export const isToMe = ({ channelKind, mentionsMe }: InboxMessage): boolean =>
+  mentionsMe || channelKind === 'dm'
+
 /** What a team said before the person was in it is news only if it was said to them. */
-const isMeant = (
-  { mentionsMe, channelKind, teamId, at }: InboxMessage,
-  joined: ReadonlyMap<string, Timestamp>,
-): boolean => mentionsMe || channelKind === 'dm' || at >= (joined.get(teamId) ?? 0)
+const isMeant = (message: InboxMessage, joined: ReadonlyMap<string, Timestamp>): boolean =>
+  isToMe(message) || message.at >= (joined.get(message.teamId) ?? 0)
 
 /** When the person joined each of their teams. */
 const joinedAt = async (me: string): Promise<ReadonlyMap<string, Timestamp>> => {
