@@ -1,7 +1,7 @@
 /** How a run of work stands, in a word. Every screen has the same one. */
 import { type BoardCard, isFinishedColumn } from '../board/board'
 import type { InboxItem, Task, TaskStatus } from '../tasks/tasks'
-import { asksPerson, findTask, isUnderWay, wasStopped } from '../tasks/taskStates'
+import { asksPerson, failedItself, findTask, isUnderWay, wasStopped } from '../tasks/taskStates'
 import { needOfCard, type Standings } from './cardNeeds'
 
 const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
@@ -24,8 +24,7 @@ const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
 export const asItStands = (task: Task, card: BoardCard | undefined, office: Standings): Task => {
   if (asksPerson(task, office.agents)) return { ...task, status: 'input' }
   if (!card) return task
-  const hasFailed = task.status === 'failed' && !wasStopped(task)
-  if (needOfCard(card, office)) return hasFailed ? task : { ...task, status: 'input' }
+  if (needOfCard(card, office)) return failedItself(task) ? task : { ...task, status: 'input' }
   return task.status === 'input' ? { ...task, status: 'waiting' } : task
 }
 

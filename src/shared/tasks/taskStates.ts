@@ -54,7 +54,11 @@ export const isAnotherRun = ({ startedBy }: Pick<Task, 'startedBy'>): boolean =>
 export const wasStopped = ({ result = '' }: Pick<Task, 'result'>): boolean =>
   /^\s*(?:Stopped|Sent back|You sent it back)\b/.test(result)
 
-/** What the person is told of such a run. */
+/** Whether a task has failed by itself. What the person ended hasn't. */
+export const failedItself = (task: Pick<Task, 'status' | 'result'> | undefined): boolean =>
+  task?.status === 'failed' && !wasStopped(task)
+
+/** What the person is told of a run that they stopped. */
 export const YOU_STOPPED_IT = 'You stopped it.'
 /** The same where a teammate may have done that. */
 export const IT_WAS_STOPPED = 'It was stopped.'

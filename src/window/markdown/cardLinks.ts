@@ -5,7 +5,7 @@ import { BOARD_COLUMNS } from '../../shared/board/board'
 import { hasWords } from '../../shared/basics/words'
 import { type Limits, waitsByItself } from '../../shared/standing/cardNeeds'
 import type { Task } from '../../shared/tasks/tasks'
-import { wasStopped } from '../../shared/tasks/taskStates'
+import { failedItself } from '../../shared/tasks/taskStates'
 
 /** A card that a text can link to: one of the board, or a draft that waits for the person's choice. */
 export type LinkableCard = Pick<
@@ -90,7 +90,7 @@ export const cardLinkStatus = (
   // What goes on by itself needs nobody.
   if (needsInput && waitsByItself(needsInput, limits)) return column
   if (needsInput || task?.status === 'input' || task?.status === 'proposed') return 'needs-you'
-  return blocked || (task?.status === 'failed' && !wasStopped(task)) ? 'blocked' : column
+  return blocked || failedItself(task) ? 'blocked' : column
 }
 
 export const columnTitle = (column: string): string | undefined =>

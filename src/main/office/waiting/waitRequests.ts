@@ -1,7 +1,7 @@
 /** Waits that agents ask for: for their own card in the middle of its work, or for any card by its "Blocked by". */
 import { isAre, itsTheyre } from '../../../shared/basics/words'
 import { isActiveTask, isDraft } from '../../../shared/tasks/tasks'
-import { wasStopped } from '../../../shared/tasks/taskStates'
+import { failedItself } from '../../../shared/tasks/taskStates'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -64,7 +64,7 @@ export const waitRequestsMethods = {
 
     const withNamed = (before: readonly string[] = []): string[] => [...new Set([...before, ...named])]
     // A wait ends in a start, which nobody wants of work that is finished, stopped, or waits for the person.
-    const goesOn = task?.status === 'waiting' || (task?.status === 'failed' && !wasStopped(task))
+    const goesOn = task?.status === 'waiting' || failedItself(task)
     const isParked = goesOn && card.column !== 'done'
     if (isParked && !this.unfinished(named).length) {
       return `${this.titles(named)} ${isAre(named)} already done.`
@@ -72,7 +72,7 @@ export const waitRequestsMethods = {
     const saved = this.saveCard({ id: cardId, blockedBy: withNamed(card.blockedBy) })
     if (task && isDraft(task.status)) {
       this.updateTask(task, { after: withNamed(task.after) })
-    } else if (isParked) {
+    } else if (task && isParked) {
       const { on, kind = 'parked' } = card.waiting ?? {}
       this.park(saved, task, this.unfinished(withNamed(on)), { reason: reason.trim() || NO_REASON, kind })
     }

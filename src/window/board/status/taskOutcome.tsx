@@ -12,7 +12,7 @@ import { reportSummary } from '../../../shared/tasks/reports'
 import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import type { Tasks } from '../../../shared/tasks/taskStates'
-import { asksPerson, isFinished, wasStopped } from '../../../shared/tasks/taskStates'
+import { asksPerson, failedItself, isFinished } from '../../../shared/tasks/taskStates'
 import { Markdown } from '../../markdown/Markdown'
 import { WrittenOnCard } from '../../markdown/Written'
 import { Button } from '../../ui/buttons/Button'
@@ -34,7 +34,7 @@ export const TaskResult = ({ card, task }: OfCard) => {
   return (
     <section className="card-panel card-result">
       <header>
-        <h3>{task?.status === 'failed' && !wasStopped(task) ? 'What went wrong' : 'Result'}</h3>
+        <h3>{failedItself(task) ? 'What went wrong' : 'Result'}</h3>
         {more && (
           <Button kind="link" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
             {isWhole ? 'Show summary' : 'Show full report'}
