@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Project } from '../../shared/app/projects'
 import type { Standup, StandupProject } from '../../shared/channels/board'
-import { dollars, spentWords } from '../../shared/basics/dollars'
+import { capDollars, dollars, spentWords } from '../../shared/basics/dollars'
 import { api } from '../app/state/api'
 import { ProjectBadge } from '../projects/ProjectBadge'
 import { useAttempt } from '../settings/useAttempt'
@@ -112,7 +112,7 @@ type ProjectStandupProps = {
 const ProjectStandup = ({ project, lines, onOpen }: ProjectStandupProps) => {
   const { name, done, doing, blocked, spendToday, unpricedToday, sprint } = project
   const isStill = !done.length && !doing.length && !blocked.length
-  const budget = sprint?.budget === undefined ? '' : ` of $${Math.round(sprint.budget)}`
+  const budget = sprint?.budget === undefined ? '' : ` of ${capDollars(sprint.budget)}`
   return (
     <section className={classes('card standup-project', isStill && 'standup-still')} aria-label={name}>
       <header className="standup-head">

@@ -134,7 +134,7 @@ test('the overview tells what the project is, costs and holds, and commits all c
         at: 1,
       })),
       dailyBudget: 5,
-      teamBudget: { person: 12.5, personCap: 50, project: 20 },
+      teamBudget: { person: 12.5, personCap: 47.5, project: 20 },
     },
     {
       answers: {
@@ -161,7 +161,7 @@ test('the overview tells what the project is, costs and holds, and commits all c
       'Add soupLast commit',
       'Opus 4.5Juno',
       '$0.00 todayof a $5.00 cap',
-      '$12.50 you this monthof $50',
+      '$12.50 you this monthof $47.50',
       'a.tssrcA',
       'b.ts/home/lena/stillpoint-2A',
       'Adaneeds you',

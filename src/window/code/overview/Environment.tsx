@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { shortModel } from '../../../shared/accounts/modelNames'
 import { SYSTEM } from '../../../shared/app/systemWords'
-import { dollars, spentWords } from '../../../shared/basics/dollars'
+import { capDollars, dollars, spentWords } from '../../../shared/basics/dollars'
 import type { ProjectEnv } from '../../../shared/channels/agents'
 import type { TeamBudget } from '../../../shared/channels/officeEvents'
 import { api } from '../../app/state/api'
@@ -81,4 +81,4 @@ const TeamMonth = ({ person, personCap, project, projectCap }: TeamBudget) => {
 const MONTH_TIP = "The team's monthly budgets, set in Workspace rules. Everyone's spend counts."
 
 const ofCap = (cap: number | undefined): string | undefined =>
-  cap === undefined ? undefined : `of $${cap.toFixed(0)}`
+  cap === undefined ? undefined : `of ${capDollars(cap)}`
