@@ -1,4 +1,5 @@
 /** Once a week, and when the owner asks, the manager writes down how the team is doing. */
+import { dayOfYear } from '../../../shared/basics/clock'
 import { shorten } from '../../../shared/basics/cutText'
 import { DAY, WEEK } from '../../../shared/basics/durations'
 import { isRecent, type Timestamp } from '../../../shared/basics/timestamp'
@@ -49,7 +50,7 @@ export const lookBackMethods = {
 
   saveLookBack(this: Office, body: string): void {
     const { leadId } = this
-    const title = `How the team is doing, ${new Date().toLocaleDateString([], { month: 'short', day: 'numeric' })}`
+    const title = `How the team is doing, ${dayOfYear(Date.now())}`
     const { id } = this.saveNote(
       { title, body, kind: 'document', source: { kind: 'chat', agentId: leadId } },
       leadId,
