@@ -6,6 +6,7 @@ import { prettyInput, resultText, summarizeTool } from './toolSummaries'
 test.each([
   [undefined, '\n## **Plan** for `today`\nFirst…', 'Plan for today'],
   [undefined, '---\n\n> - Done', 'Done'],
+  [undefined, '```sh\n```\nWrote *two* pages of `sales_report.md`', 'Wrote two pages of sales_report.md'],
   ['Bash', { command: 'cd a && npm test' }, 'Running tests: cd a && npm test'],
   ['Bash', { command: 'cat my-vitest.md\n' }, 'Running cat my-vitest.md'],
   ['Bash', {}, 'Running a command'],

@@ -2,6 +2,7 @@
 import { capitalized } from '../basics/words'
 import { cutText } from '../basics/cutText'
 import { isRecord, isText } from '../basics/shapes'
+import { withoutMarks } from '../documents/withoutMarks'
 import { ASK_USER_TOOL } from './askUser'
 import { shortTool, TODO_TOOLS } from '../permissions/tools'
 import { webAddress } from '../permissions/webHosts'
@@ -21,11 +22,14 @@ const fitted = (text: string) => {
 /** The first line that says something, without its Markdown. */
 const firstLine = (text: string) => {
   for (const line of text.split('\n')) {
-    const words = line.replace(/^[#>*\-\s]+/, '').replaceAll(/[*_`]/g, '')
-    if (words.trim()) return words
+    const words = withoutMarks(line)
+    if (!ONLY_MARKS.test(words)) return words
   }
   return ''
 }
+
+/** An empty line, a rule, or one at which a block of code begins or ends. */
+const ONLY_MARKS = /^\s*(?:[-*_`~]*|[`~]{3,}.*)\s*$/
 
 const toolLine = (tool: string, input: unknown): string => {
   const field = (name: string) => {

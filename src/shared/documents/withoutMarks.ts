@@ -5,7 +5,7 @@ export const EMPHASIS = /(?<![\p{L}\p{N}*])\*(?=[^\s*])([^*\n]+?)(?<=[^\s*])\*(?
 export const withoutMarks = (markdown: string): string =>
   markdown
     .replaceAll(/^[ \t]*\|(.*)\|[ \t]*$/gm, (_, row: string) => cellsIn(row))
-    .replaceAll(/^[ \t]*(?:#{1,6}(?=\s)|>|[-*+](?=\s)(?:\s+\[[ xX]\](?=\s))?)[ \t]*/gm, '')
+    .replaceAll(/^[ \t]*(?:(?:#{1,6}(?=\s)|>|[-*+](?=\s)(?:\s+\[[ xX]\](?=\s))?)[ \t]*)+/gm, '')
     .replaceAll(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replaceAll(/`+([^`]+)`+/g, '$1')
     .replaceAll(/(\*\*|~~)(?=\S)(.+?)(?<=\S)\1/g, '$2')

@@ -5,7 +5,7 @@ test.each([
   [undefined, ''],
   ['# Report\n\nIt works on 3.5\nnow. More follows.', 'It works on 3.5 now.'],
   ['- [x] Made **the** [menu](a.md) ![shot](a.png)\n- And the rest', 'Made the menu'],
-  ['```\nnot this.\n```\n---\n> Fixed `my_name`!', 'Fixed myname!'],
+  ['```\nnot this.\n```\n---\n> Fixed `my_name`!', 'Fixed my_name!'],
   ['a'.repeat(200), `${'a'.repeat(139)}…`],
 ])('the outcome of %j', (report, line) => expect(outcomeLine(report)).toBe(line))
 

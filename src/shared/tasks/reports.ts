@@ -1,14 +1,11 @@
 /** A task's report made short: one line for a list, one paragraph for a card. */
 import { cutText } from '../basics/cutText'
+import { singleSpaced } from '../basics/words'
+import { withoutMarks } from '../documents/withoutMarks'
 
 /** The first sentence of a report's first paragraph or list item, as plain text. */
 export const outcomeLine = (report: string | undefined, longest = 140): string => {
-  const text = firstPassage(report ?? '')
-    .replaceAll(/!\[[^\]]*\]\([^)]*\)/g, '')
-    .replaceAll(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replaceAll(/[*_`]|~~/g, '')
-    .replaceAll(/\s+/g, ' ')
-    .trim()
+  const text = singleSpaced(withoutMarks(firstPassage(report ?? '').replaceAll(/!\[[^\]]*\]\([^)]*\)/g, '')))
   const sentence = /^.*?[.!?](?=\s|$)/.exec(text)?.[0] ?? text
   return sentence.length > longest ? `${cutText(sentence, longest - 1).trimEnd()}…` : sentence
 }

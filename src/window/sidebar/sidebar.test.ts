@@ -52,14 +52,14 @@ test.each([
 
 const SAID: readonly ChatMessage[] = [
   { id: '1', at: 0, kind: 'user', text: 'Hi' },
-  { id: '2', at: 0, kind: 'assistant', text: '# **Done**:\n\n- see [the `file`](x)' },
+  { id: '2', at: 0, kind: 'assistant', text: '# **Done**:\n\n- see [the `sales_report.md`](x)' },
   { id: '3', at: 0, kind: 'note', text: 'Stopped.', tone: 'info' },
 ]
 
 test.each([
   ['role', SAID, "a's role"],
   ['status', SAID, 'Idle'],
-  ['last', SAID, 'Done: - see the file(x)'],
+  ['last', SAID, 'Done: see the sales_report.md'],
   ['last', SAID.slice(0, 1), 'You: Hi'],
   ['last', SAID.slice(2), 'No messages yet'],
   ['none', SAID, undefined],
