@@ -2,7 +2,7 @@
 import { capitalized } from '../basics/words'
 import { cutText } from '../basics/cutText'
 import { isRecord, isText } from '../basics/shapes'
-import { withoutMarks } from '../documents/withoutMarks'
+import { openingLine } from '../documents/withoutMarks'
 import { ASK_USER_TOOL } from './askUser'
 import { shortTool, TODO_TOOLS } from '../permissions/tools'
 import { webAddress } from '../permissions/webHosts'
@@ -12,24 +12,12 @@ export const STEP_MAX = 60
 
 /** From a tool call, or without a tool from what the agent just wrote. */
 export const stepLine = (tool: string | undefined, input: unknown): string =>
-  fitted(tool === undefined ? firstLine(isText(input) ? input : '') : toolLine(shortTool(tool), input))
+  fitted(tool === undefined ? openingLine(isText(input) ? input : '') : toolLine(shortTool(tool), input))
 
 const fitted = (text: string) => {
   const line = text.replaceAll(/\s+/g, ' ').trim()
   return line.length > STEP_MAX ? `${cutText(line, STEP_MAX - 1).trimEnd()}…` : line
 }
-
-/** The first line that says something, without its Markdown. */
-const firstLine = (text: string) => {
-  for (const line of text.split('\n')) {
-    const words = withoutMarks(line)
-    if (!ONLY_MARKS.test(words)) return words
-  }
-  return ''
-}
-
-/** An empty line, a rule, or one at which a block of code begins or ends. */
-const ONLY_MARKS = /^\s*(?:[-*_`~]*|[`~]{3,}.*)\s*$/
 
 const toolLine = (tool: string, input: unknown): string => {
   const field = (name: string) => {

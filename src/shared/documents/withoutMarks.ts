@@ -20,3 +20,15 @@ const cellsIn = (row: string): string =>
     .map(cell => cell.trim())
     .filter(cell => cell && !/^:?-+:?$/.test(cell))
     .join(' · ')
+
+/** The first line of a Markdown text that says something, as plain words. */
+export const openingLine = (markdown: string): string => {
+  for (const line of markdown.split('\n')) {
+    const words = withoutMarks(line).trim()
+    if (!ONLY_MARKS.test(words)) return words
+  }
+  return ''
+}
+
+/** An empty line, a rule, or one at which a block of code begins or ends. */
+const ONLY_MARKS = /^(?:[-*_`~]*|[`~]{3}.*)$/

@@ -1,7 +1,8 @@
 /** When a run stops to show its work, and what it shows then. */
-import { cutText } from '../../basics/cutText'
+import { shorten } from '../../basics/cutText'
 import type { BoardCard } from '../../board/board'
 import { type Board, lookupIn } from '../../board/cardIndex'
+import { openingLine } from '../../documents/withoutMarks'
 import type { Task } from '../../tasks/tasks'
 import type { AutopilotRun, CheckpointResult, PlanEntry } from '../autopilot'
 import { entriesOf, entryCost, phaseGroups, runCost } from './runRules'
@@ -66,10 +67,7 @@ const LONGEST_OUTCOME = 140
 
 /** The first line of a report that says something. */
 const outcomeOf = (task: Task | undefined): string => {
-  const line = task?.result
-    ?.split('\n')
-    .map(each => each.replace(/^[#>*\s-]+/, '').trim())
-    .find(Boolean)
+  const line = openingLine(task?.result ?? '')
   if (!line) return task?.outcome?.note ?? 'Done.'
-  return line.length > LONGEST_OUTCOME ? `${cutText(line, LONGEST_OUTCOME - 1)}…` : line
+  return shorten(line, LONGEST_OUTCOME)
 }
