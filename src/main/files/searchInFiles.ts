@@ -1,6 +1,7 @@
 /** Finds a text in a project's files. */
 import { spawn } from 'node:child_process'
 import { DATA_FOLDER } from '../../shared/app/brand'
+import { cutText } from '../../shared/basics/cutText'
 import { MOST_MATCHES, type SearchMatch, type SearchOptions } from '../../shared/channels/branches'
 import { grep } from '../git/grep'
 import { endProcess } from '../runtimes/platform'
@@ -64,7 +65,7 @@ const matchIn = (line: string): SearchMatch | undefined => {
   return {
     path: path.replaceAll('\\', '/'),
     line: Number(number),
-    text: text.replace(/\r$/, '').slice(0, LONGEST_TEXT),
+    text: cutText(text.replace(/\r$/, ''), LONGEST_TEXT),
   }
 }
 

@@ -1,5 +1,5 @@
 /** How agents look at the board, the tasks and the notes: what a query finds, and what they are shown of it. */
-import { cutText } from '../../shared/basics/cutText'
+import { cutText, shorten } from '../../shared/basics/cutText'
 import { soughtWords } from '../../shared/basics/words'
 import type { BoardCard, BoardColumn } from '../../shared/board/board'
 import type { Note } from '../../shared/documents/notes'
@@ -125,7 +125,7 @@ const reportText = (report = '', full: boolean): string | undefined => {
   const text = report.trim()
   if (full) return cutText(text, MOST_REPORT) || undefined
   const [line = ''] = text.split(/\s*\n/, 1)
-  return (line.length > LONGEST_LINE ? `${cutText(line, LONGEST_LINE - 1)}…` : line) || undefined
+  return shorten(line, LONGEST_LINE) || undefined
 }
 
 /** A note as an agent sees it in a list. */

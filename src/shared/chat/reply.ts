@@ -1,5 +1,6 @@
 /** What a message answers. It travels as a quote at the head of the message's text, which the window reads back. */
 
+import { cutText } from '../basics/cutText'
 import { withoutMarks } from '../documents/withoutMarks'
 
 export type ReplyRef = {
@@ -31,7 +32,7 @@ export const withReply = (to: ReplyRef | undefined, words: string): string => {
 
 const quoted = (text: string): readonly string[] => {
   const whole = text.trim()
-  const cut = whole.length > MAX_QUOTE ? `${whole.slice(0, MAX_QUOTE)}…` : whole
+  const cut = whole.length > MAX_QUOTE ? `${cutText(whole, MAX_QUOTE)}…` : whole
   return cut.split('\n').map(line => `> ${line}`)
 }
 
@@ -63,7 +64,7 @@ export const preview = (text: string, length = 60): string => {
     .replaceAll(/\s+/g, ' ')
     .trim()
   if (line.length <= length) return line
-  const cut = line.slice(0, length)
+  const cut = cutText(line, length)
   const half = Math.floor(length / 2)
   return `${cut.slice(0, Math.max(cut.lastIndexOf(' '), half))}…`
 }

@@ -1,5 +1,5 @@
 /** The rules of the inbox of ended tasks. */
-import { cutText } from '../basics/cutText'
+import { shorten } from '../basics/cutText'
 import type { ChangelogEntry } from '../board/changelog'
 import type { InboxItem } from './tasks'
 
@@ -29,8 +29,7 @@ export const inboxItemFor = ({
   ...task
 }: Omit<InboxItem, 'summary'> & { readonly report: string }): InboxItem => {
   const line = report.trim().split('\n', 1)[0]?.trim() ?? ''
-  const summary = line.length > LONGEST_SUMMARY ? `${cutText(line, LONGEST_SUMMARY - 1)}…` : line
-  return { ...task, summary }
+  return { ...task, summary: shorten(line, LONGEST_SUMMARY) }
 }
 
 /** Failures lead, oldest first, so that no new arrival shifts them; then the finished tasks, newest first. */

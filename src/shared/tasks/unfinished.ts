@@ -1,4 +1,5 @@
 /** How an agent's turn on a card ended: with the work done, or with a question that only the person can answer. */
+import { cutText } from '../basics/cutText'
 import { textOf } from '../basics/modelAnswers'
 import { andList } from '../basics/words'
 import type { ParkOption } from '../board/board'
@@ -28,7 +29,7 @@ export const classifyEnding = async (
   if (verdict) return verdict
   const last = lastParagraph(report)
   return endsInQuestion(last)
-    ? { status: 'needs_input', question: last.slice(0, LONGEST_QUESTION) }
+    ? { status: 'needs_input', question: cutText(last, LONGEST_QUESTION) }
     : { status: 'done' }
 }
 

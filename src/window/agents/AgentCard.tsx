@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
+import { cutText } from '../../shared/basics/cutText'
 import { spentWords } from '../../shared/basics/dollars'
 import { dotted, plural } from '../../shared/basics/words'
 import type { ChatMessage } from '../../shared/chat/chat'
@@ -74,4 +75,4 @@ const Fact = ({ label, children }: { readonly label: string; readonly children: 
 )
 
 /** The beginning of a reply without its Markdown. */
-const quote = (text: string): string => withoutMarks(text).slice(0, LONGEST_QUOTE)
+const quote = (text: string): string => cutText(withoutMarks(text), LONGEST_QUOTE)

@@ -1,6 +1,6 @@
 /** The end of a card's run: what it leaves for the next one, and when the card has failed often enough. */
 import { accountProblem, accountReason, accountRemedy, needsCredit } from '../../../shared/accounts/apiErrors'
-import { cutText } from '../../../shared/basics/cutText'
+import { shorten } from '../../../shared/basics/cutText'
 import { HOUR } from '../../../shared/basics/durations'
 import { capitalized } from '../../../shared/basics/words'
 import type { Timestamp } from '../../../shared/basics/timestamp'
@@ -282,5 +282,5 @@ export const shortError = (text: string): string => {
     .trim()
     .replace(/^Error:\s*/, '')
     .replaceAll(/\s+/g, ' ')
-  return line.length > LONGEST_ERROR ? `${cutText(line, LONGEST_ERROR - 1)}…` : line
+  return shorten(line, LONGEST_ERROR)
 }

@@ -1,4 +1,5 @@
 /** The pieces that step labels are made of. */
+import { shorten } from '../../../shared/basics/cutText'
 
 /** One tool call as a plain line. */
 export type StepLabel = {
@@ -23,5 +24,4 @@ export const base = (path: string | undefined): string => {
 
 const LONGEST_QUOTE = 40
 
-export const quote = (text: string): string =>
-  `“${text.length > LONGEST_QUOTE ? `${text.slice(0, LONGEST_QUOTE - 1)}…` : text}”`
+export const quote = (text: string): string => `“${shorten(text, LONGEST_QUOTE)}”`

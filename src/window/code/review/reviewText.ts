@@ -1,4 +1,5 @@
 /** The comments of a review, and the one message that they become. */
+import { cutText } from '../../../shared/basics/cutText'
 import type { OutputEntry } from '../../../shared/chat/work'
 
 export type ReviewComment = {
@@ -19,7 +20,7 @@ export const reviewMessage = (comments: readonly ReviewComment[], place?: string
     '',
     ...comments.map(
       ({ path, line, code, text }) =>
-        `- ${path}:${line} (\`${code.trim().slice(0, LONGEST_CODE)}\`): ${text}`,
+        `- ${path}:${line} (\`${cutText(code.trim(), LONGEST_CODE)}\`): ${text}`,
     ),
   ].join('\n')
 
