@@ -36,6 +36,8 @@ test('a proposal is for the lead’s own team, and for work that isn’t open al
     '✗ No one with id "dan" on your team. Your team: ada, ben, cleo.',
   )
   expect(await propose({ after: ['none'] })).toBe('✗ No task or card none.')
+  // Half an emoji in an answer would spoil the agent's whole chat.
+  expect(await propose({ after: ['\uD83C'] })).toBe('✗ No task or card \uFFFD.')
   expect(await propose({ cardId: 'prices' })).toMatch(/^✗ No unplanned card prices\./)
   expect(office.state.tasks.size).toBe(1)
 

@@ -6,6 +6,7 @@ import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import type { z } from 'zod'
 import { messageOf } from '../../../shared/basics/messageOf'
+import { soundText } from '../../../shared/basics/soundText'
 import { appView } from '../../basics/appView'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -75,7 +76,8 @@ export const outsideTurn = ({ office, agent }: Caller): string | undefined =>
     ? 'Your turn has ended, so nothing was changed. Stop here.'
     : undefined
 
+/** Half an emoji, as of a web page's text that was cut, would have the model's service refuse all later turns of the chat. */
 const resultOf = (answer: Answer): CallToolResult =>
   'content' in answer
     ? answer
-    : { content: [{ type: 'text', text: answer.text }], ...(answer.isError && { isError: true }) }
+    : { content: [{ type: 'text', text: soundText(answer.text) }], ...(answer.isError && { isError: true }) }
