@@ -165,6 +165,9 @@ const followCard = (office: Office, entry: PlanEntry): Partial<PlanEntry> | unde
   if (status === 'declined' && card.column === 'todo') {
     return { skipped: 'You declined it.', skippedByChoice: true, failed: undefined }
   }
-  if (isActiveTask(status)) return failed ? { failed: undefined } : undefined
+  if (isActiveTask(status)) {
+    const goesOn = failed ?? (entry.stalled && office.inMotion(card))
+    return goesOn ? { failed: undefined, stalled: undefined } : undefined
+  }
   return !failed && office.isStopped(card) ? { failed: YOU_STOPPED_IT } : undefined
 }
