@@ -20,8 +20,9 @@ const spare = (shop: Shop): readonly string[] => {
   return isFree ? shop.cardsIn('todo').flatMap(({ id, createdBy }) => (createdBy === 'me' ? id : [])) : []
 }
 
+/** What a run would start. A card that only waits for others has begun, or was started by hand, and may finish. */
 const open = ({ office }: Shop): readonly string[] =>
-  office.openRunCards().flatMap(({ card }) => (card.column === 'todo' ? card.id : []))
+  office.openRunCards().flatMap(({ card }) => (card.column === 'todo' && !card.waiting ? card.id : []))
 
 export const RUN_STEPS: readonly Step<Shop>[] = [
   step(
@@ -81,9 +82,7 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
   step(
     shop => runs(shop, 'running', 'waiting'),
     async shop => {
-      // What only waits for other cards has begun, or was started by hand, and may finish.
-      const ahead = open(shop).filter(id => !shop.office.board.get(id)?.waiting)
-      shop.ledger.hold(ahead, 'paused')
+      shop.ledger.hold(open(shop), 'paused')
       await shop.act({ type: 'autopilot_pause' })
       return 'The person pauses the run.'
     },
