@@ -193,3 +193,26 @@ test('what a helper has cost after the reply counts as soon as it is stopped', a
   await run(opened, { prompt: 'Thanks.', source: 'user' })
   expect(office.spendToday() - used).toBeLessThan(0.05)
 })
+
+test.each([
+  ['asks the person', tool('mcp__workspace__ask_user', { question: 'Soup?' }), 'asked'],
+  ['wants what only they may allow', tool('Bash', { command: 'git push --force' }), 'destructive'],
+])('an agent that %s isn’t paid for another answer', async (_, call, reason) => {
+  const model = await scriptedModel()
+  model.replies(call, 'I wait.')
+  const opened = await openOffice(await temporaryProject())
+  const { office } = opened
+  // The engine is busy with others just then, so its Stop comes late.
+  const take = office.takeToolResults
+  vi.spyOn(office, 'takeToolResults').mockImplementation((...results) => {
+    const until = performance.now() + 200
+    while (performance.now() < until);
+    take.apply(office, results)
+  })
+  const task = { id: 't', agentId: 'lead', title: 'Menu', brief: 'Write it.', createdAt: 1, updatedAt: 1 }
+  office.state.tasks.put({ ...task, status: 'queued' })
+  office.board.put(card('c', { taskId: 't', column: 'doing' }))
+  await run(opened, { prompt: 'Write it.', source: 'task', taskId: 't' })
+  expect(office.board.get('c')?.needsInput?.reason).toBe(reason)
+  expect(model.requests).toHaveLength(1)
+})

@@ -1,5 +1,6 @@
 /** How Claude Code has each step of a turn judged before it runs: by one hook, and by its question for permission. */
 import { basename, dirname, resolve } from 'node:path'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import type {
   CanUseTool,
   HookCallback,
@@ -83,7 +84,10 @@ type Check = (
   judgement: Judgement,
 ) => Verdict | undefined | Promise<Verdict | undefined>
 
-/** Has every step of a turn judged before it runs, and the person asked where that is needed. */
+/**
+ * Has every step of a turn judged before it runs, and the person asked where that is needed. Once steps have come back, the
+ * model is asked again only if the turn goes on.
+ */
 export const stepChecks = (
   office: Office,
   agent: LiveAgent,
@@ -108,6 +112,14 @@ export const stepChecks = (
     return { hookSpecificOutput: { hookEventName: 'PreToolUse', ...output } }
   }
 
+  /** Once a turn is to end, its model isn't asked again: that call would be paid for, and be in no total. */
+  const goesOn: HookCallback = async () => {
+    // What the steps brought is read in this round of the engine's loop, and may end the turn in the next.
+    await nextRound()
+    await nextRound()
+    return { continue: !stopped?.aborted }
+  }
+
   const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId, blockedPath: outside }) => {
     const step = { tool, input, callId, startsIn: folders.get(callId), outside, signal: untilStopped(signal) }
     if (tool === ASK_USER_TOOL) return answerQuestions(office, agent, step)
@@ -116,7 +128,13 @@ export const stepChecks = (
       : deny(deniedWhy(turn))
   }
 
-  return { hooks: { PreToolUse: [{ hooks: [judge], timeout: HOOK_SECONDS }] }, canUseTool }
+  return {
+    hooks: {
+      PreToolUse: [{ hooks: [judge], timeout: HOOK_SECONDS }],
+      PostToolBatch: [{ hooks: [goesOn] }],
+    },
+    canUseTool,
+  }
 }
 
 /**
