@@ -7,7 +7,7 @@ import { guarded } from '../agents/builtInPrompts'
 import { after } from '../basics/timers'
 import { startClaudeCode } from '../runtimes/agentProcesses'
 import { agentSdk } from '../runtimes/agentSdk'
-import { KEPT_APART } from '../runtimes/claudeCode'
+import { EVERY_SESSION } from '../runtimes/claudeCode'
 import { claudeExecutable, connectionProblem } from './claudeProgram'
 import { sideEnv } from './connection'
 import { metered } from './metering'
@@ -45,7 +45,7 @@ export const sideCall = async (
       verbatimPrompts: true,
       persistSession: false,
       settingSources: [],
-      ...KEPT_APART,
+      ...EVERY_SESSION,
       cwd: folder,
       env: sideEnv(),
       pathToClaudeCodeExecutable: claudeExecutable(),

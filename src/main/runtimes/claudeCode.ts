@@ -49,11 +49,11 @@ export const soundClaude = async (env: Environment, oldest = '0'): Promise<Known
   return first
 }
 
-/**
- * The options of every Claude Code that the app starts. The agents of other projects could write to it otherwise, and so
- * could the person's own sessions in a terminal.
- */
-export const KEPT_APART = {
+/** The options of every Claude Code that the app starts. */
+export const EVERY_SESSION = {
+  // Or each new session would ask its model for one, which is paid for.
+  title: 'Halvo',
+  // The agents of other projects could write to it otherwise, and so could the person's own sessions in a terminal.
   settings: { crossSessionInbound: 'refuse' },
   // Older versions read them nowhere else.
   settingsDelivery: 'argv',

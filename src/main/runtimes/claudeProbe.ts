@@ -3,7 +3,7 @@ import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import { homeFolder } from '../../shell/folders'
 import { startClaudeCode } from './agentProcesses'
 import { agentSdk } from './agentSdk'
-import { KEPT_APART } from './claudeCode'
+import { EVERY_SESSION } from './claudeCode'
 import type { Environment } from './installFolders'
 
 type ClaudeProbe =
@@ -63,7 +63,7 @@ const probeOptions = (program: string, env: Environment, abortController: AbortC
   // Nothing of the person's own set-up takes part.
   persistSession: false,
   settingSources: [],
-  ...KEPT_APART,
+  ...EVERY_SESSION,
   allowedTools: [],
   mcpServers: {},
   strictMcpConfig: true,

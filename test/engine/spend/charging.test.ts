@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import { sideCall } from '../../../src/main/accounts/sideCall'
 import { usageRecords } from '../../../src/main/accounts/usageLog'
 import { flushSaves } from '../../../src/main/files/store'
 import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
@@ -9,6 +10,7 @@ import { readState } from '../../../src/main/office/state/projectState'
 import { localDay } from '../../../src/shared/basics/localDay'
 import { runCost } from '../../../src/shared/planning/run/runRules'
 import { card } from '../../kit/card'
+import { setEnvironment } from '../../kit/cleanup'
 import { hold, scriptedModel, tool, usage } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
@@ -215,4 +217,24 @@ test.each([
   await run(opened, { prompt: 'Write it.', source: 'task', taskId: 't' })
   expect(office.board.get('c')?.needsInput?.reason).toBe(reason)
   expect(model.requests).toHaveLength(1)
+})
+
+test('no session is paid for a title that nobody sees', async () => {
+  const model = await scriptedModel()
+  // Claude Code asks for it only where it may also turn to other servers, which it doesn't get to here.
+  const nowhere = 'http://127.0.0.1:9'
+  setEnvironment({
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: undefined,
+    DISABLE_TELEMETRY: '1',
+    DISABLE_ERROR_REPORTING: '1',
+    DISABLE_AUTOUPDATER: '1',
+    HTTPS_PROXY: nowhere,
+    HTTP_PROXY: nowhere,
+    NO_PROXY: '127.0.0.1',
+  })
+  model.on(() => true, 'Blue.')
+  const question = 'Which colour is best for the kitchen?'
+  await run(await openOffice(await temporaryProject()), { prompt: question, source: 'user' })
+  await sideCall('Colours', 'You help.', question)
+  expect(model.requests.map(({ text }) => text)).toEqual([expect.stringContaining(question), question])
 })

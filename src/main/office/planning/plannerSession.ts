@@ -10,7 +10,7 @@ import { metered } from '../../accounts/metering'
 import { guarded } from '../../agents/builtInPrompts'
 import { startClaudeCode } from '../../runtimes/agentProcesses'
 import { agentSdk } from '../../runtimes/agentSdk'
-import { KEPT_APART } from '../../runtimes/claudeCode'
+import { EVERY_SESSION } from '../../runtimes/claudeCode'
 import { REFUSED_MESSAGE } from '../../steps/places/privatePlaces'
 import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
 import { sceneForStep } from '../../steps/sceneForStep'
@@ -88,7 +88,7 @@ const converse = async (office: Office, planner: Planner): Promise<string | unde
         verbatimPrompts: true,
         persistSession: false,
         settingSources: [],
-        ...KEPT_APART,
+        ...EVERY_SESSION,
         cwd: office.folder,
         env: sideEnv(),
         pathToClaudeCodeExecutable: claudeExecutable(),

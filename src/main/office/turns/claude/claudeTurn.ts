@@ -17,7 +17,7 @@ import { memoryApart, othersInstructions } from '../../../files/claudeFolders'
 import { mayLoadClaudeSettings } from '../../../files/project/folderTrust'
 import { agentGitEnv, isClosedToGit } from '../../../git/git'
 import { headOf } from '../../../git/headOf'
-import { KEPT_APART } from '../../../runtimes/claudeCode'
+import { EVERY_SESSION } from '../../../runtimes/claudeCode'
 import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
 import { sshSpawner } from '../../../runtimes/ssh'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/liveAgent'
@@ -199,8 +199,9 @@ export const claudeTurnMethods = {
         ...(settings.userClaudeConfig ? (['user'] as const) : []),
         ...(mayLoadClaudeSettings(this.folder, turn.cwd) ? (['project', 'local'] as const) : []),
       ],
-      ...KEPT_APART,
-      settings: { ...KEPT_APART.settings, ...(!turn.runner && this.keptFromOthers()) },
+      ...EVERY_SESSION,
+      title: this.taskById(turn.taskId)?.title ?? agent.info.name,
+      settings: { ...EVERY_SESSION.settings, ...(!turn.runner && this.keptFromOthers()) },
       systemPrompt: {
         type: 'preset',
         preset: 'claude_code',
