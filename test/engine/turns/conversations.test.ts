@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { hold, scriptedModel, usage } from '../../kit/model'
+import { plansOf } from '../../kit/office'
 import { openTeam, teamOf } from '../../kit/team'
 
 afterEach(() => void vi.useRealTimers())
@@ -151,3 +152,34 @@ test.each([
     expect(report?.body.messages.some(({ role }) => role === 'assistant')).toBe(!isApart)
   },
 )
+
+test('a report after a switch of account costs the new one nothing of the chat, which the person goes on with', async () => {
+  const model = await scriptedModel()
+  model.on(() => true, 'Fine.')
+  model.on(({ system }) => system.includes("an agent's final report"), '')
+  let account = 'ann@example.com'
+  const team = await openTeam({ plans: { ...plansOf(), account: () => account } })
+  const say = async (text: string) => {
+    team.office.act({ type: 'send', agentId: 'lead', text })
+    await team.idle()
+    return JSON.stringify(model.requests.at(-1)?.body.messages)
+  }
+  const report = async (id: string) => {
+    team.start(id)
+    await team.taskIs(id, 'done')
+    await team.idle()
+    const asked = model.requests.findLast(({ text }) => text.includes(`finished the task "${id}"`))
+    return JSON.stringify(asked?.body.messages)
+  }
+  await say('The door is green.')
+  await report('doors')
+  expect(await report('lamps')).toContain('doors')
+
+  account = 'ben@example.com'
+  const apart = await report('signs')
+  expect(apart).toContain('User: The door is green.')
+  expect(apart).not.toContain('doors')
+  expect(await say('And now?')).toMatch(/doors[^]*signs/)
+  // The new account has paid for the chat by now.
+  expect(await report('walls')).toContain('doors')
+})

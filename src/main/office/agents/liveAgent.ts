@@ -198,6 +198,8 @@ export type TurnRecord = {
   readonly purpose?: string
   /** What pays for it. The connection may change before it ends. */
   readonly payer?: string
+  /** The account, or the key, behind that. */
+  readonly account?: string | undefined
   readonly keepSession?: true
   /** Its task has a conversation of its own in the project's folder, apart from the agent's chat. */
   readonly isApart?: boolean

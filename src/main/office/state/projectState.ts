@@ -173,6 +173,8 @@ export type SavedAgent = Partial<
     readonly talkedIn?: string
     /** When a turn last ended that went on with its chat. */
     readonly chattedAt?: Timestamp
+    /** The account that paid for that turn. */
+    readonly chattedBy?: string | undefined
     /** Until when its chat has heard what became of its tasks. */
     readonly jobsHeardAt?: Timestamp
     /** The latest news that it read outside its chat, and when those turns began, until its chat hears of them. */

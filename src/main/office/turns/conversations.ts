@@ -50,11 +50,17 @@ export const conversationsMethods = {
     if (this.agents.get(agentId)?.turn?.keepSession) this.note(agentId, text)
   },
 
-  /** Whether an agent has a chat that the model's service has forgotten by now. */
+  /**
+   * Whether an agent has a chat that the model's service has forgotten by now. It remembers each for the account that paid
+   * for it, and for no other.
+   */
   isChatCold(this: Office, agent: LiveAgent): boolean {
-    const { lastActiveAt = 0, chattedAt = lastActiveAt } = this.state.agents.get(agent.info.id) ?? {}
+    const saved = this.state.agents.get(agent.info.id)
+    const { lastActiveAt = 0, chattedAt = lastActiveAt, chattedBy } = saved ?? {}
     const chat = this.resumedSession(agent, { prompt: '', source: 'user' })
     if (chat === undefined) return false
+    const account = this.plans?.account(this.runtimeOf(agent))
+    if (account !== undefined && chattedBy !== undefined && account !== chattedBy) return true
     const { rememberedMs = SESSION_FRESH_MS } = this.state.sessionUsage.get(chat) ?? {}
     return Date.now() - chattedAt > rememberedMs
   },
@@ -80,10 +86,11 @@ export const conversationsMethods = {
     }
   },
 
-  /** Notes when a turn ended that went on with the agent's chat. */
+  /** Notes when a turn ended that went on with the agent's chat, and who paid for it. */
   noteChatted(this: Office, { info }: LiveAgent, turn: TurnRecord): void {
-    const { wtCard, isApart, keepSession, sessionId, acp } = turn
+    const { wtCard, isApart, keepSession, sessionId, acp, account: chattedBy } = turn
     const hasBegun = sessionId !== undefined || acp?.isHeard
-    if (hasBegun && !wtCard && !isApart && !keepSession) this.saveAgent(info.id, { chattedAt: Date.now() })
+    if (!hasBegun || wtCard || isApart || keepSession) return
+    this.saveAgent(info.id, { chattedAt: Date.now(), chattedBy })
   },
 }

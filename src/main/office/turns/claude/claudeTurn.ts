@@ -126,6 +126,7 @@ export const claudeTurnMethods = {
       step: this.taskById(taskId)?.escalation?.label,
       purpose: turnPurpose(item),
       payer: payerOf(this.runtimeOf(agent)),
+      account: this.plans?.account(this.runtimeOf(agent)),
       keepSession,
       isApart: !wtCard && taskId !== undefined && Boolean(item.fresh ?? this.taskById(taskId)?.session),
       nextStep: item.nextStep,
