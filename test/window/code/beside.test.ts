@@ -80,6 +80,8 @@ test('tasks stand in groups that stay folded, and their cards are stepped throug
     .toEqual(['Backlog · 1'])
 })
 
+const menu = { id: 'menu', title: 'Summer menu', body: '', cardIds: [], createdAt: 1, updatedAt: 1 }
+
 const used = (id: string, tokens: number, kind: ContextCategory['kind'] = 'used'): ContextCategory => ({
   id,
   name: id,
@@ -127,7 +129,8 @@ test('the overview tells what the project is, costs and holds, and commits all c
       ],
       tasks: [task('Bake', 'running', { updatedAt: Date.now() }), task('Fry', 'failed')],
       olderTasks: { old: ['ada', 'done'] },
-      outputs: ['stillpoint/src/a.ts', 'stillpoint-2/b.ts'].map(path => ({
+      notes: [menu],
+      outputs: ['stillpoint/src/a.ts', 'stillpoint/.halvo/notes/menu.md', 'stillpoint-2/b.ts'].map(path => ({
         path: `/home/lena/${path}`,
         agentId: 'ada',
         tool: 'Write',
@@ -163,6 +166,7 @@ test('the overview tells what the project is, costs and holds, and commits all c
       '$0.00 todayof a $5.00 cap',
       '$12.50 you this monthof $47.50',
       'a.tssrcA',
+      'Summer menuA',
       'b.ts/home/lena/stillpoint-2A',
       'Adaneeds you',
       'Bakejust now',

@@ -17,6 +17,7 @@ import { Path } from '../../ui/Path'
 import { Section } from '../../ui/Section'
 import { FileLinkContext } from '../files/fileLinks'
 import { isBelow, within } from '../files/fileRef'
+import { noteTitle } from '../files/noteTitle'
 import type { PaneProps } from '../panes/bodies'
 import { Row } from '../panes/Row'
 import { Changes } from './Changes'
@@ -90,7 +91,7 @@ const OUTPUTS_SHOWN = 12
 
 const Outputs = ({
   project: { id: projectId, folder },
-  office: { outputs, agents },
+  office: { outputs, agents, notes },
 }: Pick<PaneProps, 'project' | 'office'>) => {
   const { open } = useContext(FileLinkContext)
   const openOutput = async (path: string, reveal: boolean): Promise<void> => {
@@ -112,7 +113,11 @@ const Outputs = ({
             <Row
               key={path}
               icon="file"
-              label={<Path path={isBelow(path, folder) ? within(path, folder) : tildify(path)} tip={tip} />}
+              label={
+                noteTitle(path, folder, notes) ?? (
+                  <Path path={isBelow(path, folder) ? within(path, folder) : tildify(path)} tip={tip} />
+                )
+              }
               hint={writer && <Avatar agent={writer} size={16} />}
               tip={tip}
               onClick={({ altKey }) =>

@@ -1,6 +1,6 @@
 /** Under a turn: the files that it changed, to look at, to review and to put back. */
 import { useContext, useState } from 'react'
-import { DATA_FOLDER, LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
+import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
 import { saidChanges } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
@@ -13,6 +13,7 @@ import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
 import { FileLinkContext } from '../files/fileLinks'
 import { isBelow, within } from '../files/fileRef'
+import { noteTitle } from '../files/noteTitle'
 import { changesIn, changesOf, checkoutOf } from './cardChanges'
 import type { ReviewSource } from './useReviewFiles'
 import './ChangesLine.css'
@@ -52,10 +53,8 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
     const all = files.map(({ shown }) => shown)
     setReview({ source: whole ?? changesTo(all, 'Changes from this turn') })
   }
-  /** A document's file is named by its id, which nobody knows it by. */
   const nameOf = (path: string): string =>
-    office.notes.find(({ id }) => path === `${folder}/${DATA_FOLDER}/notes/${id}.md`)?.title ||
-    path.slice(path.lastIndexOf('/') + 1)
+    noteTitle(path, folder, office.notes) ?? path.slice(path.lastIndexOf('/') + 1)
   const opensFiles = isAdvanced && open && !commit
   const openFile = (path: string, shown: string): void => {
     if (opensFiles) open(worktree ? path : shown)
