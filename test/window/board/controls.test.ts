@@ -111,7 +111,13 @@ test('a card that stopped while nobody answered shows what was asked, and takes 
   })
   await board.sees('Leave the door?')
   expect(await board.valueOf('Your answer')).toBe('')
+  // Whoever answers by the keyboard goes on with the next question, and with the card once there is none.
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
+  await expect.poll(focused).toBe('Needs you')
   await board.press('Close')
+  send({ type: 'cards', cards: [card('door', { column: 'doing', assignee: 'ada', taskId: 'door' })] })
+  await page.waitForSelector('.card-question', { hidden: true })
+  await expect.poll(focused).toBe('door')
   await board.keys('Escape')
   await board.open('site')
   await board.sees('git push all')

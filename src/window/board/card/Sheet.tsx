@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { useEffect, useEffectEvent, useInsertionEffect, useLayoutEffect, useRef } from 'react'
 import { classes } from '../../ui/classes'
 import { useEscape } from '../../ui/overlays/escape'
+import { keepLostFocus } from '../../ui/overlays/lostFocus'
 import './Sheet.css'
 
 type SheetProps = {
@@ -41,7 +42,9 @@ export const Sheet = ({ label, className, onClose, children }: SheetProps) => {
     const opener = focused.current
     const first = sheet?.querySelector<HTMLElement>('[data-autofocus]') ?? sheet
     first?.focus({ preventScroll: true })
+    const letFocusGo = sheet ? keepLostFocus(sheet) : undefined
     return () => {
+      letFocusGo?.()
       if (sheet?.contains(document.activeElement) && opener instanceof HTMLElement)
         opener.focus({ preventScroll: true })
     }

@@ -25,6 +25,7 @@ import { Dot } from '../../ui/signs/Dot'
 import { Icon } from '../../ui/signs/Icon'
 import { TextField } from '../../ui/fields/TextField'
 import { classes } from '../../ui/classes'
+import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { useBriefDraft } from '../brief/drafts'
 import { askOf } from './askOf'
 import { CardLine } from './CardLine'
@@ -95,6 +96,7 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
   const { text, options } = askOf(park, task)
   return (
     <NeedPanel
+      key={park.since}
       reason={plain ?? (who ? `${who} has a question` : parkLabel(park.reason))}
       isCall={!waitsByItself(park, office)}
     >
@@ -103,7 +105,6 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
       )}
       {text && <pre className="printed">{visibleStep(text)}</pre>}
       <Answers
-        key={park.since}
         cardId={card.id}
         park={park}
         own={options}
@@ -249,8 +250,11 @@ type NeedPanelProps = {
   readonly children: ReactNode
 }
 
+/** It takes the focus itself that went away with an earlier question, so that the next press answers nothing yet. */
 const NeedPanel = ({ reason, isCall = true, children }: NeedPanelProps) => (
   <section
+    ref={takeLostFocus}
+    tabIndex={-1}
     className={classes('card-panel', isCall && 'card-need')}
     aria-label={isCall ? 'Needs you' : reason}
   >

@@ -1,4 +1,5 @@
 /** What the owner decides on a job's page. */
+import type { ReactNode } from 'react'
 import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
@@ -6,6 +7,7 @@ import type { NeedButton, NeedsYouItem } from '../../../shared/focused/needs/ite
 import { AskCard } from '../../chat/asks/AskCard'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
+import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { JobAsk } from './JobQuestion'
 import { ReplyBox } from './ReplyBox'
 import type { StuckStoryProps } from './StuckStory'
@@ -24,24 +26,24 @@ export const JobNeed = ({ cardId, need, reply, worker, onOpenDoc }: JobNeedProps
   const { kind, title, story, question, ask, buttons, suggest } = need
   if (story) {
     return (
-      <section className="job-need">
+      <Need>
         <h3>Needs you</h3>
         <StuckStory onPage {...{ story, reply, onOpenDoc }} />
-      </section>
+      </Need>
     )
   }
   if (kind === 'review') return null
   if (ask) {
     return (
-      <section className="job-need">
+      <Need>
         <h3>{visibleText(title)}</h3>
         <AskCard compact request={ask} act={reply.send} />
-      </section>
+      </Need>
     )
   }
   const isQuestion = question !== undefined
   return (
-    <section className="job-need">
+    <Need>
       {/* Other needs go by the job's own title, which stands above. */}
       <h3>{kind === 'question' || kind === 'permission' ? visibleText(title) : 'Needs you'}</h3>
       <JobAsk {...{ need, worker }} />
@@ -72,9 +74,16 @@ export const JobNeed = ({ cardId, need, reply, worker, onOpenDoc }: JobNeedProps
           onSend={answer => reply.send(cardAnswer(cardId, answer))}
         />
       )}
-    </section>
+    </Need>
   )
 }
+
+/** It takes the focus itself that went away with an earlier need, so that the next press answers nothing yet. */
+const Need = ({ children }: { readonly children: ReactNode }) => (
+  <section ref={takeLostFocus} className="job-need" tabIndex={-1}>
+    {children}
+  </section>
+)
 
 type ChoicesProps = {
   readonly buttons: readonly NeedButton[]

@@ -1,6 +1,7 @@
 import type { ComponentProps, RefObject } from 'react'
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { classes } from '../classes'
+import { isFocusLost } from './lostFocus'
 import './Leaving.css'
 
 /**
@@ -35,8 +36,7 @@ const useFocusPassedOn = (ref: RefObject<HTMLElement | null>, leaving: boolean):
   useLayoutEffect(() => {
     const row = ref.current
     const passOn = (): void => {
-      const { activeElement, body } = document
-      if (isUsed.current && (activeElement === body || row?.contains(activeElement))) focusBeside(row)
+      if (isUsed.current && (isFocusLost() || row?.contains(document.activeElement))) focusBeside(row)
       isUsed.current = false
     }
     // With less motion the row is gone at once.

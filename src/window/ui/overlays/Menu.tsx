@@ -3,6 +3,7 @@ import { createContext, useContext, useRef } from 'react'
 import { classes } from '../classes'
 import type { IconName } from '../signs/Icon'
 import { Icon } from '../signs/Icon'
+import { isFocusLost } from './lostFocus'
 import type { PopoverProps } from './Popover'
 import { Popover } from './Popover'
 import './Menu.css'
@@ -182,7 +183,7 @@ const putLightOut = ({ currentTarget: menu }: PointerEvent<HTMLElement>): void =
 /** When a click replaced the entry that had the focus, the keys must still reach the menu. */
 const keepFocus = ({ currentTarget: menu }: MouseEvent<HTMLElement>): void =>
   void requestAnimationFrame(() => {
-    if (document.activeElement !== document.body) return
+    if (!isFocusLost()) return
     const start = menu.querySelector<HTMLElement>('[data-autofocus]') ?? menu
     start.focus()
   })

@@ -6,7 +6,36 @@ import { useEffect, useRef } from 'react'
  * other, so that the keyboard goes on from here; a focus that is somewhere stays there.
  */
 export const takeLostFocus = (control: HTMLElement | null): void => {
-  if (document.activeElement === document.body) control?.focus()
+  if (isFocusLost()) control?.focus()
+}
+
+/** Whether what had the focus is gone, and nothing has taken its place. */
+export const isFocusLost = (): boolean =>
+  document.activeElement === document.body || document.activeElement === keeper
+
+/** The dialog that has the focus only because something in it had it before. */
+let keeper: HTMLElement | undefined
+
+/**
+ * Gives a dialog the focus when the control in it that had it goes away, as answers do with their question. The keyboard
+ * would be nowhere otherwise. Gives what ends this.
+ */
+export const keepLostFocus = (dialog: HTMLElement): (() => void) => {
+  const changes = new MutationObserver(all => {
+    if (document.activeElement !== document.body || !all.some(({ removedNodes }) => removedNodes.length))
+      return
+    dialog.focus({ preventScroll: true })
+    if (document.activeElement === dialog) keeper = dialog
+  })
+  const forget = (): void => {
+    keeper = undefined
+  }
+  changes.observe(dialog, { childList: true, subtree: true })
+  dialog.addEventListener('blur', forget)
+  return () => {
+    changes.disconnect()
+    dialog.removeEventListener('blur', forget)
+  }
 }
 
 /** A `ref` for a box that is disabled while its request runs, and so loses the focus. Afterwards it gets it back. */

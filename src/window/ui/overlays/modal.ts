@@ -3,6 +3,7 @@ import type { RefObject } from 'react'
 import { useLayoutEffect } from 'react'
 import { windowValue } from '../../app/state/windowMap'
 import { startFocusIn } from './floating'
+import { keepLostFocus } from './lostFocus'
 
 /** Oldest first. */
 const open = windowValue<readonly HTMLDialogElement[]>([])
@@ -28,8 +29,10 @@ const openModal = (dialog: HTMLDialogElement): (() => void) => {
   // The browser passes over the `autofocus` of the dialog itself and takes its first button.
   if (dialog.autofocus) dialog.focus({ preventScroll: true })
   dialog.addEventListener('keydown', keepFocusInside)
+  const letFocusGo = keepLostFocus(dialog)
   open.set([...open.get(), dialog])
   return () => {
+    letFocusGo()
     dialog.removeEventListener('keydown', keepFocusInside)
     dialog.close()
     open.set(open.get().filter(other => other !== dialog))
