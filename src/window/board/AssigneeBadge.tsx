@@ -5,31 +5,31 @@ import { AvatarShape } from '../ui/signs/AvatarShape'
 import { firstLetter } from '../ui/signs/firstLetter'
 import './AssigneeBadge.css'
 
-type PersonChipProps = {
-  /** "me" or "person:<name>". */
-  readonly assignee: string
+type InitialsProps = {
+  readonly name: string
+  readonly tip?: string
   /** In pixels. */
   readonly size?: number
 }
 
-/** A person by their initials. */
-const PersonChip = ({ assignee, size = 18 }: PersonChipProps) => {
-  const name = personName(assignee)
-  return (
-    <span className="assignee" data-tip={name}>
-      <AvatarShape size={size} letterSize={size * 0.45}>
-        {name.trim().split(/\s+/, 2).map(firstLetter).join('')}
-      </AvatarShape>
-      <span className="spoken">{name}</span>
-    </span>
-  )
-}
+/** Somebody without a picture here: a person, or an agent that only a teammate has. */
+export const Initials = ({ name, tip = name, size = 18 }: InitialsProps) => (
+  <span className="assignee" data-tip={tip}>
+    <AvatarShape size={size} letterSize={size * 0.45}>
+      {name.trim().split(/\s+/, 2).map(firstLetter).join('')}
+    </AvatarShape>
+    <span className="spoken">{tip}</span>
+  </span>
+)
 
-type AssigneeBadgeProps = Partial<PersonChipProps> & { readonly agents: readonly AgentInfo[] }
+type AssigneeBadgeProps = Pick<InitialsProps, 'size'> & {
+  readonly assignee?: string | undefined
+  readonly agents: readonly AgentInfo[]
+}
 
 /** Who has a card: a person, or an agent that is still on the team. */
 export const AssigneeBadge = ({ assignee, agents, size = 18 }: AssigneeBadgeProps) => {
-  if (isPerson(assignee)) return <PersonChip {...{ assignee, size }} />
+  if (isPerson(assignee)) return <Initials name={personName(assignee)} size={size} />
   const agent = agents.find(({ id }) => id === assignee)
   return (
     agent && (

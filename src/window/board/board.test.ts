@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { agentPatch, cardAgent, cardOwner, matchesWho, ownerPatch } from './cardPeople'
+import { lead } from '../../../test/kit/window'
+import { agentPatch, cardAgent, cardOwner, matchesWho, ownerPatch, teammatesHire } from './cardPeople'
 import { draftOutcome, estimateText } from './draftCard'
 import { changedFiles, sectionsOf, touches } from './touches'
 
@@ -18,6 +19,14 @@ test.each([
   expect(ownerPatch(card, 'x')).toStrictEqual(newOwner)
   expect(agentPatch(card, 'a')).toStrictEqual(newAgent)
   expect(['all', 'me', 'nobody'].map(who => matchesWho(card, who))).toEqual([true, true, false])
+})
+
+test('a card in a shared project can be with a hire that only a teammate has', () => {
+  const former = [{ ...lead, id: 'ben' }]
+  const cards = ['ada', 'ben', lead.id, 'me', undefined].map(assignee => ({ assignee }))
+  const team = { agents: [lead], former, myReviews: { userId: 'me', people: [] } }
+  expect(cards.map(card => teammatesHire(card, team))).toEqual(['ada', ...Array(4)])
+  expect(teammatesHire({ assignee: 'ada' }, { ...team, myReviews: undefined })).toBeUndefined()
 })
 
 const turn = (id: string, taskId: string, paths: readonly string[], undone?: true) => ({

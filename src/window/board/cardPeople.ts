@@ -4,6 +4,10 @@
  */
 import type { BoardCard, CardPatch } from '../../shared/board/board'
 import { isPerson } from '../../shared/board/people'
+import { findTask } from '../../shared/tasks/taskStates'
+import { everyone } from '../agents/everyone'
+import type { OfficeState } from '../app/state/officeState'
+import { tasksById } from '../app/state/taskList'
 
 type People = Pick<BoardCard, 'owner' | 'assignee'>
 
@@ -15,6 +19,26 @@ export const cardOwner = ({ owner, assignee }: People): string | undefined =>
 
 export const cardAgent = ({ assignee }: People): string | undefined =>
   assignee && !isHuman(assignee) ? assignee : undefined
+
+/** The id of a card's agent that isn't on the team here, but on that of somebody who shares the project. */
+export const teammatesHire = (
+  card: People,
+  { myReviews, ...team }: Pick<OfficeState, 'agents' | 'former' | 'myReviews'>,
+): string | undefined => {
+  const agent = cardAgent(card)
+  const isShared = myReviews?.userId !== undefined
+  return isShared && !everyone(team).some(({ id }) => id === agent) ? agent : undefined
+}
+
+/** Whether a card's agent is on the computer of somebody who shares the project, or on another one of the person's own. */
+export const isElsewhere = (
+  { column, taskId }: Pick<BoardCard, 'column' | 'taskId'>,
+  { tasks, myReviews }: Pick<OfficeState, 'tasks' | 'myReviews'>,
+): boolean =>
+  column === 'doing' &&
+  taskId !== undefined &&
+  myReviews?.userId !== undefined &&
+  !findTask(tasksById(tasks), taskId)
 
 /** What to save on a card to give it an owner, who then stands in one field only. */
 export const ownerPatch = ({ assignee }: People, owner: string): CardPatch => ({

@@ -15,8 +15,8 @@ import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { DevOnly, useTerm } from '../../app/view'
 import { Chip } from '../../ui/signs/Chip'
-import { AssigneeBadge } from '../AssigneeBadge'
-import { cardAgent, cardOwner } from '../cardPeople'
+import { AssigneeBadge, Initials } from '../AssigneeBadge'
+import { cardAgent, cardOwner, isElsewhere, teammatesHire } from '../cardPeople'
 import { ChecksChip, CostChip, ModelChip, ReviewChip, startModelLabel, TaskChip } from '../status/chips'
 
 type CardFactsProps = {
@@ -42,13 +42,13 @@ export const CardFacts = ({ card, task, wait, waiters, tellsStep, office }: Card
   const isHeldBack = column === 'todo' && autopilot.heldBack?.includes(card.id) === true
   const worktree = worktrees[card.id]
   const owner = cardOwner(card)
-  // A teammate's agent isn't on the team here.
   const worker = agents.find(({ id }) => id === cardAgent(card))?.id
+  const theirs = teammatesHire(card, office)
   return (
     <div className="card-facts">
       <TaskChip task={task} agent={agent} isTold={tellsStep || asksPerson(task, agents)} />
       {task?.status === 'queued' && task.waitsFor && <Fact tip={task.waitsFor}>{task.waitsFor}</Fact>}
-      {column === 'doing' && card.taskId && !task && office.myReviews?.userId && (
+      {isElsewhere(card, office) && (
         <Fact tip="Its agent is on another computer of the team's, or of your own">On another computer</Fact>
       )}
       <ChecksChip task={task} />
@@ -112,8 +112,9 @@ export const CardFacts = ({ card, task, wait, waiters, tellsStep, office }: Card
         </Fact>
       )}
       {noteIds.length > 0 && <Fact icon="note">{noteIds.length}</Fact>}
-      {(worker || (owner && owner !== 'me')) && (
+      {(worker || theirs || (owner && owner !== 'me')) && (
         <span className="card-who">
+          {theirs && <Initials name={theirs} tip={`${theirs}, whom a teammate hired`} />}
           <AssigneeBadge assignee={worker} agents={agents} />
           {owner !== 'me' && <AssigneeBadge assignee={owner} agents={agents} />}
         </span>

@@ -15,6 +15,7 @@ import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { pictureAt } from '../../app/useFileLinks'
 import { openCard } from '../../board/cardOpen'
+import { teammatesHire } from '../../board/cardPeople'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
@@ -62,7 +63,9 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
       <div className="simple-card-who muted small">
         <span>
           {agent && <Avatar agent={agent} size={16} />}
-          <span className="clip">{agent?.name ?? 'Not assigned yet'}</span>
+          <span className="clip">
+            {agent?.name ?? (teammatesHire(card, office) ? "A teammate's hire" : 'Not assigned yet')}
+          </span>
         </span>
         <span className="num">{simpleCost(card, task)}</span>
       </div>

@@ -18,7 +18,11 @@ test.each<[string, Partial<OfficeState>, string]>([
     { tasks: [task('a', 'queued', { waitsFor: AWAY }), task('b', 'queued')] },
     AWAY,
   ],
-  ["a teammate's job", { board: [elsewhere], myReviews: shared }, 'The team is working'],
+  [
+    "a teammate's job, which may wait for them",
+    { board: [elsewhere], myReviews: shared },
+    'Work is under way on another computer',
+  ],
   [
     "a teammate's job that waits for them",
     {

@@ -2,9 +2,8 @@
 import { somethingRunning, tasksUnderWay } from '../../../shared/focused/jobs/atWork'
 import { line } from '../../../shared/focused/needs/items'
 import { officeWaitsFor } from '../../../shared/standing/projectNeeds'
-import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
-import { tasksById } from '../../app/state/taskList'
+import { isElsewhere } from '../../board/cardPeople'
 import { needsCount } from '../needs/officeNeeds'
 import { isDoneForToday, statusLook, type StatusTone } from '../people/status'
 
@@ -23,22 +22,15 @@ export const homeLine = (office: OfficeState, managerName: string): string => {
   const held = begun.flatMap(task => (task.status === 'queued' && task.waitsFor ? task.agentId : []))
   const waiting = new Set([...idsOf('needs'), ...held])
   const underWay = begun.filter(({ agentId }) => !waiting.has(agentId))
-  const runs =
-    (somethingRunning({ agents, tasks: underWay }) && !isDoneForToday(office)) || isTeammateAtWork(office)
+  const runs = somethingRunning({ agents, tasks: underWay }) && !isDoneForToday(office)
   // After Go, the order of the jobs is worked out first.
   if (runs || office.autopilot.status === 'planning') return 'The team is working'
   const waitsFor = officeWaitsFor(office)
   if (waitsFor) return waitsFor
+  if (isBegunElsewhere(office)) return 'Work is under way on another computer'
   return office.suggestions?.length || needsCount(office) ? 'Nothing running' : 'All quiet'
 }
 
-/** Whether a job runs on the computer of somebody else who shares the business, and doesn't wait there. */
-const isTeammateAtWork = ({ board, tasks, myReviews }: OfficeState): boolean =>
-  myReviews?.userId !== undefined &&
-  board.some(
-    ({ column, taskId, needsInput, waiting, blocked }) =>
-      column === 'doing' &&
-      taskId !== undefined &&
-      !(needsInput ?? waiting ?? blocked) &&
-      !findTask(tasksById(tasks), taskId),
-  )
+/** Whether a job was started on the computer of somebody else who shares the business. What it asks there isn't known here. */
+const isBegunElsewhere = (office: OfficeState): boolean =>
+  office.board.some(card => isElsewhere(card, office) && !(card.needsInput ?? card.waiting ?? card.blocked))
