@@ -1,6 +1,17 @@
 import { expect, test } from 'vitest'
+import { card } from '../../../test/kit/card'
+import { task } from '../../../test/kit/task'
 import { lead } from '../../../test/kit/window'
-import { agentPatch, cardAgent, cardOwner, matchesWho, ownerPatch, teammatesHire } from './cardPeople'
+import { emptyOffice } from '../app/state/officeState'
+import {
+  agentPatch,
+  cardAgent,
+  cardOwner,
+  matchesWho,
+  ownerPatch,
+  stopsWithCard,
+  teammatesHire,
+} from './cardPeople'
 import { draftOutcome, estimateText } from './draftCard'
 import { changedFiles, sectionsOf, touches } from './touches'
 
@@ -27,6 +38,21 @@ test('a card in a shared project can be with a hire that only a teammate has', (
   const team = { agents: [lead], former, myReviews: { userId: 'me', people: [] } }
   expect(cards.map(card => teammatesHire(card, team))).toEqual(['ada', ...Array(4)])
   expect(teammatesHire({ assignee: 'ada' }, { ...team, myReviews: undefined })).toBeUndefined()
+})
+
+test.each([
+  ['to do', { column: 'todo' }, undefined],
+  ['at work here', { column: 'doing', taskId: 'here' }, 'Juno is working on it, and stops.'],
+  ['that waits for the person', { column: 'doing', taskId: 'asks' }, undefined],
+  [
+    "that a teammate's agent has",
+    { column: 'doing', taskId: 'there' },
+    'An agent on another computer has it under way, and stops.',
+  ],
+] as const)('whoever deletes a card %s hears what stops', (_, rest, said) => {
+  const tasks = [task('here', 'running', { agentId: lead.id }), task('asks', 'input')]
+  const office = { ...emptyOffice, agents: [lead], tasks, myReviews: { userId: 'me', people: [] } }
+  expect(stopsWithCard(card('a', rest), office)).toBe(said)
 })
 
 const turn = (id: string, taskId: string, paths: readonly string[], undone?: true) => ({

@@ -5,6 +5,7 @@
 import type { BoardCard, CardPatch } from '../../shared/board/board'
 import { isPerson } from '../../shared/board/people'
 import { findTask } from '../../shared/tasks/taskStates'
+import { agentName } from '../agents/agentName'
 import { everyone } from '../agents/everyone'
 import type { OfficeState } from '../app/state/officeState'
 import { tasksById } from '../app/state/taskList'
@@ -39,6 +40,15 @@ export const isElsewhere = (
   taskId !== undefined &&
   myReviews?.userId !== undefined &&
   !findTask(tasksById(tasks), taskId)
+
+/** Whose work ends when a card is deleted, as the question before that says it. */
+export const stopsWithCard = (card: BoardCard, office: OfficeState): string | undefined => {
+  if (isElsewhere(card, office)) return 'An agent on another computer has it under way, and stops.'
+  const task = findTask(tasksById(office.tasks), card.taskId)
+  return task?.status === 'running'
+    ? `${agentName(office.agents, task.agentId)} is working on it, and stops.`
+    : undefined
+}
 
 /** What to save on a card to give it an owner, who then stands in one field only. */
 export const ownerPatch = ({ assignee }: People, owner: string): CardPatch => ({

@@ -11,6 +11,7 @@ import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { Modal } from '../../ui/overlays/Dialog'
 import { TitleField } from '../../ui/fields/TitleField'
+import { stopsWithCard } from '../cardPeople'
 import { RevisionPanel } from '../diffs/RevisionPanel'
 import { CardPlanLine, planShown } from '../start/CardPlanLine'
 import { DraftReview } from '../start/DraftReview'
@@ -72,7 +73,8 @@ export const CardDialog = ({
   }
   const files = useFileLinksOver(close)
   const deleteCard = async (): Promise<void> => {
-    if (!(await askFirst({ question: `Delete “${title}”?`, deed: 'Delete', danger: true }))) return
+    const text = stopsWithCard(card, office)
+    if (!(await askFirst({ question: `Delete “${title}”?`, text, deed: 'Delete', danger: true }))) return
     edits.dropAll()
     act({ type: 'card_delete', id: card.id })
     onClose()

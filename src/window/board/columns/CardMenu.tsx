@@ -15,7 +15,7 @@ import { MenuItem, MenuLine } from '../../ui/overlays/Menu'
 import { MenuButton } from '../../ui/buttons/MenuButton'
 import type { Option } from '../../ui/fields/option'
 import { ownerChoices, workerChoices } from '../cardChoices'
-import { agentPatch, cardAgent, cardOwner, ownerPatch } from '../cardPeople'
+import { agentPatch, cardAgent, cardOwner, ownerPatch, stopsWithCard } from '../cardPeople'
 
 type CardMenuProps = {
   readonly card: BoardCard
@@ -78,7 +78,11 @@ const Entries = ({ card, office, people, act, onOpen, onEdit, onStartAnyway }: C
   if (page === 'delete') {
     return (
       <div role="alertdialog" aria-label="Delete this card?" className="board-card-delete">
-        <p>{`Delete “${visibleText(card.title)}”? This can't be undone.`}</p>
+        <p>
+          {[`Delete “${visibleText(card.title)}”?`, stopsWithCard(card, office), "This can't be undone."]
+            .filter(Boolean)
+            .join(' ')}
+        </p>
         <div>
           <Button kind="quiet" size="small" data-autofocus onClick={() => setPage('main')}>
             Cancel
