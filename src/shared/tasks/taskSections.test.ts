@@ -55,6 +55,8 @@ test.each([
   [{ taskId: 'draft' }, true],
   [{ taskId: 'failed' }, false],
   [{ taskId: 'gone' }, false],
+  [{ taskId: 'gone', stoppedRun: 'gone' }, true],
+  [{ taskId: 'failed', stoppedRun: 'failed' }, false],
 ] as const)('whether %j can start', (fields, can) =>
   expect(canStart(card('a', fields), [task('draft', 'carded'), task('failed', 'failed')])).toBe(can),
 )

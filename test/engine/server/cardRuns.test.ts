@@ -4,6 +4,7 @@ import type { LiveSync } from '../../../src/main/server/liveSync'
 import { needsMyReview } from '../../../src/shared/board/people'
 import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
+import { canStart } from '../../../src/shared/tasks/startable'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { fullCard, holdTurns, type Planned, THREE_HIRES } from '../../kit/heldTurns'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
@@ -241,12 +242,13 @@ it.runIf(hasKeyring)('ends the run of whoever leaves the team, and says so on th
     .poll(() => hers.cardOf('menu'))
     .toMatchObject({
       column: 'todo',
-      blocked: expect.stringContaining("computer of Ben, who isn't in the team any more"),
+      blocked: expect.stringContaining("at work on Ben's computer when they left the team"),
     })
   expect(hers.office.mayStart(hers.cardOf('menu'))).toBe(false)
 
-  await hers.act(startOf('menu'))
-  expect(hers.working()).toEqual(['menu'])
+  expect(canStart(hers.cardOf('menu'), hers.office.state.tasks)).toBe(true)
+  expect(await hers.office.startCardFromBoard('menu')).toEqual({ started: true })
+  await expect.poll(() => hers.working()).toEqual(['menu'])
   expect(hers.cardOf('menu').blocked).toBeUndefined()
 
   // Back in the team, he hears that it isn't his any more.
@@ -299,7 +301,7 @@ it.runIf(hasKeyring)(
       .toMatchObject({ ...offered, reviewer: 'person:Ben', review: { by: 'person:Ben' } })
 
     await server.sql('delete from team_members where user_id = $1', ben.id)
-    const blocked = expect.stringContaining("computer of Ben, who isn't in the team any more")
+    const blocked = expect.stringContaining("on Ben's computer when they left the team")
     await expect.poll(() => hers.cardOf('menu')).toMatchObject({ column: 'todo', blocked, report: {} })
     await expect.poll(() => hers.cardOf('sign').taskId).toBeUndefined()
     expect(hers.cardOf('sign')).toMatchObject({ column: 'review', ...offered })

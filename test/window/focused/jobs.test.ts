@@ -197,6 +197,8 @@ test('a step that waits is allowed on the page, and work that stopped is tried a
   const board = [
     parked('poster', 'Poster', { reason: 'permission', question: 'May I?', pending }),
     job('prices', 'Prices', { column: 'review', landError: { reason: '', detail: '', tries: 1, at: 1 } }),
+    // A teammate had it, and has left.
+    job('flyer', 'Flyer', { column: 'todo', taskId: 'ben', stoppedRun: 'ben', blocked: 'Ben had it.' }),
   ]
   const tasks = [task('poster', 'input'), task('prices', 'done', { result: 'They are up.' })]
   const { page, actions } = await openWindow({ ...STUDIO, board, tasks }, { view: 'simple' })
@@ -212,6 +214,11 @@ test('a step that waits is allowed on the page, and work that stopped is tried a
   await press(page, '.job-need', 'Try again')
   await expect.poll(() => actions).toEqual([{ type: 'blocker_retry', cardId: 'prices' }])
   expect(await textsOf(page, '.job-page-section .md')).toContainEqual(expect.stringContaining('They are up.'))
+  await page.keyboard.press('Escape')
+  await open('flyer')
+  await page.locator('.job-page-lead ::-p-text(Ben had it.)').wait()
+  await press(page, '.job-page', 'Try again')
+  await expect.poll(() => actions.at(-1)).toEqual({ type: 'blocker_retry', cardId: 'flyer' })
 })
 
 test("another business's job acts on that business, and leads there", async () => {

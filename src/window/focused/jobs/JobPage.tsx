@@ -13,6 +13,7 @@ import type { ProgressLine } from '../../../shared/focused/jobs/jobState'
 import { jobState, jobTimeline } from '../../../shared/focused/jobs/jobState'
 import { jobNotes, splitBrief } from '../../../shared/focused/jobs/jobTexts'
 import { causeOf } from '../../../shared/focused/needs/jobs'
+import { wasGivenBack } from '../../../shared/tasks/startable'
 import type { Task } from '../../../shared/tasks/tasks'
 import { findTask, isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
@@ -63,6 +64,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const need = needOfCard(office, card.id) ?? askOfCard(office, card)
   const cause = `${need?.id} ${causeOf(card)}`
   const reply = useReply(cause, act)
+  const isGivenBack = wasGivenBack(card, tasksById(office.tasks))
   const title = visibleText(card.title)
   const asked = task?.brief || card.description
   // A brief with sections says it itself.
@@ -93,6 +95,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           <Status tone={dot}>
             <span className="clip">{word}</span>
           </Status>
+          {isGivenBack && card.blocked && <p className="muted">{visibleText(card.blocked)}</p>}
           {worker && <Who worker={worker} team={areas?.find(({ id }) => id === worker.area)?.name} />}
         </div>
         {need && (
@@ -135,7 +138,9 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           isReview={need?.kind === 'review'}
           // What a teammate's computer did, only that one can have checked.
           isUnchecked={task !== undefined && uncheckedDone(card)}
-          retry={need ? undefined : retryOf(card, task)}
+          retry={
+            need ? undefined : isGivenBack ? { type: 'blocker_retry', cardId: card.id } : retryOf(card, task)
+          }
         />
         <Asked text={asked} />
         {doneWhen && (
