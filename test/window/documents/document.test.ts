@@ -450,6 +450,36 @@ test('a long price list shows formatted and goes on behind its table, and a text
   expect(await chosen()).toBe('Rich text')
 })
 
+test('pasted Markdown is formatted, other lines stay lines, and a picture isn’t lost without a word', async () => {
+  const offer = { id: 'Offer', title: 'Offer', kind: 'document', ownerId: 'lead', cardIds: [] } as const
+  const { page, actions } = await openWindow(
+    { notes: [{ ...offer, body: 'Hello', createdAt: 1, updatedAt: 1 }] },
+    { answers: { 'docs:shared': () => [] } },
+  )
+  const paste = (text: string): Promise<void> =>
+    page.$eval(
+      '.prose',
+      (prose, text) => {
+        const clipboardData = new DataTransfer()
+        if (text) clipboardData.setData('text/plain', text)
+        else clipboardData.items.add(new File(['…'], 'image.png', { type: 'image/png' }))
+        prose.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+      },
+      text,
+    )
+  await page.locator('.sidebar ::-p-text(Documents)').click()
+  await caretAfter(page, 'Hello')
+  await page.keyboard.press('Enter')
+  await paste('Main Street 1\n2 * 3 * 4')
+  await page.keyboard.press('Enter')
+  await paste('# Menu\n\nSoup **today**,\nand `bread`\n\n- one\n- two\n  1. deep')
+  const pasted =
+    'Hello\n\nMain Street 1\n\n2 * 3 * 4\n\n# Menu\n\nSoup **today**,\\\nand `bread`\n\n- one\n- two\n  1. deep'
+  await expect.poll(() => actions.at(-1)).toMatchObject({ note: { body: pasted } })
+  await paste('')
+  await screenOf(page).sees("can't be pasted into a note")
+})
+
 /** The page's workers get no work until it hears "go-on". */
 const holdWorkers = (): void => {
   const goesOn = new Promise(goOn => {

@@ -1,11 +1,13 @@
 /** The editor beneath a formatted text. */
 import type { AnyExtension, EditorEvents } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
+import type { Slice } from '@tiptap/pm/model'
 import { Editor } from '@tiptap/react'
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { useStable } from '../../app/state/stable'
 import { CardRefs, withCards } from './cardRefs'
 import { withRaisedNumbers } from './pastedHtml'
+import { pastedMarkdown, refusePicture } from './pastedText'
 import { useCardLookup } from './useCardLookup'
 
 type TextEditorOptions = {
@@ -57,6 +59,10 @@ const newEditor = ({
     injectCSS: false,
     editorProps: {
       transformPastedHTML: withRaisedNumbers,
+      // Pasted as plain text, signs stay signs.
+      clipboardTextParser: (text, _, isPlain, { state }) =>
+        (isPlain ? undefined : pastedMarkdown(text, state.schema)) as Slice,
+      handlePaste: (_, { clipboardData }) => refusePicture(clipboardData),
       attributes: {
         class: 'prose',
         spellcheck: 'true',
