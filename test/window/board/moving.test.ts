@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { face, playBoard } from '../../kit/board'
 import { card } from '../../kit/card'
+import { agent, lead } from '../../kit/window'
 
 const CARDS = [
   card('a'),
@@ -48,6 +49,27 @@ test(
     expect([await sent(), await board.cardsIn('review')]).toEqual([[], ['ready', 'runs']])
   },
 )
+
+test('a held card says over Doing whom a drop there starts', async () => {
+  const { page, board } = await playBoard({
+    agents: [lead, agent({ id: 'ada', name: 'Ada', role: 'Cook' })],
+    board: [card('soup', { assignee: 'ada' }), card('mine', { assignee: 'me', order: 1 })],
+  })
+  const said = () => page.$eval('.board-columns [aria-live]', ({ textContent }) => textContent)
+  await board.focus('soup')
+  await board.keys('Space', 'ArrowRight')
+  await expect.poll(said).toBe('Doing, place 1 of 1. Starts Ada')
+  await board.keys('Escape', 'ArrowDown', 'Space', 'ArrowRight')
+  await expect.poll(said).toBe('Doing, place 1 of 1')
+  await board.keys('Escape')
+
+  await board.lift('soup')
+  await board.moveTo('doing')
+  await board.sees('Starts Ada', '[data-column=doing] header')
+  await board.moveTo('soup')
+  await page.waitForSelector('[data-column=doing] header .clip', { hidden: true })
+  await board.drop()
+})
 
 test('the keys move a marker, and only the drop moves the card', async () => {
   const { page, board, send, sent } = await playBoard({ board: CARDS })

@@ -10,6 +10,7 @@ import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { Count } from '../../ui/signs/Count'
 import type { BoardScene } from './CardFace'
 import { CardFace } from './CardFace'
+import { dropStarts } from './dropStarts'
 import type { Lane } from './lanes'
 import type { Held } from './useCardMoves'
 
@@ -32,6 +33,7 @@ const USUAL_HEIGHT = 72
 export const Column = ({ lane: { id, title, cards }, scene, held, focusedId, flash, onAdd }: ColumnProps) => {
   const scroller = useRef<HTMLDivElement>(null)
   const target = held?.target?.column === id ? held.target : undefined
+  const starts = held && target && dropStarts(held.card, id, scene.office)
   const heldAt = usePlace(cards, held?.card.id)
   const focusedAt = usePlace(cards, focusedId)
   const targetAt = usePlace(cards, target?.beforeId)
@@ -94,6 +96,7 @@ export const Column = ({ lane: { id, title, cards }, scene, held, focusedId, fla
       <header>
         <h2>{title}</h2>
         <Count>{cards.length}</Count>
+        {starts && <span className="clip muted small">{starts}</span>}
         <Button icon="plus" size="small" label={`Add a card to ${title}`} onClick={() => onAdd(id)} />
       </header>
       <div ref={scroller} role="presentation" className="board-cards" tabIndex={-1} onKeyDown={tabPastCards}>

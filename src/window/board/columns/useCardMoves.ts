@@ -5,6 +5,7 @@ import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { BoardScene } from './CardFace'
+import { dropStarts } from './dropStarts'
 import type { DropTarget } from './lanes'
 import { heirOf, lanesOf, meantTarget, neighbourOf, stepTarget } from './lanes'
 
@@ -74,7 +75,7 @@ export const useCardMoves = (
     const step = stepTarget(lanes, card, lifted.target, key)
     if (!step) return false
     setHeld({ ...lifted, target: step.target })
-    setSpoken(step.words)
+    setSpoken([step.words, dropStarts(card, step.target?.column, office)].filter(Boolean).join('. '))
     return true
   }
   const pressResting = (key: string, card: BoardCard): boolean => {
