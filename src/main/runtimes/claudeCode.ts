@@ -2,6 +2,7 @@
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
+import { PRODUCT_NAME } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
 import { homeFolder } from '../../shell/folders'
 import { findInDirs } from './findProgram'
@@ -52,7 +53,7 @@ export const soundClaude = async (env: Environment, oldest = '0'): Promise<Known
 /** The options of every Claude Code that the app starts. */
 export const EVERY_SESSION = {
   // Or each new session would ask its model for one, which is paid for.
-  title: 'Halvo',
+  title: PRODUCT_NAME,
   // The agents of other projects could write to it otherwise, and so could the person's own sessions in a terminal.
   settings: { crossSessionInbound: 'refuse' },
   // Older versions read them nowhere else.
