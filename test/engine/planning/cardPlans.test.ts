@@ -1,6 +1,7 @@
 /** A card that is added with nobody on it is planned in the background. */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { setAppView } from '../../../src/main/basics/appView'
@@ -9,7 +10,7 @@ import type { BoardCard } from '../../../src/shared/board/board'
 import type { FieldsOf } from '../../../src/shared/channels/actions'
 import type { CardPlanAnswer } from '../../../src/shared/planning/cardPlans'
 import { atEnd } from '../../kit/cleanup'
-import { failure, hold, scriptedModel, type ScriptedModel, tool } from '../../kit/model'
+import { failure, hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
@@ -78,6 +79,28 @@ test('the planner reads the project and nothing else, mends a refused answer, an
   })
   expect([team.cardOf('prices').plan, office.chatOf('lead').list]).toEqual([undefined, []])
   expect(office.spendToday()).toBeGreaterThan(0)
+})
+
+test('a planner that is stopped in the middle of an answer is charged for that', async () => {
+  const { office } = team
+  const held = hold()
+  model.replies([usage({ input_tokens: 100_000 }), 'I would', held, ' give it to Ben.'])
+  const stop = new AbortController()
+  const planned = office.runPlannerSession({
+    name: 'Plan',
+    role: 'You plan.',
+    prompt: 'Plan it.',
+    server: 'plan',
+    tools: [],
+    isAnswered: () => false,
+    maxTurns: 3,
+    signal: stop.signal,
+  })
+  await held.reached
+  await pause(500) // The words are on their way to the planner.
+  stop.abort()
+  expect(await planned).toBeUndefined()
+  expect(office.spendToday()).toBeGreaterThan(0.1)
 })
 
 test('each way in which planning fails stands on the card, and Retry goes on', async () => {

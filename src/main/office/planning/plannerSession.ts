@@ -8,6 +8,7 @@ import { claudeExecutable, connectionProblem } from '../../accounts/claudeProgra
 import { sideEnv } from '../../accounts/connection'
 import { metered } from '../../accounts/metering'
 import { guarded } from '../../agents/builtInPrompts'
+import { after } from '../../basics/timers'
 import { startClaudeCode } from '../../runtimes/agentProcesses'
 import { agentSdk } from '../../runtimes/agentSdk'
 import { EVERY_SESSION } from '../../runtimes/claudeCode'
@@ -33,6 +34,9 @@ type Planner = {
   readonly maxBudgetUsd?: number
   readonly signal: AbortSignal
 }
+
+/** How long a stopped planner has to end by itself and to say what it cost. */
+const STOP_MS = 2000
 
 const READ_TOOLS = ['Read', 'Grep', 'Glob']
 
@@ -67,41 +71,47 @@ const converse = async (office: Office, planner: Planner): Promise<string | unde
   const guard = () => (isOver() ? 'This planning was stopped, so nothing was changed.' : undefined)
   const builtIn = readsCode ? READ_TOOLS : []
   const abortController = new AbortController()
-  const stop = () => abortController.abort()
   // An abort wouldn't keep the next request from going out, and the session's cost would never be reported.
   const endOnceAnswered: HookCallback = async () => (isAnswered() ? { continue: false } : {})
+  const session = query({
+    prompt,
+    options: {
+      ...office.leadModel(),
+      systemPrompt: guarded(role),
+      tools: builtIn,
+      mcpServers: { [server]: toolServer(server, tools, caller, guard) },
+      allowedTools: [...builtIn, `mcp__${server}__*`],
+      disallowedTools: [...office.neverAllowed()],
+      hooks: { PreToolUse: [{ hooks: [judgeReads(office)] }], PostToolUse: [{ hooks: [endOnceAnswered] }] },
+      maxTurns,
+      maxBudgetUsd,
+      // Others’ texts in it may name any file with "@".
+      verbatimPrompts: true,
+      persistSession: false,
+      settingSources: [],
+      ...EVERY_SESSION,
+      cwd: office.folder,
+      env: sideEnv(),
+      pathToClaudeCodeExecutable: claudeExecutable(),
+      spawnClaudeCodeProcess: startClaudeCode,
+      abortController,
+    },
+  })
+  let cancel = (): void => undefined
+  // Killed right away, it would never say what it had cost.
+  const stop = (): void => {
+    cancel = after(STOP_MS, () => abortController.abort(), { keepAlive: false })
+    session.interrupt().catch(() => abortController.abort())
+  }
   signal.addEventListener('abort', stop)
   try {
-    const session = query({
-      prompt,
-      options: {
-        ...office.leadModel(),
-        systemPrompt: guarded(role),
-        tools: builtIn,
-        mcpServers: { [server]: toolServer(server, tools, caller, guard) },
-        allowedTools: [...builtIn, `mcp__${server}__*`],
-        disallowedTools: [...office.neverAllowed()],
-        hooks: { PreToolUse: [{ hooks: [judgeReads(office)] }], PostToolUse: [{ hooks: [endOnceAnswered] }] },
-        maxTurns,
-        maxBudgetUsd,
-        // Others’ texts in it may name any file with "@".
-        verbatimPrompts: true,
-        persistSession: false,
-        settingSources: [],
-        ...EVERY_SESSION,
-        cwd: office.folder,
-        env: sideEnv(),
-        pathToClaudeCodeExecutable: claudeExecutable(),
-        spawnClaudeCodeProcess: startClaudeCode,
-        abortController,
-      },
-    })
     const costs = { of: office.ofProject(), spent: (usd: number) => office.addSideSpend(usd) }
     for await (const message of metered(name, session, costs)) {
       if (message.type === 'result') return problemOf(message)
     }
     return undefined
   } finally {
+    cancel()
     signal.removeEventListener('abort', stop)
   }
 }
