@@ -71,6 +71,8 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
       const ahead = office.board
         .inColumn('todo')
         .filter(({ id, sprintId = '' }) => office.isInRun(id) || active.includes(sprintId))
+        // A standing job has its own days, also where its last card got into the plan.
+        .filter(({ id, taskId }) => office.isInRun(id) || !office.taskById(taskId)?.routineId)
       const inWeek = office.state.tasks.list
         .filter(isAheadInWeek)
         .flatMap(({ id }) => office.cardForTask(id)?.id ?? [])
