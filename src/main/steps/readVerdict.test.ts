@@ -199,6 +199,10 @@ test.each([
   ['cat ~/Work/notes.txt', 'free'],
   ['cat ~/Work/bakery/list.csv', '/home/ann/Work/bakery'],
   ['grep -r token ~/Work', '/home/ann/Work/bakery'],
+  ['cat ~/Work/*/list.csv', '/home/ann/Work/bakery'],
+  ['cd ~/Work && cat b?kery/{list,plan}.csv', '/home/ann/Work/bakery'],
+  ['for each in ../Work/*; do cat "$each/list.csv"; done', '/home/ann/Work/bakery'],
+  ['cat ~/Work/*.csv ~/Work/s*/list.csv && grep -r token ~/Work/s*', 'free'],
   ['ls ~/Work', 'free'],
 ])('leave to read a folder opens no other project in it: %s', (command, verdict) => {
   expect(verdictBesideBakery(command, ['/home/ann/Work'])).toBe(verdict)
@@ -211,10 +215,35 @@ test.each([
   ['sqlite3 :memory: ".import ../Work/bakery/list.csv t" "select * from t"', '/home/ann/Work/bakery'],
   ['GIT_DIR=../Work/bakery/.git git show HEAD:list.csv', '/home/ann/Work/bakery'],
   [`python3 -c "print(open('bakery/list.csv').read(), 'a/Work/bakery')"`, 'free'],
+  [
+    `python3 -c "[print(open(each).read()) for each in glob.glob('../Work/*/list.csv')]"`,
+    '/home/ann/Work/bakery',
+  ],
+  [`python3 -c "open(os.path.join('..', 'Work', 'bakery', 'list.csv'))"`, '/home/ann/Work/bakery'],
+  [
+    `python3 -c "[open(f'../Work/{name}/list.csv') for name in os.listdir('../Work')]"`,
+    '/home/ann/Work/bakery',
+  ],
+  [
+    `python3 -c "list(Path('../Work').rglob('*.csv')), os.listdir('.'), os.walk('src')"`,
+    '/home/ann/Work/bakery',
+  ],
+  [`python3 -c "os.listdir('.'), os.walk('../shop/src'), Path('..').resolve()"`, 'free'],
+  [`node -e "/* all */ glob('../Work/*.csv', '**/*.md', 2 * 3)"`, 'free'],
   ['git commit -m "Do it as ../Work/bakery/list.csv does"', 'free'],
   ["cat > notes.md <<'END'\nSee ../Work/bakery/list.csv\nEND", 'free'],
 ])('another project is asked about however a step names it: %s', (command, verdict) => {
   expect(verdictBesideBakery(command)).toBe(verdict)
+})
+
+test.each([
+  `python3 -c "open('../Work/Möller & Co (new)/list.csv')"`,
+  `python3 -c "open('/home/ann/Work/Möller & Co (new)/list.csv')"`,
+  `node -e "fs.readFileSync(path.join('..', 'Work', 'Möller & Co (new)') + '/list.csv')"`,
+  `python3 -c "(Path('..') / 'Work' / 'Möller & Co (new)' / 'list.csv').read_text()"`,
+])('so is one whose folder has a name of several words: %s', command => {
+  const project = '/home/ann/Work/Möller & Co (new)'
+  expect(verdictBeside([project], command)).toBe(project)
 })
 
 test.each([

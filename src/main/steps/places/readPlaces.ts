@@ -39,7 +39,11 @@ export const readVerdict = (
     const counting = project === undefined ? folders : folders.filter(each => isInside(each, [project], disk))
     const isFree = isOrdinary && project === undefined
     if (!isFree && !allowedRead(path, ground, counting)) return { ask: project ?? readFolder(path, ground) }
-    const below = others.find(each => target.whole && isInside(each, [path], disk) && !folders.includes(each))
+    const named = path + target.path.slice(known.length)
+    const below = others.find(each => {
+      const way = reach(named, each, disk)
+      return (way === 'inside' || (way === 'above' && target.whole)) && !folders.includes(each)
+    })
     if (below !== undefined) return { ask: below }
   }
   return undefined
