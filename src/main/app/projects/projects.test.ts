@@ -456,6 +456,26 @@ describe('changing', () => {
     expect(names()).toEqual(['Website'])
   })
 
+  test('a new folder where a removed project was deleted gets nothing of it, but one from a backup does', async ({
+    skip,
+  }) => {
+    skip(!folderMark(root), "This disk doesn't say when a folder was made.")
+    const id = await add('site', 'Baker')
+    offices.get(id)?.saveCard({ title: 'Offer to the baker' })
+    await ask('project:remove', id)
+    flushSaves()
+    cpSync(join(root, 'site'), join(root, 'backup'), { recursive: true })
+    rmSync(join(root, 'site'), { recursive: true })
+    mkdirSync(join(root, 'site'))
+    const next = await add('site')
+    expect([next === id, names()]).toEqual([false, ['site']])
+
+    await ask('project:remove', next)
+    rmSync(join(root, 'site'), { recursive: true })
+    cpSync(join(root, 'backup'), join(root, 'site'), { recursive: true })
+    expect(await add('site')).toBe(id)
+  })
+
   test('a removed project comes back to its team, unless another folder is linked there by then', async () => {
     const share = { teamId: 'team', remoteId: 'shared', teamName: 'Bakery' }
     const [site, shop] = [await add('site'), await add('shop')]

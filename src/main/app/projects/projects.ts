@@ -1,7 +1,8 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
 import { existsSync, readdirSync } from 'node:fs'
 import { access } from 'node:fs/promises'
-import { basename, dirname, relative, resolve, sep } from 'node:path'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { grouped } from '../../../shared/basics/lists'
@@ -13,7 +14,7 @@ import { isWithin, realPath } from '../../files/isWithin'
 import { folderMark, foldersIn, isInPlace, renamedAbove } from '../../files/projectPlace'
 import { takeTrustAlong } from '../../files/project/folderTrust'
 import { readSettings } from '../../files/project/projectSettings'
-import { holdsOthersWork, holdsWorkOf, workKept } from '../../files/project/whoseWork'
+import { holdsOthersWork, holdsWorkOf, isCloneOf, workKept } from '../../files/project/whoseWork'
 import { readJson, saveSoon, writeJson } from '../../files/store'
 import { send } from '../send'
 import { app, offices } from '../state'
@@ -182,17 +183,28 @@ export const projectMovedTo = (folder: string): Project | undefined => {
  */
 export const formerProjectAt = (folder: string): Project | undefined => {
   const ids = new Set(app.projects.map(({ id }) => id))
-  const unlisted = [...missingProjects, ...removedProjects()].filter(({ id }) => !ids.has(id))
-  const there = unlisted.filter(project => !isAnothersNow(project))
+  const unlisted = [...missingProjects, ...removedProjects().toReversed()].filter(({ id }) => !ids.has(id))
+  const there = unlisted.filter(isAt(folder)).filter(project => !isAnothersNow(project) && !isAnew(project))
   const former =
-    findAt(there.filter(isBack), folder) ??
-    findAt(there, folder) ??
+    there.find(isBack) ??
+    there.find(({ id }) => holdsWorkOf(folder, workKept(stateFile(id)))) ??
+    there[0] ??
     findMoved(unlisted, folder) ??
     findCarried(unlisted, folder)
   const isLinked = app.projects.some(({ share }) => share && share.remoteId === former?.share?.remoteId)
   // Of two projects with one shared copy, each would take the other's changes for its own.
   return former && isLinked ? { ...former, share: undefined } : former
 }
+
+/**
+ * Whether a removed project's folder was deleted, and there is a new one in its place: of a client who has left, nobody who
+ * begins anew there may hear. What a backup or a clone has brought back is the project's.
+ */
+const isAnew = (project: Project): boolean =>
+  !missingProjects.includes(project) &&
+  !isBack(project) &&
+  !existsSync(join(project.folder, DATA_FOLDER)) &&
+  !isCloneOf(project.folder, workKept(stateFile(project.id)))
 
 /** Keeps what a project was. Should its folder be added again, it is the same one, with its chats and tasks. */
 export const rememberRemoved = (project: Project): void => {
@@ -211,9 +223,12 @@ export const otherFolders = (projectId: string): readonly string[] =>
 const removedProjects = (): readonly Project[] =>
   readJson<readonly unknown[]>(removedProjectsFile(), []).filter(isProject)
 
-const findAt = (projects: readonly Project[], folder: string): Project | undefined => {
+const findAt = (projects: readonly Project[], folder: string): Project | undefined =>
+  projects.find(isAt(folder))
+
+const isAt = (folder: string): ((project: Project) => boolean) => {
   const place = realPath(folder) ?? resolve(folder)
-  return projects.find(project => (realPath(project.folder) ?? resolve(project.folder)) === place)
+  return project => (realPath(project.folder) ?? resolve(project.folder)) === place
 }
 
 const findMoved = (projects: readonly Project[], folder: string): Project | undefined => {

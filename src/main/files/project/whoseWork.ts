@@ -25,23 +25,25 @@ export const workKept = (stateFile: string): Work => {
   return { cards: cardsIn(boardCopy(stateFile)), places }
 }
 
-/**
- * Whether a folder has a board with none of the project's cards, or without one, the clone of another repository. One that
- * has moved to another server keeps its name.
- */
+/** Whether a folder has a board with none of the project's cards, or without one, the clone of another repository. */
 export const holdsOthersWork = (folder: string, own: Work): boolean => {
   const cards = cardsIn(boardPath(folder))
   if (cards.length && own.cards.length) {
     const known = new Set(own.cards)
     return !cards.some(id => known.has(id))
   }
+  return isCloneOf(folder, own) === false
+}
+
+/**
+ * Whether a folder is a clone of the project's repository; nothing where one of them has no other place. A repository that
+ * has moved to another server keeps its name.
+ */
+export const isCloneOf = (folder: string, { places }: Work): boolean | undefined => {
   const names = remoteAddresses(folder).flatMap(address => nameIn(repositoryPlace(address)))
-  const ownNames = own.places.flatMap(nameIn)
-  return (
-    names.length > 0 &&
-    ownNames.length > 0 &&
-    !names.some(name => ownNames.some(each => sameName(each, name)))
-  )
+  const ownNames = places.flatMap(nameIn)
+  if (!names.length || !ownNames.length) return undefined
+  return names.some(name => ownNames.some(each => sameName(each, name)))
 }
 
 /** Whether a folder has some of the project's cards on its board. */
