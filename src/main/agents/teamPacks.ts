@@ -13,6 +13,7 @@ import { messageOf } from '../../shared/basics/messageOf'
 import type { BoardCard } from '../../shared/board/board'
 import type { AgentPatch } from '../../shared/channels/agents'
 import type { NewAgent } from '../../shared/channels/team'
+import { withoutAnswers } from '../../shared/focused/ownerTold'
 import { changeFrontmatter, parseFrontmatter } from '../files/frontmatter'
 import { errorCode, replaceFile } from '../files/replaceFile'
 import { type ProgramStart, unzipCommand, zipCommand } from '../runtimes/platform'
@@ -50,7 +51,7 @@ export const exportTeam = (
     await mkdir(join(scratch, 'agents'))
     for (const { file, source, instructions } of team) {
       const keys = { ...source.values, name: source.text('name') }
-      await writeFile(join(scratch, file), changeFrontmatter('', keys, `\n${instructions}\n`))
+      await writeFile(join(scratch, file), changeFrontmatter('', keys, `\n${withoutAnswers(instructions)}\n`))
     }
     const manifest: TeamPackManifest = {
       format: 1,
@@ -131,7 +132,7 @@ const specialistIn = (file: string): Specialist | undefined => {
       cutText(text(key)?.trim() ?? '', length) || undefined
     const name = cut('name', 60) ?? cutText(basename(file, '.md'), 60)
     return {
-      agent: { name, role: cut('role', 200) ?? '', instructions: body.trim() },
+      agent: { name, role: cut('role', 200) ?? '', instructions: withoutAnswers(body).trim() },
       kept: {
         icon: cut('icon', 40),
         color: /^#[\da-f]{3,8}$/i.exec(text('color') ?? '')?.[0],

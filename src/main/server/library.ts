@@ -4,6 +4,7 @@ import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { singleSpaced } from '../../shared/basics/words'
 import type { LibraryLink } from '../../shared/channels/agents'
+import { withoutAnswers } from '../../shared/focused/ownerTold'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
 import type { LibraryAgent, LibraryFields } from '../../shared/server/teamServer'
 import { db, fail, isSignInKept, me, type User } from './client'
@@ -140,7 +141,7 @@ const timeOf = ({ updated_at: time }: Pick<Row, 'updated_at'>): Timestamp => Dat
 const agentOf = (row: Row): SharedAgent => ({
   name: oneLine(row.name),
   role: oneLine(row.role ?? ''),
-  instructions: row.instructions ?? '',
+  instructions: withoutAnswers(row.instructions ?? ''),
   icon: row.icon && row.icon.length <= LONGEST_ICON ? row.icon : undefined,
   color: row.color && /^#?\w+$/.test(row.color) ? row.color : undefined,
   model: row.model || undefined,
@@ -157,7 +158,7 @@ const rowOf = (teamId: string, userId: string, agent: SharedAgent) => ({
   team_id: teamId,
   name: soundText(agent.name),
   role: soundText(agent.role),
-  instructions: soundText(agent.instructions),
+  instructions: soundText(withoutAnswers(agent.instructions)),
   icon: agent.icon ?? null,
   color: agent.color ?? null,
   model: agent.model ?? null,

@@ -1,6 +1,6 @@
 /** The section of a hire's own instructions that keeps what it was told when it got started: one line an answer. */
 import type { StartItem } from '../agents/agents'
-import { singleSpaced } from '../basics/words'
+import { paragraphs, singleSpaced } from '../basics/words'
 
 export const ANSWERS_HEAD = '## What the owner told you'
 
@@ -20,6 +20,21 @@ export const withAnswer = (
     .map(part => part.trim())
     .filter(Boolean)
     .join('\n\n')
+}
+
+/** An agent's instructions as another business gets them: what it was told is about its own. */
+export const withoutAnswers = (instructions: string): string => {
+  if (!instructions.includes(ANSWERS_HEAD)) return instructions
+  const { before, after } = partsOf(instructions)
+  return paragraphs(before.join('\n').trim(), after.join('\n').trim())
+}
+
+/** Another version of an agent's instructions, with what it was told by `own` ones. */
+export const withAnswersOf = (own: string, instructions: string): string => {
+  const told = ownerToldIn(own)
+  return told
+    ? paragraphs(withoutAnswers(instructions).trim(), ANSWERS_HEAD, told)
+    : withoutAnswers(instructions)
 }
 
 /** Whether a line holds a row's answer. One that begins with a longer row's text is that row's. */

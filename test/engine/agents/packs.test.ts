@@ -26,7 +26,10 @@ describe.runIf(hasPrograms('zip', 'unzip'))('a team pack', () => {
   test('takes the specialists to another project, beside those of the same name', async () => {
     const from = await folderWith({
       '.halvo/agents/lead.md': agent('name: Lead\norchestrator: true'),
-      '.halvo/agents/ada.md': agent('name: Ada\nrole: Cook\ncolor: "#1a2B3c"\nmodel: opus', 'Cook well.'),
+      '.halvo/agents/ada.md': agent(
+        'name: Ada\nrole: Cook\ncolor: "#1a2B3c"\nmodel: opus',
+        'Cook well.\n\n## What the owner told you\n\n- Who pays late? The baker',
+      ),
     })
     const shelf = await folderWith({ 'team1.zip': 'Another file' })
     const pack = join(shelf, 'team[1].zip')

@@ -192,3 +192,23 @@ it.runIf(hasKeyring)('says why an entry can’t be had or removed', async () => 
   await expect(ask('library:add', 'shop', id)).rejects.toThrow("That agent isn't in the library any more.")
   await ask('library:remove', id)
 })
+
+it.runIf(hasKeyring)(
+  'shares nothing that an agent was told about its own business, and takes none of it away',
+  async () => {
+    const told = '## What the owner told you\n\n- Who pays late? The baker'
+    const id = writeAgent(folder, { name: 'Ada', role: 'Clerk', instructions: `Keep the books.\n\n${told}` })
+    await ask('library:publish', 'shop', id, team)
+    const [entry] = await ask('library:list', team)
+    expect(entry?.instructions).toBe('Keep the books.')
+
+    // An earlier version shared it.
+    const theirs = 'Keep them well.\n\n## What the owner told you\n\n- Who pays late? The florist'
+    const written = ana.db.from('team_agents').update({ instructions: theirs }).eq('id', entry?.id)
+    done(await written.select('id').single())
+    const kept = `Keep them well.\n\n${told}`
+    expect(await updates()).toMatchObject([{ theirs: { instructions: kept } }])
+    await ask('library:update', 'shop', id, true)
+    expect(agentFileById(folder, id)?.instructions).toBe(kept)
+  },
+)

@@ -2,6 +2,7 @@
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { ADVANCED_ONLY_NOTICE } from '../../../shared/app/view'
 import type { AgentFile } from '../../../shared/channels/agents'
+import { withAnswersOf } from '../../../shared/focused/ownerTold'
 import type { LibraryFields, LibraryUpdate } from '../../../shared/server/teamServer'
 import { agentFileById, readAgentFiles, updateAgentFile } from '../../agents/agentFiles'
 import { appView } from '../../basics/appView'
@@ -79,7 +80,9 @@ const offersOf = async (projectId: string): Promise<readonly Offer[]> => {
   // The files are read again: much may have happened to them while the server answered.
   return readAgentFiles(folder).flatMap(file => {
     const entry = file.library && entries.get(file.library.id)
-    return entry && file.library && entry.updatedAt > file.library.version ? { file, entry } : []
+    if (!entry || !file.library || entry.updatedAt <= file.library.version) return []
+    const instructions = withAnswersOf(file.instructions, entry.agent.instructions)
+    return { file, entry: { ...entry, agent: { ...entry.agent, instructions } } }
   })
 }
 
