@@ -15,7 +15,8 @@ import { rememberMode } from '../files/project/folderTrust'
 import { isInPlace } from '../files/projectPlace'
 import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
 import { deleteText } from '../files/project/ownTexts'
-import { type Ask, askAgentDraft } from '../office/turns/oneShotCalls'
+import { askAgentDraft } from '../office/turns/oneShotCalls'
+import { askFor } from './askFor'
 import { handle } from './channels'
 
 export const registerAgentFiles = (): void => {
@@ -61,7 +62,7 @@ export const registerAgentFiles = (): void => {
 
   handle('agent:draft', (projectId, sketch) => {
     const folder = folderOf(projectId)
-    return draftAgent(sketch, draftContext(folder, readAgentFiles(folder)), askFor(projectId))
+    return draftAgent(sketch, draftContext(folder, readAgentFiles(folder)), askFor(askAgentDraft, projectId))
   })
 
   handle('agent:change', (projectId, agentId, instructions, change) => {
@@ -72,7 +73,7 @@ export const registerAgentFiles = (): void => {
       change,
       agentFile(projectId, agentId),
       draftContext(folder, others),
-      askFor(projectId),
+      askFor(askAgentDraft, projectId),
     )
   })
 
@@ -91,8 +92,6 @@ export const registerAgentFiles = (): void => {
 
 /** What only the Advanced view changes in an agent's file. */
 const ADVANCED_KEYS = ['instructions', 'model', 'permissionMode'] as const
-
-const askFor = (projectId: string): Ask => offices.get(projectId)?.onSide(askAgentDraft) ?? askAgentDraft
 
 const fileToDelete = (projectId: string, agentId: string): string => {
   const { name, path, orchestrator, builtIn } = agentFile(projectId, agentId)

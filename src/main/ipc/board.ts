@@ -7,6 +7,7 @@ import { officeOf, offices } from '../app/state'
 import { searchFiles } from '../files/projectFiles'
 import { todoCard } from '../office/board/cardPatch'
 import { askNewCard, askRewrite } from '../office/turns/oneShotCalls'
+import { askFor } from './askFor'
 import { handle } from './channels'
 
 /** How many of a project's files the outline for a new card is made from. */
@@ -15,18 +16,16 @@ const MOST_FILES = 5000
 export const registerBoard = (): void => {
   handle('standup:get', currentStandup)
   handle('standup:generate', generateStandup)
-  handle('brief:rewrite', (brief, instruction) => rewriteBrief(brief, instruction, askRewrite))
+  handle('brief:rewrite', (brief, instruction, projectId) =>
+    rewriteBrief(brief, instruction, askFor(askRewrite, projectId)),
+  )
   handle(
     'todo:create',
     (projectId, note, summary, target) => officeOf(projectId).addTodo(todoCard(summary, note), target).id,
   )
   handle('brief:generate', async (description, projectId) => {
     const paths = projectId ? await searchFiles(folderOf(projectId), '', MOST_FILES) : []
-    return generateBrief(
-      description,
-      paths,
-      (projectId && offices.get(projectId)?.onSide(askNewCard)) || askNewCard,
-    )
+    return generateBrief(description, paths, askFor(askNewCard, projectId))
   })
   handle('board:consolidate', projectId => offices.get(projectId)?.consolidateBoard() ?? [])
   handle(

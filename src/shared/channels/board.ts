@@ -63,8 +63,8 @@ export type BoardRequests = {
   'standup:get': () => Standup
   'standup:generate': () => Standup & { readonly at: Timestamp }
 
-  /** Has a model change a brief as told, and gives the new one. */
-  'brief:rewrite': (brief: string, change: string) => string
+  /** Has a model change a brief as told, and gives the new one. The project pays for it. */
+  'brief:rewrite': (brief: string, change: string, projectId?: string) => string
   /** With a project, the model knows its files. */
   'brief:generate': (description: string, projectId?: string) => GeneratedCard
   /** Makes a card of a note and what a model made of it; answers with the card's id. */

@@ -162,6 +162,8 @@ test(
     await chat.typeInto('Describe a change', 'Shorter')
     await chat.keys('Enter')
     await chat.sees('The rewrite lost a section')
+    const paid = await page.evaluate(id => app.costRecords(id), (await office()).projectId)
+    expect(paid.records.map(({ what }) => what)).toContain('rewrite')
 
     // A section that no longer fits is emptied, and the others count all the same.
     await chat.typeInto('Done when', '')

@@ -1,4 +1,5 @@
-import { useRef, useState } from 'react'
+import { useContext, useRef, useState } from 'react'
+import { OfficeContext } from '../../app/officeContext'
 import { api } from '../../app/state/api'
 import { useStable } from '../../app/state/stable'
 import { useAttempt } from '../../settings/useAttempt'
@@ -16,6 +17,7 @@ type ChangeWithAIProps = {
 
 /** Has a model rewrite a text as the person describes. Each rewrite can be taken back. */
 export const ChangeWithAI = ({ text, onText, check }: ChangeWithAIProps) => {
+  const { projectId } = useContext(OfficeContext)
   const input = useRef<HTMLInputElement>(null)
   const [instruction, setInstruction] = useState('')
   const [earlier, setEarlier] = useState<readonly string[]>([])
@@ -32,7 +34,8 @@ export const ChangeWithAI = ({ text, onText, check }: ChangeWithAIProps) => {
     setInstruction('')
   })
   const rewrite = (): void => {
-    if (canSend) void attempt('Rewriting…', async () => take(await api.rewriteBrief(text, instruction)))
+    if (canSend)
+      void attempt('Rewriting…', async () => take(await api.rewriteBrief(text, instruction, projectId)))
   }
   const undo = (): void => {
     onText(earlier.at(-1) ?? text)
