@@ -13,7 +13,7 @@ export const confirmRemoveProject = async ({ id, name }: Project): Promise<boole
   const busy = offices[id]?.agents.filter(({ status }) => status !== 'idle').map(agent => agent.name) ?? []
   const stays =
     viewOf(await api.getSettings()) === 'simple'
-      ? `Its files stay on this ${SYSTEM.computer}. To have it back, turn on “Show advanced tools” in Settings, and make a new project of its folder.`
+      ? `Its files and chats stay on this ${SYSTEM.computer}. To have it back, turn on “Show advanced tools” in Settings, and make a new project of its folder.`
       : 'Its folder and team files stay on disk.'
   const text = busy.length ? `${andList(busy)} ${isAre(busy)} at work there, and will stop. ${stays}` : stays
   if (!(await askFirst({ question, text, deed: 'Remove', danger: true }))) return false

@@ -162,17 +162,22 @@ test.each([
     ])
 })
 
-test('what an agent learned of the person is kept only if they say so', async () => {
-  const offer = (value: string, more = {}) =>
-    message({ kind: 'profile_offer', field: 'expertise', value, ...more })
-  const { page, actions } = await openWindow({
-    messages: { lead: [offer('Bread', { resolved: 'saved' }), offer('Cakes')] },
-  })
-  const { press, sees, textsOf } = screenOf(page)
-  await sees('Save “Cakes” to what you know?')
-  expect(await textsOf('.ask .muted')).toEqual(['Saved to About me.'])
-  await press('Save')
-  await expect
-    .poll(() => actions)
-    .toMatchObject([{ type: 'profile_offer_decide', agentId: 'lead', save: true }])
-})
+test.each([
+  ['developer', 'Saved to About me.', 'in every project'],
+  ['simple', 'Saved to You, in Settings.', 'in every business'],
+] as const)(
+  'in the %s view, what an agent learned is kept only if the person says so',
+  async (view, ...told) => {
+    const offer = (value: string, more = {}) =>
+      message({ kind: 'profile_offer', field: 'expertise', value, ...more })
+    const lead = [offer('Bread', { resolved: 'saved' }), offer('Cakes')]
+    const { page, actions } = await openWindow({ messages: { lead } }, { view })
+    const { press, sees, textsOf } = screenOf(page)
+    await sees('Save “Cakes” to what you know?')
+    expect(await textsOf('.ask .muted')).toEqual(told.map(text => expect.stringContaining(text)))
+    await press('Save')
+    await expect
+      .poll(() => actions)
+      .toMatchObject([{ type: 'profile_offer_decide', agentId: 'lead', save: true }])
+  },
+)
