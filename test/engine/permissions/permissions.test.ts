@@ -268,20 +268,28 @@ test('a yes to one folder doesn’t open another that the same step reads', asyn
   expect(outputs(opened)).toEqual([expect.stringContaining("didn't allow reading files in /var/right.")])
 })
 
-test('another project is asked about when a program names it, and a yes is kept', async () => {
+test('each other project that a program names is asked about, and a yes is kept', async () => {
   const model = await scriptedModel()
-  const files = { 'README.md': '', 'report.js': "console.log('/var/bakery/list.csv'.length)" }
-  const opened = await openOffice(await temporaryProject({ files }), { otherProjects: () => ['/var/bakery'] })
+  const report = "console.log('/var/bakery/list.csv'.length) // As '/var/florist/list.csv' has it."
+  const project = await temporaryProject({ files: { 'README.md': '', 'report.js': report } })
+  const opened = await openOffice(project, { otherProjects: () => ['/var/bakery', '/var/florist'] })
   const run = tool('Bash', { command: 'node report.js' })
   model.replies(run, run, run, 'Done.')
   say(opened, 'Report')
-  for (const allow of [false, true]) {
+  for (const [name, allow] of [
+    ['bakery', false],
+    ['bakery', true],
+    ['florist', false],
+    ['florist', true],
+  ] as const) {
     const [question] = await asked(opened)
-    expect(question).toMatchObject({ risk: 'read', target: '/var/bakery', isOtherProject: true })
+    expect(question).toMatchObject({ risk: 'read', target: `/var/${name}`, isOtherProject: true })
     answer(opened, question, { allow })
   }
   await idle(opened)
-  expect(outputs(opened)).toEqual([expect.stringContaining("didn't allow reading files"), '20', '20'])
+  const refused = (name: string): unknown =>
+    expect.stringContaining(`didn't allow reading files in /var/${name}.`)
+  expect(outputs(opened)).toEqual([refused('bakery'), refused('florist'), '20'])
 })
 
 test('agents share a question about a folder, but not that one of them was stopped', async () => {

@@ -25,6 +25,7 @@ import { isConnectionsFile } from '../../steps/connectionsFile'
 import { wholePath } from '../../steps/places/places'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
 import { REFUSED_MESSAGE } from '../../steps/places/privatePlaces'
+import type { ReadVerdict } from '../../steps/places/readPlaces'
 import { RUNS_NEW } from '../../steps/lineFiles'
 import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
 import type { StepScene } from '../../steps/scene'
@@ -222,10 +223,22 @@ const appFiles: Check = (office, _, { tool, input }, { scene }) =>
   office.readsAppFiles(tool, input, scene) ? refuseToRead(scene, PROTECTED_MESSAGE) : undefined
 
 /** So are the owner's private stores; about each other folder outside the business the owner is asked. */
-const reads: Check = async (office, agent, { tool, input, ...options }, judgement) => {
+const reads: Check = (office, agent, step, judgement) =>
+  readsOnlyAllowed(office, agent, step, judgement, () =>
+    office.readCheck(step.tool, step.input, judgement.scene),
+  )
+
+/** Has the owner asked about one folder after another that stands in the way of a step, as a look at it says. */
+const readsOnlyAllowed = async (
+  office: Office,
+  agent: LiveAgent,
+  { tool, input, ...options }: Step,
+  judgement: Judgement,
+  look: () => ReadVerdict | undefined,
+): Promise<Verdict | undefined> => {
   const passed = new Set<string>()
   for (;;) {
-    const verdict = office.readCheck(tool, input, judgement.scene)
+    const verdict = look()
     if (!verdict) return undefined
     if ('refused' in verdict) return refuseToRead(judgement.scene, REFUSED_MESSAGE)
     const folder = verdict.ask
@@ -275,16 +288,12 @@ const NO_STASHES =
   "Nothing was stashed or taken back: all checkouts of this repository share one list of stashes, so this would mix your work with the user's and other agents'. Commit on your branch instead. To see how things were before, run `git switch --detach` with an earlier commit, and then go back to your branch. It lands as one commit, however many you make."
 
 /** What a command may not read, a program may not read for it. That takes the programs' text, so it comes late. */
-const programs: Check = async (office, agent, { tool, input, ...options }, judgement) => {
-  const { scene } = judgement
-  if (office.programReadsPrivate(agent, input, scene)) return refuse(REFUSED_MESSAGE)
-  const verdict = office.programReadCheck(input, scene)
-  if (!verdict) return undefined
-  if ('refused' in verdict) return refuse(REFUSED_MESSAGE)
-  return (await office.readAllowed(agent, tool, input, verdict.ask, options))
-    ? undefined
-    : refuseFolder(verdict.ask, judgement)
-}
+const programs: Check = (office, agent, step, judgement) =>
+  office.programReadsPrivate(agent, step.input, judgement.scene)
+    ? refuse(REFUSED_MESSAGE)
+    : readsOnlyAllowed(office, agent, step, judgement, () =>
+        office.programReadCheck(step.input, judgement.scene),
+      )
 
 const sites: Check = async (office, agent, { tool, input, ...options }, { scene, turn }) => {
   const host = urlHost(tool, input)
