@@ -77,8 +77,10 @@ export const othersInstructions = (folder: string, others: readonly string[]): r
 /** A submodule's history lies with that of the repository around it, and counts as a part of it. */
 const areOneRepository = (around: string, within: string): boolean => {
   const [outer, inner] = [around, within].map(folder => repositoryOf(folder))
-  const isPart = inner?.places.some(place => outer?.places.some(each => isWithin(each, place)))
-  return outer?.top === inner?.top || isPart === true
+  if (!outer || !inner) return false
+  return (
+    outer.top === inner.top || inner.places.some(place => outer.places.some(each => isWithin(each, place)))
+  )
 }
 
 /** A folder and those above it, up to the top. */

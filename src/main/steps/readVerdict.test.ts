@@ -15,6 +15,7 @@ const FILES = [
   '/home/ann/Library/Application Support/Notes/a.txt',
   '/home/ann/Documents/Bank statements/may.pdf',
   '/home/ann/Downloads/list.csv',
+  '/home/ann/shop/.git/HEAD',
   '/home/ann/shop/src/a.ts',
   '/home/ann/Work/site/.git/HEAD',
   '/home/ann/Work/bakery/list.csv',
@@ -258,6 +259,21 @@ test.each([
   const others = ['/home/ann/shop/partners/florist', '/home/ann/shop/apps/till']
   expect(verdictBeside(others, command)).toBe(verdict)
   if (verdict !== 'free') expect(verdictBeside(others, command, [verdict])).toBe('free')
+})
+
+test("another client's project in a folder without a repository is asked about, too", () => {
+  const known = {
+    trusts: () => false,
+    ownServers: new Set<string>(),
+    otherProjects: ['/home/ann/Work/bakery'],
+  }
+  const person = { home: '/home/ann', user: 'ann', files: madeUpFiles(FILES, LINKS) }
+  const scene = sceneForStep(['/home/ann/Work'], known, person)
+  const verdicts = ['cat bakery/list.csv', 'cat site/list.csv'].map(command =>
+    readVerdict(readTargets('Bash', { command }, scene), scene, []),
+  )
+  expect(verdicts).toEqual([{ ask: '/home/ann/Work/bakery' }, undefined])
+  expect(staysInside('bakery/list.csv', scene)).toBe(false)
 })
 
 test("another client's project in the folder is none of what agents may change", () => {

@@ -69,6 +69,14 @@ test("a project that lies within another one's folder doesn't get the instructio
   const ofFlorist = await sent(await openOffice({ folder: within }, { otherProjects: () => [around] }))
   expect(ofFlorist).toContain('the florist.')
   expect(ofFlorist).not.toContain('the bakery')
+  // Nor do spreadsheets in folders without a repository.
+  const [group, branch] = ['Group', 'Group/Branch'].map(name => join(dirname(around), name))
+  if (!group || !branch) return
+  write(join(group, 'CLAUDE.md'), 'The client is the whole group.')
+  write(join(branch, 'CLAUDE.md'), 'The client is the branch.')
+  const ofBranch = await sent(await openOffice({ folder: branch }, { otherProjects: () => [group] }))
+  expect(ofBranch).toContain('the branch.')
+  expect(ofBranch).not.toContain('the whole group.')
   // Folders of one repository belong together.
   const ofShop = await sent(
     await openOffice({ folder: join(around, 'shop') }, { otherProjects: () => [around] }),

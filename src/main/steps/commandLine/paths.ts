@@ -59,6 +59,12 @@ export const isInside = (path: string, places: readonly string[], { ignoresCase 
       : path.startsWith(place)
   })
 
+/** A path and the folders above it, the nearest first. */
+export const above = (path: string): readonly string[] => {
+  const parts = path.split('/')
+  return parts.map((_, at) => parts.slice(0, parts.length - at).join('/')).filter(Boolean)
+}
+
 /** Where a "cd" with these arguments leads. It stays when that can't be told before the line runs. */
 export const cdTarget = (place: ShellPlace, args: readonly string[]): string => {
   const { folder, home } = place

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os'
 import { claudeProjects, isNameOf } from '../../files/claudeFolders'
-import { isInside, resolvePath, type ShellPlace } from '../commandLine/paths'
+import { above, isInside, resolvePath, type ShellPlace } from '../commandLine/paths'
 import type { Disk } from './disk'
 
 /** The folders that each path of a step is compared with. All are whole paths. */
@@ -19,7 +19,7 @@ export type KnownPlaces = {
   readonly homes: readonly string[]
   /** The person's other projects. */
   readonly otherProjects: readonly string[]
-  /** Those of them in the working folders that have a history of their own: a client's folder may lie in another client's. */
+  /** Those of them in the working folders that are no part of the same repository: a client's folder may lie in another client's. */
   readonly othersWithin: readonly string[]
   /** Where Claude Code keeps what was said and read in each project, and the part of it that is this project's. */
   readonly conversations: readonly string[]
@@ -45,8 +45,7 @@ export const knownPlaces = (
   return {
     own,
     otherProjects: others,
-    // That of a submodule or a further checkout lies with the repository's.
-    othersWithin: others.filter(each => isInside(each, own, disk) && disk.exists(`${each}/.git/HEAD`)),
+    othersWithin: others.filter(each => isInside(each, own, disk) && !isPartOfRepository(each, disk)),
     conversations,
     isOwnConversation: name => own.some(root => isNameOf(root, name)),
     writable,
@@ -57,6 +56,10 @@ export const knownPlaces = (
     homes: byAllNames([home]),
   }
 }
+
+/** Whether a folder belongs to a repository around it. The history of a submodule or a further checkout lies with that one's. */
+const isPartOfRepository = (folder: string, { exists }: Disk): boolean =>
+  !exists(`${folder}/.git/HEAD`) && above(folder).some(each => exists(`${each}/.git`))
 
 /** The folders for temporary files. */
 const SCRATCH = [tmpdir(), '/tmp', '/private/tmp', '/var/folders']

@@ -1,6 +1,6 @@
 /** Which places agents may read: freely, once the person allowed it, or never. */
 import { dirname } from 'node:path'
-import { isInside, resolvePath } from '../commandLine/paths'
+import { above, isInside, resolvePath } from '../commandLine/paths'
 import { knownPart, reach } from '../commandLine/reach'
 import { ENVIRONMENT, REFUSED } from './privatePlaces'
 import type { Ground } from '../scene'
@@ -111,12 +111,6 @@ export const isToolPlace = (path: string, { places, disk }: Ground): boolean =>
 
 const PACKAGES =
   /(?:^|[\\/])(?:node_modules|site-packages|dist-packages|\.venv|venv|__pypackages__|vendor[\\/]bundle)(?:[\\/]|$)/
-
-/** A path and the folders above it, the nearest first. */
-const above = (path: string): readonly string[] => {
-  const parts = path.split('/')
-  return parts.map((_, at) => parts.slice(0, parts.length - at).join('/')).filter(Boolean)
-}
 
 /** Whether the person allowed reading here. The home folder stands only for the files right in it. */
 const allowedRead = (path: string, ground: Ground, allowed: readonly string[]): boolean => {
