@@ -1,6 +1,6 @@
 /** Bringing the branch on which work lands up to the newest code, before more work begins there. */
 import { unique } from '../../shared/basics/lists'
-import type { LeftBehind } from '../../shared/git/workBranch'
+import { followsBase, type LeftBehind } from '../../shared/git/workBranch'
 import { ensureWorkBranch } from './branches'
 import { lockWorktree } from './checkouts/lock'
 import { formerTips } from './formerTips'
@@ -9,14 +9,14 @@ import { localRef, originRef } from './names'
 import { baseBranch, commitOf, hasBranch, isAncestor } from './repository'
 
 /**
- * Has a work branch take in what others merged into it on origin, and what is new on the base, here and there. Gives what
- * it couldn't take in. The base itself stays where it is, for the person to pull. It waits for landings only where there
+ * Has a work branch take in what others merged into it on origin, and what is new on the base that it follows, here and
+ * there. Gives what it couldn't take in. The base itself stays where it is, for the person to pull. It waits for landings only where there
  * is something to take in.
  */
 export const catchUp = async (folder: string, work: string): Promise<readonly LeftBehind[]> => {
   await ensureWorkBranch(folder, work)
   if (!(await hasBranch(folder, work))) return []
-  const base = await baseBranch(folder)
+  const base = followsBase(work) ? await baseBranch(folder) : undefined
   await fetchNewest(folder, unique([work, base ?? work]))
 
   const hasTheirs = await pushedByOthers(folder, work)

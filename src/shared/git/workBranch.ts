@@ -13,6 +13,12 @@ export const workBranchPlan = (locals: readonly string[], want: string, base?: s
     ? { branch: want, create: false }
     : { branch: want, create: true, from: base && locals.includes(base) ? base : 'HEAD' }
 
+/**
+ * Whether a work branch takes in what is new on the base. The app's own does, which is there to be promoted. Any other is the
+ * person's: a release or what a server runs is kept apart from the base on purpose.
+ */
+export const followsBase = (work: string): boolean => work === DEFAULT_WORK_BRANCH
+
 /** What a work branch couldn't take in of the base. */
 export type LeftBehind = {
   readonly base: string

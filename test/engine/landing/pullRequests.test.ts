@@ -223,6 +223,19 @@ withGitHub('what nobody reviews here waits for a look on GitHub, or for the pers
   expect([shop.cardOf('soup').column, github.pulls.length]).toEqual(['done', 2])
 })
 
+withGitHub('a release gets the work of its cards, and nothing of what is new on the base', async () => {
+  const { shop, github } = await open()
+  await shop.git('branch', 'release/1')
+  await shop.git('push', '-q', 'origin', 'release/1')
+  github.commit('main', { 'next.md': 'Next\n' })
+  for (const landing of ['pr', 'local'] as const) {
+    shop.set({ workBranch: 'release/1', landing })
+    await shop.begin(landing, { [`${landing}.md`]: 'Mended\n' })
+    expect(await shop.inCheckout(landing, 'ls')).not.toContain('next.md')
+  }
+  expect(github.git('log', '--format=%s', 'release/1')).toBe('First commit')
+})
+
 withGitHub(
   'what GitHub had against a card needs nobody any more once GitHub has nothing against it',
   async () => {

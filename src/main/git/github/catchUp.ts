@@ -1,13 +1,14 @@
 import { messageOf } from '../../../shared/basics/messageOf'
-import type { LeftBehind } from '../../../shared/git/workBranch'
+import { followsBase, type LeftBehind } from '../../../shared/git/workBranch'
 import { tryGit } from '../git'
 import { baseRef } from '../names'
 import { baseBranch, isAncestor, root } from '../repository'
 import { gh } from './gh'
 import { fetchBase, homeOf } from './home'
 
-/** Has GitHub merge what is new on the base into a work branch that only changes there. Says what couldn't be. */
+/** Has GitHub merge what is new on the base into a work branch that follows it and only changes there. Says what couldn't be. */
 export const catchUpOnGitHub = async (folder: string, work: string): Promise<readonly LeftBehind[]> => {
+  if (!followsBase(work)) return []
   const top = await root(folder)
   const base = await baseBranch(top)
   const { host, owner, name, remote, fork } = await homeOf(top)
