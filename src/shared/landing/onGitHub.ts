@@ -14,6 +14,8 @@ export type PrStanding = {
   readonly isUnseen?: true | undefined
   /** Who has asked for changes since the work was last sent there. */
   readonly changesBy?: readonly string[] | undefined
+  /** Its agent has been at it again since, so what they asked for is answered with the next push. */
+  readonly isNewRound?: true | undefined
   /** The reviews that speak of an earlier round. */
   readonly spent?: readonly string[] | undefined
   /** The commit with which it is in GitHub's queue, or was until something took it out. */

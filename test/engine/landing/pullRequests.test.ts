@@ -223,6 +223,35 @@ withGitHub('what nobody reviews here waits for a look on GitHub, or for the pers
   expect([shop.cardOf('soup').column, github.pulls.length]).toEqual(['done', 2])
 })
 
+withGitHub(
+  'changes that were asked for on GitHub are asked of the person once, also where nobody reviews',
+  async () => {
+    const { shop, github } = await open()
+    const { office } = shop
+    shop.set({ workBranch: 'main', reviewMode: 'off', landing: 'pr' })
+    github.protect('main', { approvals: 1 })
+    const look = async (): Promise<string | undefined> => {
+      await office.lookAtPullRequests()
+      await shop.quiet()
+      const card = shop.cardOf('menu')
+      return card.landError?.reason ?? waitsOnGitHub(card, office.state.worktrees)
+    }
+    await shop.finish('menu', { 'menu.md': 'Soup\n' })
+    github.review(1, 'CHANGES_REQUESTED', 'No price')
+    expect(await look()).toContain('kim asked for changes')
+
+    office.decideReview('menu', 'send_back', 'Add the price')
+    await shop.run('menu', { 'menu.md': 'Soup, 4\n' })
+    await shop.end('menu')
+    expect([await look(), await look()]).toEqual(Array(2).fill('Waits for its approval on GitHub'))
+    expect(shop.cardOf('menu').review).toBeUndefined()
+    expect(github.pulls[0]?.comments).toMatchObject([{ body: '## What changed since\n\nmenu is written.' }])
+
+    github.review(1, 'CHANGES_REQUESTED', 'In euros')
+    expect(await look()).toContain('kim asked for changes')
+  },
+)
+
 withGitHub('a release gets the work of its cards, and nothing of what is new on the base', async () => {
   const { shop, github } = await open()
   await shop.git('branch', 'release/1')

@@ -75,9 +75,10 @@ export const onGitHubMethods = {
    * Has an open pull request with all of a card's work, which is committed. In a new round, one that was closed gets a
    * successor. The caller holds the checkout's lock.
    */
-  async offerCard(this: Office, card: BoardCard, isNewRound: boolean): Promise<Offered> {
-    if (isNewRound) this.queueAnew(card.id)
+  async offerCard(this: Office, card: BoardCard, isAskedAnew: boolean): Promise<Offered> {
     const standing = await this.standOnGitHub(card.id)
+    const isNewRound = isAskedAnew || standing.pr?.isNewRound === true
+    if (isNewRound) this.queueAnew(card.id)
     const found = await this.latestPr(standing)
     const isOthers = found?.state === 'OPEN' && found.url !== card.prUrl
     const isTheirs = isOthers && (await landingOps.isTheirCopy(standing, found.head))
@@ -89,7 +90,10 @@ export const onGitHubMethods = {
     if (!pr && latest?.state === 'MERGED') await landingOps.leaveMerged(record, latest.head)
     else {
       await landingOps.takeInOthers(record)
-      if (pr?.state === 'OPEN' && (await landingOps.isSent(record))) return { isLanded: false, pr }
+      if (pr?.state === 'OPEN' && (await landingOps.isSent(record))) {
+        if (standing.pr?.isNewRound) this.keepStanding(card.id, { isNewRound: undefined })
+        return { isLanded: false, pr }
+      }
       await landingOps.rebaseOnBase(record)
     }
     if (pr?.state !== 'OPEN') {
@@ -102,7 +106,7 @@ export const onGitHubMethods = {
     if (isNewRound && (pr.mergesLater || pr.isQueued)) await landingOps.holdCardPr(this.folder, pr)
     await this.pushCard(record)
     if (isNewRound) {
-      this.keepStanding(card.id, { spent: pr.opinions.map(({ id }) => id) })
+      this.keepStanding(card.id, { isNewRound: undefined, spent: pr.opinions.map(({ id }) => id) })
       const note = roundNote(this.taskById(card.taskId))
       // Without it the pull request is as good.
       if (note) await landingOps.commentOnPr(this.folder, pr, note).catch(() => undefined)
