@@ -4,7 +4,6 @@ import type { AgentConfig } from '../../shared/agents/agents'
 import { parseFrontmatter } from '../files/frontmatter'
 import {
   agentFileOf,
-  agentPaths,
   cleanAgentFile,
   mainLead,
   readTeamDir,
@@ -16,7 +15,7 @@ import {
 } from './agentFiles'
 import type { TeamCopy } from '../files/project/teamCopy'
 import { composePrompt } from './builtInPrompts'
-import { addIt, addLead, LEAD_FILE, LEAD_ID } from './newAgents'
+import { addIt, addLead, hasTeam, LEAD_FILE, LEAD_ID } from './newAgents'
 
 export type Team = {
   /** The project's lead first, then by name. */
@@ -38,12 +37,12 @@ export const loadTeam = (
   projectName: string,
   { asIs = false, kept }: LoadOptions = {},
 ): Team => {
-  const copies = kept?.size && !agentPaths(folder).length ? kept : undefined
+  const copies = kept?.size && !hasTeam(folder) ? kept : undefined
   try {
     if (!asIs && !copies) ensureTeam(folder, projectName)
   } catch (error) {
     // A full or read-only disk doesn't keep a team from working that is there already.
-    if (!agentPaths(folder).length) throw error
+    if (!hasTeam(folder)) throw error
     console.error(`Couldn't update the agent files in ${folder}`, error)
   }
   const dir = readTeamDir(folder, copies)
@@ -90,7 +89,7 @@ export const ensureTeam = (folder: string, projectName?: string): void => {
   for (const { path } of sources) {
     if (!unreadable.some(file => file.path === path)) cleanAgentFile(path, projectName)
   }
-  if (!agentPaths(folder).length) addLead(folder)
+  if (!hasTeam(folder)) addLead(folder)
   addIt(folder)
 }
 

@@ -1,12 +1,13 @@
 /** Writes the files of agents that join a team: those a person or the lead hires, and the app's own. */
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { REVIEWER_ID } from '../../shared/agents/reviewer'
 import { freeId, slug } from '../../shared/basics/words'
 import type { NewAgent } from '../../shared/channels/team'
 import { appView } from '../basics/appView'
 import { changeFrontmatter } from '../files/frontmatter'
 import { deleteText } from '../files/project/ownTexts'
+import { readIfThere } from '../files/readFile'
 import { writeText } from '../files/store'
 import { agentPaths, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
@@ -113,6 +114,16 @@ export const MADE_FILES: ReadonlyMap<string, string> = new Map([
   [`${IT_ID}.md`, IT_FILE],
   [`${REVIEWER_ID}.md`, REVIEWER_FILE],
 ])
+
+/**
+ * Whether a project's folder has its team. The helpers that the app adds by itself don't make one: git passes by their files,
+ * which stay behind when a switch takes everybody else's along.
+ */
+export const hasTeam = (folder: string): boolean =>
+  agentPaths(folder).some(path => {
+    const name = basename(path)
+    return name === `${LEAD_ID}.md` || !MADE_FILES.has(name) || MADE_FILES.get(name) !== readIfThere(path)
+  })
 
 /** Adds the app's own reviewer; false when there is a reviewer already. */
 export const addReviewer = (folder: string): boolean => {

@@ -354,6 +354,17 @@ describe("a start that finds none of the team's files", () => {
       ({ git }) => git('switch', '--quiet', 'main'),
     ],
     [
+      'on a branch from before, but for the helper that git passes by',
+      async ({ git }) => {
+        await git('switch', '--quiet', '--create', 'mine')
+        await git('add', '--all')
+        await git('commit', '--quiet', '--message', 'Mine')
+        expect(await git('ls-files', '.halvo/agents')).toBe('.halvo/agents/kim.md')
+        await git('switch', '--quiet', 'main')
+      },
+      ({ git }) => git('switch', '--quiet', 'mine'),
+    ],
+    [
       'that a drive brings late',
       async ({ folder }) => {
         await rm(join(folder, '.git'), { recursive: true })

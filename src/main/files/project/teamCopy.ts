@@ -14,9 +14,8 @@ export type TeamCopy = ReadonlyMap<string, string>
 
 export const SETTINGS = `${DATA_FOLDER}/settings.json`
 
-/** Renews the copy, but never from a folder without agents. */
+/** Renews the copy, from the files of a team that is there. */
 export const keepTeamCopy = (file: string, folder: string, agentPaths: readonly string[]): void => {
-  if (!agentPaths.length) return
   const paths = [...agentPaths.map(path => `${DATA_FOLDER}/agents/${basename(path)}`), SETTINGS]
   const texts = paths.flatMap(path => {
     const text = textInFolder(folder, path, ANY_TEXT)

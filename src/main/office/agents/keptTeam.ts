@@ -25,7 +25,10 @@ export const keptTeamMethods = {
 
   /** Renews the copy soon. */
   keepTeam(this: Office): void {
-    this.soonOnce('copy the team', () => keepTeamCopy(this.teamCopy(), this.folder, agentPaths(this.folder)))
+    this.soonOnce('copy the team', () => {
+      // A folder without the team has nothing to renew it from.
+      if (!this.isTeamElsewhere()) keepTeamCopy(this.teamCopy(), this.folder, agentPaths(this.folder))
+    })
   },
 
   /** The team's files as they were, while the folder has none of its agents; nothing of a new project. */

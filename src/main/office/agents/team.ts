@@ -12,7 +12,7 @@ import type {
 import { teamLead } from '../../../shared/agents/teamOrder'
 import type { Area } from '../../../shared/focused/business'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
-import { agentPaths } from '../../agents/agentFiles'
+import { hasTeam } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
 import { withoutNewPowers } from '../../files/project/folderTrust'
 import type { Office } from '../office'
@@ -101,11 +101,11 @@ export const teamMethods = {
   },
 
   /**
-   * Whether the folder shows a branch that has no agent files at all. The team goes on as it was: a single new file there
-   * would make its agent the lead, and everybody else would be gone.
+   * Whether the folder shows a branch that has nobody of the team. It goes on as it was: a single new file there would make
+   * its agent the lead, and everybody else would be gone.
    */
   isTeamElsewhere(this: Office): boolean {
-    return !agentPaths(this.folder).length
+    return !hasTeam(this.folder)
   },
 
   /** Takes over what a pull or an editor changed in the agents' files. */
