@@ -51,3 +51,17 @@ test.each([
 ])('of a push that never got through, the person reads one line: %j', (said, line) => {
   expect(pushProblem('dev', said)).toBe(`${line} The next merge tries again.`)
 })
+
+test.each([
+  [
+    'remote: error: GH006: Protected branch update failed for refs/heads/dev.        \nremote: \nremote: error: Changes must be made through a pull request.        \nTo x.org:shop\n ! [remote rejected] dev -> dev (protected branch hook declined)',
+    'GH006: Protected branch update failed for refs/heads/dev. Changes must be made through a pull request. Allow pushes to dev there, or',
+  ],
+  [
+    'remote: policy: "Soup" has no ticket number        \nTo x.org:shop\n ! [remote rejected] dev -> dev (pre-receive hook declined)',
+    'policy: "Soup" has no ticket number. Reword what it names on dev',
+  ],
+  [' ! [remote rejected] dev -> dev (hook declined)', 'hook declined. Allow pushes to dev there'],
+])("of a push that origin refuses, the person reads origin's own words: %j", (said, words) => {
+  expect(pushProblem('dev', said)).toContain(`origin refuses it: ${words}`)
+})

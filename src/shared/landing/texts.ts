@@ -83,11 +83,27 @@ export const conflictLines = (said: string): string => {
 /** What git says to whoever is in the middle of a merge. By the time that it is read, the merge has been taken back. */
 const ADVICE = /^(?:hint: |Auto-merging |Automatic merge failed)/
 
+/** What origin says as it refuses a push, in its own words where it has any; nothing when it didn't refuse one. */
+export const originsRefusal = (said: string): string | undefined => {
+  const [, summary] = /\[remote rejected\].*\((.+)\)/.exec(said) ?? []
+  if (!summary) return undefined
+  const words = Array.from(said.matchAll(/^remote: *(?:error: *)?(.*?) *$/gim), ([, line = '']) => line)
+  return words.filter(line => /\w/.test(line)).join('\n') || summary
+}
+
+/** Whether that is about what commits are called. Each server has words of its own for it. */
+export const isAboutMessages = (refusal: string): boolean =>
+  /\b(?:messages?|subjects?|tickets?|issue (?:key|number|id)s?|jira)\b/i.test(refusal)
+
 /** Why origin didn't take the branch on which cards land, and what the person can do about it. */
 export const pushProblem = (base: string, said: string): string => {
-  const [, refusal] = /\[remote rejected\].*\((.+)\)/.exec(said) ?? []
-  if (refusal)
-    return `origin refuses it (${refusal}). Allow pushes to ${base} there, or choose another work branch in the project's settings.`
+  const refusal = originsRefusal(said)
+  if (refusal) {
+    const advice = isAboutMessages(refusal)
+      ? `Reword what it names on ${base}, and give cards titles that it takes.`
+      : `Allow pushes to ${base} there, or choose a pull request per card or another work branch in the project's settings.`
+    return `origin refuses it: ${refusal.replaceAll('\n', ' ').replace(/\.?$/, '.')} ${advice}`
+  }
   // Git names the place first where it got that far.
   const line = said.split('\n').find(each => each.trim() && !each.startsWith('To ')) ?? ''
   const why = line.replace(/^(?:(?:fatal|error|remote): |\s*! )+/i, '').replace(/\.?\s*$/, '.')

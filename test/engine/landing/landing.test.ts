@@ -737,7 +737,7 @@ test('a push that origin rejects is told in one sentence, and again only once th
   await land('tea')
   expect(shop.notesOf('lead').filter(note => note.includes('push'))).toEqual([
     "Merged “soup” into dev, but couldn't push dev: Couldn't merge origin/dev into dev.\nfatal: refusing to merge unrelated histories",
-    "Merged “cake” into dev, but couldn't push dev: origin refuses it (hook declined). Allow pushes to dev there, or choose another work branch in the project's settings.",
+    "Merged “cake” into dev, but couldn't push dev: origin refuses it: hook declined. Allow pushes to dev there, or choose a pull request per card or another work branch in the project's settings.",
   ])
 })
 

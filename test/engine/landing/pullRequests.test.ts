@@ -1,4 +1,6 @@
 /** Cards that land through GitHub. */
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { newId } from '../../../src/shared/basics/newId'
@@ -249,6 +251,36 @@ withGitHub(
 
     github.review(1, 'CHANGES_REQUESTED', 'In euros')
     expect(await look()).toContain('kim asked for changes')
+  },
+)
+
+withGitHub(
+  "work whose commits origin's rule refuses goes there under its card's title, or asks for another one",
+  async () => {
+    const { shop, github } = await open()
+    shop.set({ reviewMode: 'off', landing: 'pr' })
+    const rule = `#!/bin/sh
+while read old new ref; do
+  git log --format=%s $new --not --all | grep -v '^BANK-' && echo 'has no ticket' && exit 1
+done
+exit 0`
+    const hooks = join(github.git('rev-parse', '--absolute-git-dir'), 'hooks')
+    await writeFile(join(hooks, 'pre-receive'), rule, { mode: 0o755 })
+    const newest = (branch = '') => github.git('log', '-1', '--format=%s', branch)
+
+    await shop.begin('BANK-1 Soup', { 'soup.md': 'Soup\n' })
+    await shop.inCheckout('BANK-1 Soup', 'git add soup.md; git commit -qm "Write soup"; echo Hot > soup.md')
+    await shop.end('BANK-1 Soup')
+    expect(newest(github.pulls[0]?.headRefName)).toBe('BANK-1 Soup')
+
+    await shop.begin('Fish', { 'fish.md': 'Fish\n' })
+    await shop.inCheckout('Fish', 'git add fish.md; git commit -qm "Write fish"')
+    await shop.end('Fish')
+    expect(shop.cardOf('Fish').landError).toMatchObject({ titleRefused: true, detail: 'Fish\nhas no ticket' })
+    expect(await shop.inCheckout('Fish', 'git log -1 --format=%s; git status --short')).toBe('Write fish')
+    shop.office.act({ type: 'card_save', card: { id: 'Fish', title: 'BANK-2 Fish' } })
+    await vi.waitFor(() => expect(github.pulls).toHaveLength(2), TURNS)
+    expect(newest(github.pulls[1]?.headRefName)).toBe('BANK-2 Fish')
   },
 )
 

@@ -4,9 +4,10 @@
  */
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { baseName } from '../../../shared/landing/onGitHub'
-import { CARD_SENT } from '../../../shared/landing/texts'
+import { CARD_SENT, isAboutMessages, originsRefusal } from '../../../shared/landing/texts'
 import { messageOf } from '../../../shared/basics/messageOf'
-import { A_MINUTE, git, tryGit, WITH_HOOKS } from '../git'
+import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
+import { MessageRefused } from '../messageRules'
 import { baseRef, localRef, originRef, plainName } from '../names'
 import { isBranchNow } from '../github/merging'
 import { following, OWN_PUSH } from '../origin'
@@ -119,8 +120,44 @@ export const isSent = async (checkout: Checkout): Promise<boolean> => {
   return sent !== undefined && sent === (await commitOf(top, localRef(checkout.branch)))
 }
 
-/** Pushes a card's branch over its own earlier pushes, and never over a commit that the branch never had. */
-export const pushBranch = async (checkout: Checkout): Promise<void> => {
+/**
+ * Pushes a card's branch over its own earlier pushes, and never over a commit that the branch never had. Where origin refuses
+ * its new commits, as for what they are called, they go there as one with this message.
+ */
+export const pushBranch = async (record: WorktreeRecord, message: string): Promise<void> => {
+  try {
+    await push(record)
+  } catch (error) {
+    if (originsRefusal(messageOf(error)) === undefined) throw error
+    const refusal = await pushAsOne(record, message).then(
+      isPushed => (isPushed ? undefined : error),
+      (failure: unknown) => failure,
+    )
+    if (refusal === undefined) return
+    const said = originsRefusal(messageOf(refusal))
+    throw said && isAboutMessages(said) ? new MessageRefused(said, { cause: refusal }) : error
+  }
+}
+
+/** False where others have had some of the commits, which stay as they are. When it fails, all do. */
+const pushAsOne = async (record: WorktreeRecord, message: string): Promise<boolean> => {
+  const top = topOf(record)
+  const [{ sent }, before] = await Promise.all([sentOf(top), commitOf(top, localRef(record.branch))])
+  if (!before || (sent && !(await isAncestor(top, sent, before)))) return false
+  const since = sent ?? (await leftAt(top, baseRef(record), before))
+  try {
+    // All of the work is committed, and stays staged if the app ends here.
+    await git(top, ['reset', '--soft', since])
+    await gitCommitting(top, ['commit', '-q', '-m', message, '--cleanup=whitespace'])
+    await push(record)
+    return true
+  } catch (error) {
+    await git(top, ['reset', '--soft', before])
+    throw error
+  }
+}
+
+const push = async (checkout: Checkout): Promise<void> => {
   const top = topOf(checkout)
   const ref = localRef(checkout.branch)
   const { seen } = await sentOf(top)

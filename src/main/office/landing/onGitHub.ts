@@ -104,7 +104,7 @@ export const onGitHubMethods = {
     }
     // It may have been approved before, and then GitHub would merge what nobody has seen.
     if (isNewRound && (pr.mergesLater || pr.isQueued)) await landingOps.holdCardPr(this.folder, pr)
-    await this.pushCard(record)
+    await this.pushCard(record, card.title)
     if (isNewRound) {
       this.keepStanding(card.id, { isNewRound: undefined, spent: pr.opinions.map(({ id }) => id) })
       const note = roundNote(this.taskById(card.taskId))
@@ -159,7 +159,7 @@ export const onGitHubMethods = {
     const record = this.state.worktrees.get(id)
     if (pr?.isOutdated && !pr.isQueued && record && !this.waitsForTurn(id, pr)) {
       await landingOps.rebaseOnBase(record)
-      await this.pushCard(record)
+      await this.pushCard(record, card.title)
       this.prUpdates.set(id, Date.now())
       pr = await look()
     }

@@ -82,7 +82,7 @@ export const pullRequestsMethods = {
   /** Gives what GitHub's program printed, which ends in the address. */
   async openPullRequest(this: Office, card: BoardCard, record: WorktreeRecord): Promise<string> {
     const { id } = card
-    await this.pushCard(record)
+    await this.pushCard(record, card.title)
     const { base, branch } = record
     const commits = await commitsBetween(this.folder, baseRef(record), localRef(branch))
     const title = prTitle(

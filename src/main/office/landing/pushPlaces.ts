@@ -125,9 +125,9 @@ export const pushPlacesMethods = {
     this.persist()
   },
 
-  async pushCard(this: Office, record: WorktreeRecord): Promise<void> {
+  async pushCard(this: Office, record: WorktreeRecord, title: string): Promise<void> {
     await this.checkOrigin()
-    await landingOps.pushBranch(record)
+    await landingOps.pushBranch(record, title)
   },
 
   /**
