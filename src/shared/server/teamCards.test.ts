@@ -11,6 +11,21 @@ test('a run that was finished meanwhile can’t be stopped any more, but finishe
   expect([columnAfter({ column: 'doing' }), columnAfter({ column: 'review' })]).toEqual(['done', 'todo'])
 })
 
+test('of two runs that began apart, the one whose work is done counts, whichever is newer', () => {
+  const before = card('a', { updatedAt: 1 })
+  const done = card('a', { taskId: 'kims', column: 'done', updatedAt: 2 })
+  const unseen = card('a', { taskId: 'danas', column: 'review', updatedAt: 3 })
+  for (const [mine, theirs] of [
+    [done, unseen],
+    [unseen, done],
+  ] as const) {
+    expect(withOwnChanges(before, mine, theirs)).toMatchObject({ taskId: 'kims', column: 'done' })
+  }
+  // Whoever knew that it was done had it done anew.
+  const again = withOwnChanges(done, { ...unseen, updatedAt: 4 }, { ...done, title: 'B', updatedAt: 3 })
+  expect(again).toMatchObject({ taskId: 'danas', title: 'B' })
+})
+
 test('what two people wrote in a card at once is joined, alike on both computers', () => {
   const before = card('a', { description: 'Soup.', updatedAt: 1 })
   const mine = card('a', { description: 'Soup.\n\nWith leek, and hot.', updatedAt: 2 })

@@ -101,16 +101,26 @@ const isStoppedTooLate = (before: BoardCard, stopped: BoardCard, other: BoardCar
   isFinishedColumn(other.column) &&
   !isFinishedColumn(before.column)
 
+/** Whether a card is done in one version, while the other one has another run of it: both began since `before`. */
+const isDoneElsewhere = (before: BoardCard, done: BoardCard, other: BoardCard): boolean =>
+  done.column === 'done' &&
+  other.column !== 'done' &&
+  new Set([before.taskId, done.taskId, other.taskId]).size === 3 &&
+  done.taskId !== undefined &&
+  other.taskId !== undefined
+
 /**
  * A teammate's version of a card with what was changed here since `before`, when both had the same. Of what both
- * changed, the newer version's counts, but texts are joined and nobody stops what is finished. It is their version itself when nothing is
- * left of the changes here.
+ * changed, the newer version's counts, but texts are joined, nobody stops what is finished, and of two runs the one
+ * whose work is done counts. It is their version itself when nothing is left of the changes here.
  */
 export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: BoardCard): BoardCard => {
   const isNewer = mine.updatedAt > theirs.updatedAt
+  const isMyWork =
+    isDoneElsewhere(before, mine, theirs) ||
+    (isNewer && !isStoppedTooLate(before, mine, theirs) && !isDoneElsewhere(before, theirs, mine))
   const counts = (fields: readonly Travelling[]): boolean =>
-    !differs(theirs, before, fields) ||
-    (isNewer && !(fields.includes('column') && isStoppedTooLate(before, mine, theirs)))
+    !differs(theirs, before, fields) || (fields.includes('column') ? isMyWork : isNewer)
   const kept = PARTS.filter(fields => differs(mine, before, fields) && counts(fields)).flat()
   const both: BoardCard = {
     ...theirs,

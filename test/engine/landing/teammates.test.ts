@@ -100,6 +100,18 @@ test('work that was stopped or undone here is a teammate’s to go on with', asy
   expect(shop.cardOf('sign')).toMatchObject({ column: 'backlog', assignee: 'robin' })
 })
 
+test('work on its way into its base counts over what a teammate has done meanwhile without hearing of it', async () => {
+  const shop = await openShop()
+  await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_ROBIN)
+  const { id } = shop.taskOf('menu')
+  shop.office.decideReview('menu', 'approve')
+  receive(shop, 'menu', { taskId: 'theirs', review: undefined })
+  await shop.columnIs('menu', 'done')
+  expect(shop.cardOf('menu').taskId).toBe(id)
+  expect(shop.taskOf('menu').runOf).toBeUndefined()
+  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
+})
+
 test('what gave way to a teammate’s run never lands in its place, and is there should the card run here again', async () => {
   const shop = await openShop()
   const { office } = shop

@@ -7,6 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { MINUTE } from '../../../shared/basics/durations'
 import { withTimeout } from '../../../shared/basics/withTimeout'
 import { type BoardCard, inColumn, isFinishedColumn, isUnstartedColumn } from '../../../shared/board/board'
+import { isLanding } from '../../../shared/landing/outcome'
 import { cardFromTeam, isEdited, withOwnChanges, withRunOf } from '../../../shared/server/teamCards'
 import { isDraft, type Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
@@ -100,6 +101,8 @@ export const teamRunsMethods = {
     const isPutOff = isUnstartedColumn(column)
     if (taskId === undefined) return true
     if (taskId === task.id) return isOpen ? isPutOff && before.column === 'doing' : column === 'doing'
+    // Both did it without hearing of each other, and what was done here is on its way into its base.
+    if (isLanding(before, this.state.worktrees)) return column !== 'done'
     // Both began it. The server says who was first, or can't: then the same one stays on both computers.
     const isRival = isOpen && column === 'doing' && before.column === 'doing'
     return isPutOff || (isRival && (this.gettingReady().has(task.id) || task.id < taskId))
