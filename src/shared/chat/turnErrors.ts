@@ -75,7 +75,7 @@ export const plainTurnError = (error: string): PlainError | undefined => {
       fix: 'signin',
     }
   }
-  if (/^paused:.* monthly budget/i.test(text)) {
+  if (/^paused:.* (?:monthly|month's team) budget/i.test(text)) {
     return {
       sentence: "This month's team budget is used. Work goes on next month, or once a team admin raises it.",
     }

@@ -8,6 +8,7 @@ import type { View } from '../app/view'
 import { oncePer } from '../basics/oncePer'
 import type { BoardCard, CardInput, CardWait, LandError } from '../board/board'
 import { cardsById } from '../board/cardIndex'
+import type { TeamBudget } from '../channels/officeEvents'
 import { awaitingPerson, isPerson, type MyReviews, needsMyReview } from '../board/people'
 import { isLeftOnGitHub } from '../board/leftWork'
 import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
@@ -35,6 +36,7 @@ type Budget = {
   readonly dailyBudget?: number | undefined
   readonly spendToday?: number | undefined
   readonly unlimitedUsage?: boolean | undefined
+  readonly teamBudget?: TeamBudget | undefined
 }
 
 /** What can hold back all of an office's work at once. */
@@ -131,9 +133,15 @@ export const waitsByItself = (park: CardInput, office: Limits): 'manager' | 'lim
   const run = office.autopilot?.status
   const isLimit =
     park.reason === 'usage-limit' ||
-    (isStopPark(park) && dayIsUsed(office)) ||
+    (isStopPark(park) && budgetIsUsed(office)) ||
     (isCapPark(park) && (run === 'paused' || run === 'checkpoint'))
   return isLimit ? 'limit' : undefined
+}
+
+/** Whether a budget holds everything up: the day's, or this month's of the team that shares the project. */
+export const budgetIsUsed = (office: Budget): boolean => {
+  const { person = 0, personCap = Infinity, project = 0, projectCap = Infinity } = office.teamBudget ?? {}
+  return dayIsUsed(office) || person >= personCap || project >= projectCap
 }
 
 /** Whether the day's budget holds everything up. */

@@ -5,7 +5,10 @@ import { openDevFlags, setDevFlags } from '../../../src/main/accounts/devFlags'
 import { setAppView } from '../../../src/main/basics/appView'
 import type { TurnResult } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
+import { plainTurnError } from '../../../src/shared/chat/turnErrors'
+import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import type { WorkspaceRules } from '../../../src/shared/server/teamServer'
+import { officeWaitsFor } from '../../../src/shared/standing/projectNeeds'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { scriptedModel } from '../../kit/model'
@@ -134,6 +137,27 @@ test('a team’s monthly budgets warn once and then stop all work', async () => 
   office.setWorkspaceRules({ ...RULES, personMonthlyUsd: null, projectMonthlyUsd: 0 })
   office.setTeamSpend({ person: 0, project: 0 })
   expect(office.budgetStop()?.key).toBe('project:2025-03')
+})
+
+test('what a team’s budget stops needs nobody’s word, and the owner of a business reads when it goes on', async () => {
+  const office = await open({ personMonthlyUsd: 50 })
+  setAppView('simple')
+  office.setTeamSpend({ person: 49, project: 49 })
+  const question = (): string => office.budgetStop()?.text ?? ''
+  const standing = () => {
+    const stopped = card('menu', {
+      column: 'doing',
+      needsInput: { reason: 'budget', question: question(), since: 1 },
+    })
+    const shown = { ...office.snapshot(), board: [stopped] }
+    return [needsYouItems(shown).length, officeWaitsFor(shown), office.limits().teamBudget?.person]
+  }
+  expect(standing()).toEqual([1, undefined, 49])
+  // The team server may be out of reach.
+  office.countTeamSpend(1)
+  const words = "this month's team budget is used. Work goes on next month, or once a team admin raises it."
+  expect(standing()).toEqual([0, `Paused: ${words}`, 50])
+  expect(plainTurnError(question())?.sentence.toLowerCase()).toBe(words.toLowerCase())
 })
 
 test('a team’s caps hold beside unlimited usage, unless the person has switched that on themselves', async () => {

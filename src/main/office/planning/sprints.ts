@@ -207,6 +207,7 @@ export const sprintsMethods = {
       dailyBudget: this.settings.budget.dailyUsd,
       spendToday: this.spendToday(),
       unlimitedUsage: this.leftToday() === Infinity,
+      teamBudget: this.teamBudget(),
     }
   },
 

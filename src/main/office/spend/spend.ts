@@ -8,7 +8,9 @@ import { CLAUDE } from '../../../shared/accounts/plans'
 import { dollars } from '../../../shared/basics/dollars'
 import { sum } from '../../../shared/basics/lists'
 import { month, today } from '../../../shared/basics/localDay'
+import type { TeamBudget } from '../../../shared/channels/officeEvents'
 import type { DayTokens } from '../../../shared/chat/work'
+import { budgetIsUsed } from '../../../shared/standing/cardNeeds'
 import { isStopPark, PAUSED } from '../../../shared/tasks/budgetStops'
 import { turnBudget, usesPlanRoute } from '../../accounts/connection'
 import { choseUnlimitedUsage, unlimitedUsage } from '../../accounts/devFlags'
@@ -157,7 +159,23 @@ export const spendMethods = {
   /** The team server adds it up too, but the next turn may begin before that has answered. */
   countTeamSpend(this: Office, usd: number): void {
     const { teamSpend } = this
-    if (teamSpend) this.keepTeamSpend({ person: teamSpend.person + usd, project: teamSpend.project + usd })
+    if (!teamSpend) return
+    const isUsed = (): boolean => budgetIsUsed({ teamBudget: this.teamBudget() })
+    const wasUsed = isUsed()
+    this.keepTeamSpend({ person: teamSpend.person + usd, project: teamSpend.project + usd })
+    if (isUsed() !== wasUsed) this.emitSnapshot()
+  },
+
+  /** What is spent of the team's monthly caps, while there is one that counts. */
+  teamBudget(this: Office): TeamBudget | undefined {
+    const { teamSpend, workspace } = this
+    if (!teamSpend || !teamCaps(this).length) return undefined
+    const { personMonthlyUsd, projectMonthlyUsd } = workspace ?? {}
+    return {
+      ...teamSpend,
+      personCap: personMonthlyUsd ?? undefined,
+      projectCap: projectMonthlyUsd ?? undefined,
+    }
   },
 
   keepTeamSpend(this: Office, spend: TeamSpend): void {
@@ -291,7 +309,10 @@ const teamCaps = ({ workspace, teamSpend }: Office): readonly TeamCap[] => {
   ): readonly TeamCap[] => {
     if (typeof cap !== 'number') return []
     const { whose, short, used } = words
-    const text = `${PAUSED}${used(dollars(cap))}. A team admin can raise it in Workspace rules; it resets next month.`
+    const text =
+      appView() === 'simple'
+        ? `${PAUSED}this month's team budget is used. Work goes on next month, or once a team admin raises it.`
+        : `${PAUSED}${used(dollars(cap))}. A team admin can raise it in Workspace rules; it resets next month.`
     return [{ cap, spent: teamSpend[scope], whose, stop: { key: `${scope}:${month()}`, text, short } }]
   }
   return [

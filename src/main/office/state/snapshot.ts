@@ -2,10 +2,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { outcomeTable } from '../../../shared/accounts/startShifts'
-import type { OlderTask, Snapshot, TeamBudget } from '../../../shared/channels/officeEvents'
+import type { OlderTask, Snapshot } from '../../../shared/channels/officeEvents'
 import { WrittenJson } from '../../../shared/channels/wire'
-import type { WorkspaceRules } from '../../../shared/server/teamServer'
-import { choseUnlimitedUsage, unlimitedUsage } from '../../accounts/devFlags'
+import { unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
 import type { Office } from '../office'
 import { OPEN } from './projectState'
@@ -67,7 +66,7 @@ export const snapshotMethods = {
       // Only what holds: a cap that stops nothing isn't shown as one.
       dailyBudget: (this.leftToday() < Infinity && settings.budget.dailyUsd) || undefined,
       unlimitedUsage: unlimitedUsage() || undefined,
-      teamBudget: choseUnlimitedUsage() ? undefined : teamBudget(this.workspace, this.teamSpend),
+      teamBudget: this.teamBudget(),
       modelTable: outcomeTable(this.state.outcomes),
       autoStart: settings.autoApproveTasks || undefined,
       myReviews: this.myReviews(),
@@ -109,15 +108,4 @@ export const snapshotMethods = {
       ),
     }
   },
-}
-
-/** The team's monthly caps and what is spent of them, when there is a cap. */
-const teamBudget = (
-  rules: WorkspaceRules | undefined,
-  spend: Office['teamSpend'],
-): TeamBudget | undefined => {
-  const personCap = rules?.personMonthlyUsd ?? undefined
-  const projectCap = rules?.projectMonthlyUsd ?? undefined
-  if (!spend || (personCap === undefined && projectCap === undefined)) return undefined
-  return { ...spend, personCap, projectCap }
 }

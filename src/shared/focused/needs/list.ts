@@ -40,6 +40,7 @@ const AT_TIMES = [
   'autoToday',
   'dailyBudget',
   'unlimitedUsage',
+  'teamBudget',
   'myReviews',
   'autoStart',
   'startedHere',

@@ -34,6 +34,7 @@ export const STANDING_FIELDS = [
   'dailyBudget',
   'spendToday',
   'unlimitedUsage',
+  'teamBudget',
 ] as const satisfies readonly (keyof OfficeState)[]
 
 /** The same object until a card may stand differently. */

@@ -5,7 +5,7 @@ import { officeWaitsFor } from '../../../shared/standing/projectNeeds'
 import type { OfficeState } from '../../app/state/officeState'
 import { isElsewhere } from '../../board/cardPeople'
 import { needsCount } from '../needs/officeNeeds'
-import { isDoneForToday, statusLook, type StatusTone } from '../people/status'
+import { isOutOfBudget, statusLook, type StatusTone } from '../people/status'
 
 export const homeLine = (office: OfficeState, managerName: string): string => {
   const { agents, tasks } = office
@@ -22,7 +22,7 @@ export const homeLine = (office: OfficeState, managerName: string): string => {
   const held = begun.flatMap(task => (task.status === 'queued' && task.waitsFor ? task.agentId : []))
   const waiting = new Set([...idsOf('needs'), ...held])
   const underWay = begun.filter(({ agentId }) => !waiting.has(agentId))
-  const runs = somethingRunning({ agents, tasks: underWay }) && !isDoneForToday(office)
+  const runs = somethingRunning({ agents, tasks: underWay }) && !isOutOfBudget(office)
   // After Go, the order of the jobs is worked out first.
   if (runs || office.autopilot.status === 'planning') return 'The team is working'
   const waitsFor = officeWaitsFor(office)

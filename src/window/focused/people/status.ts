@@ -3,7 +3,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { quoted } from '../../../shared/basics/words'
 import { agentNow, reviewLine, startProgress } from '../../../shared/focused/jobs/atWork'
 import { settlingLine } from '../../../shared/landing/needsCheck'
-import { dayIsUsed } from '../../../shared/standing/cardNeeds'
+import { budgetIsUsed } from '../../../shared/standing/cardNeeds'
 import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import { officeNeeds, teamNeeds } from '../needs/officeNeeds'
@@ -37,7 +37,7 @@ export const statusOf = (agent: AgentInfo, office: OfficeState): PersonState => 
     return state('needs', 'Needs you', needs === 1 ? 'Waiting on you' : `${needs} things wait on you`)
 
   const checking = reviewLine(id, office)
-  if (checking) return state(isDoneForToday(office) ? 'free' : 'busy', checking)
+  if (checking) return state(isOutOfBudget(office) ? 'free' : 'busy', checking)
   const now = agentNow(id, office)
   const line = visibleText(now.line)
   if (now.tone === 'busy') return { ...state('busy', 'Working', `Working on ${quoted(line)}`), detail: line }
@@ -50,9 +50,9 @@ export const statusOf = (agent: AgentInfo, office: OfficeState): PersonState => 
   return state('free', AVAILABLE)
 }
 
-/** Whether the day's budget holds all work back until tomorrow, and nobody is still ending a turn. */
-export const isDoneForToday = (office: OfficeState): boolean =>
-  dayIsUsed(office) && !office.agents.some(({ status }) => status === 'working')
+/** Whether a budget holds all work back, and nobody is still ending a turn. */
+export const isOutOfBudget = (office: OfficeState): boolean =>
+  budgetIsUsed(office) && !office.agents.some(({ status }) => status === 'working')
 
 const state = (tone: StatusTone, word: string, line = word): PersonState => ({ tone, word, line })
 
