@@ -209,6 +209,7 @@ it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it onl
 
   await his.act({ type: 'card_move', id: 'menu', column: 'todo' })
   await expect.poll(() => hers.working()).toEqual([])
+  expect(notesOf(hers, 'ada')).toContain('A teammate stopped “Menu”.')
   for (const { office, cardOf } of [hers, his]) expect(office.mayStart(cardOf('menu'))).toBe(false)
   await his.act(startOf('menu'))
   await runsOnlyAt(his, hers, 'menu')

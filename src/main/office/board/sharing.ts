@@ -172,7 +172,7 @@ export const sharingMethods = {
     if (gone) {
       this.keepDeletion(gone.id)
       this.tellDeleted(gone)
-      this.stopDeleted(gone)
+      this.stopDeleted(gone, true)
     }
 
     for (const card of cards) this.refreshOutcome(card)

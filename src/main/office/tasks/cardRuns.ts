@@ -76,8 +76,8 @@ export const cardRunsMethods = {
     this.persist()
   },
 
-  /** Stops the work on a card that was moved off Doing. */
-  stopCard(this: Office, card: BoardCard, task: Task): void {
+  /** Stops the work on a card that was moved off Doing, by the person or by a teammate. */
+  stopCard(this: Office, card: BoardCard, task: Task, isTeammates = false): void {
     const { id, needsInput } = card
     if (needsInput) this.emit({ type: 'attention_resolved', key: `card:${id}` })
     const unanswered = askedOn(card)
@@ -86,12 +86,14 @@ export const cardRunsMethods = {
       this.updateTask(task, { unanswered })
     }
     this.endEarly(card, task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
-    const text = `Stopped “${card.title}”: it was moved off Doing.`
+    const text = isTeammates
+      ? `A teammate stopped “${card.title}”.`
+      : `Stopped “${card.title}”: it was moved off Doing.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
   },
 
   /** Stops all work on a card that has just left the board. */
-  stopDeleted(this: Office, card: BoardCard): void {
+  stopDeleted(this: Office, card: BoardCard, isTeammates = false): void {
     const task = this.taskById(card.taskId)
     this.keepDeletedCost(card)
     this.stopReviewers(card.id)
@@ -102,7 +104,7 @@ export const cardRunsMethods = {
     if (!isUnderWay(task)) return
     this.updateTask(task, { runOf: card.id })
     this.endEarly(card, task, { status: 'failed', result: 'Stopped: its card was deleted.' })
-    const text = `Stopped “${card.title}”: it was deleted.`
+    const text = `Stopped “${card.title}”: ${isTeammates ? 'a teammate deleted it' : 'it was deleted'}.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
   },
 

@@ -68,12 +68,13 @@ export const startingMethods = {
   },
 
   /** A card was moved to To do or Backlog: the work on it ends. */
-  putOff(this: Office, before: BoardCard, card: BoardCard, task: Task): void {
+  putOff(this: Office, before: BoardCard, card: BoardCard, task: Task, isTeammates = false): void {
     const isYetToStart = before.column === 'todo' && before.waiting?.kind === 'after'
     const title = BOARD_COLUMNS.find(({ id }) => id === card.column)?.title ?? card.column
     // With its run only closed, a sprint would start it again from To do at once, to decide what it had asked.
     const isOver = isActiveTask(task.status) || (card.column === 'todo' && task.status === 'input')
-    if (before.column === 'doing' && isOver && this.agents.has(task.agentId)) this.stopCard(card, task)
+    if (before.column === 'doing' && isOver && this.agents.has(task.agentId))
+      this.stopCard(card, task, isTeammates)
     else if (STALE.has(task.status) && !isYetToStart) this.supersede(card, task, `moved to ${title}`)
   },
 

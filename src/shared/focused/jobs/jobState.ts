@@ -84,12 +84,12 @@ export const jobTimeline = (
   const entries = changelog.filter(({ cardId }) => cardId === card.id).toSorted((a, b) => a.at - b.at)
   const first = entries.find(({ kind }) => kind === 'finished')
   for (const entry of entries) {
-    const { at, kind } = entry
+    const { at, kind, summary } = entry
     // The manager may have taken it over since.
     const name = nameIn(agents, entry.agentId) ?? worker
     if (kind === 'finished')
       add(at, `${name} finished ${entry === first ? 'a first version' : 'the changes'}`)
-    if (kind === 'failed') add(at, `${name} couldn't finish`)
+    if (kind === 'failed') add(at, wasStopped({ result: summary }) ? 'Stopped' : `${name} couldn't finish`)
     if (kind === 'review' && entry.review) add(at, verdictLine(entry.review, agents))
   }
   // The changelog has the agents' verdicts; a person's stands on the card until the next check.

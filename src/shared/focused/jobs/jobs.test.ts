@@ -122,6 +122,8 @@ test("a job's progress is told oldest first", () => {
     entry(3, 'finished'),
     entry(4, 'review', { review: { verdict: 'fail', by: 'me' } }),
     entry(6, 'failed', { cardId: 'other' }),
+    entry(1, 'failed', { summary: 'Stopped.' }),
+    entry(2, 'failed', { summary: 'Error: overloaded' }),
   ]
   const job = card('c', {
     createdBy: 'lead',
@@ -130,13 +132,15 @@ test("a job's progress is told oldest first", () => {
   })
   expect(jobTimeline(job, { changelog }, 'Ada').map(({ text }) => text)).toEqual([
     'Your manager asked for it',
+    'Stopped',
+    "Ada couldn't finish",
     'Ada finished a first version',
     'You sent it back',
     'Ada finished the changes',
     'Your checker is checking it',
   ])
   // The manager took it over.
-  expect(jobTimeline(job, { changelog, agents }, 'Sam')[1]?.text).toBe('Ada finished a first version')
+  expect(jobTimeline(job, { changelog, agents }, 'Sam')[3]?.text).toBe('Ada finished a first version')
   const sentBack = card('c', { createdBy: 'me', review: { ...review('fail'), by: 'me' } })
   expect(jobTimeline(sentBack, {}).map(({ text }) => text)).toEqual(['You asked for it', 'You sent it back'])
 })

@@ -98,7 +98,7 @@ export const teammatesMethods = {
     if (!task) return
     const { id, merging, column } = card
     const isOpen = isUnderWay(task)
-    if (card.stoppedRun === task.id && isOpen) return this.putOff(before, card, task)
+    if (card.stoppedRun === task.id && isOpen) return this.putOff(before, card, task, true)
     const isPutInDone = before.column !== 'done' && (column === 'done' || (merging && !before.merging))
     if (isPutInDone && isOpen && task.status !== 'running') {
       this.closeForDone(card)
