@@ -3,7 +3,9 @@ import { randomBytes } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import type { View } from '../../../src/shared/app/view'
 import type { WorkspaceRules } from '../../../src/shared/server/teamServer'
+import { showAtStart } from '../../kit/app'
 import { face, showBoard } from '../../kit/board'
 import { ON_BRANCHES } from '../../kit/branches'
 import { hasKeyring } from '../../kit/keyring'
@@ -57,10 +59,22 @@ it.runIf(hasKeyring)(
   },
 )
 
-it.runIf(hasKeyring)('says on the board that the team server is out of reach', async () => {
+it.runIf(hasKeyring)('says where work is started that the team server is out of reach', async () => {
   const { ben } = await openBoth()
-  await showBoard(ben.app.page)
+  const show = (mode: View): Promise<void> =>
+    ben.app.page.evaluate(async mode => {
+      const settings = await globalThis.app.getSettings()
+      await globalThis.app.setSettings({ ...settings, view: { ...settings.view, mode } })
+    }, mode)
+  await show('simple')
+  await showAtStart(ben.app.page, 'project', 'home')
   ben.wire.set('cut')
+  await ben.app.page.waitForSelector(
+    ".business .banner::-p-text(There's no connection to your teammates)",
+    TURNS,
+  )
+  await show('developer')
+  await showBoard(ben.app.page)
   await ben.app.page.waitForSelector(".board > .banner::-p-text(Can't reach the team server)", TURNS)
   ben.wire.set('up')
   await ben.app.page.waitForSelector('.board:not(:has(> .banner))', TURNS)

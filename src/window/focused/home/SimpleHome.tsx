@@ -3,6 +3,7 @@ import type { Project } from '../../../shared/app/projects'
 import type { OfficeState } from '../../app/state/officeState'
 import { memoOnOffice, useStable } from '../../app/state/stable'
 import { useNow } from '../../ui/useNow'
+import { ServerAway } from '../../server/ServerAway'
 import { StopPlan } from '../cards/StopPlan'
 import { WeekCard } from '../cards/WeekCard'
 import type { AskDockHandle } from '../dock/AskDock'
@@ -64,6 +65,7 @@ const Page = memoOnOffice(
             <StopPlan {...{ office, act }} inline />
           </p>
         </header>
+        <ServerAway office={office} />
         {week?.status === 'open' && (
           <WeekCard key={week.id} {...{ week, office, act, managerName }} onChange={onTalk} />
         )}
