@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
@@ -9,7 +9,8 @@ import { mergeIntoBase } from '../../../src/main/git/mergeIntoBase'
 import { gitSync } from '../../../src/main/git/remote'
 import { writeAreaNote } from '../../../src/main/files/project/areaNotes'
 import { seedNewProject } from '../../../src/main/files/project/projectSettings'
-import { flushSaves } from '../../../src/main/files/store'
+import { flushSaves, liveFile } from '../../../src/main/files/store'
+import type { LiveState } from '../../../src/main/office/state/projectState'
 import { card } from '../../kit/card'
 import { atEnd } from '../../kit/cleanup'
 import { openOffice } from '../../kit/office'
@@ -160,6 +161,31 @@ test.each(['-fdq', '-xfdq'])(
     expect(office.changelog).toMatchObject([{ summary: 'Salted twice.' }, { summary: 'Not again.' }])
   },
 )
+
+test('who goes back to an older version finds deleted what they deleted there, also after the next update', async () => {
+  const project = await temporaryProject({
+    files: { '.halvo/agents/kim.md': '---\nname: Kim\norchestrator: true\n---\n' },
+  })
+  const opened = await openOffice(project)
+  opened.office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
+  await vi.waitFor(async () => {
+    opened.office.keepTexts()
+    expect(await readFile(opened.office.textsCopy(), 'utf8')).toContain('Soup.')
+  })
+  opened.office.quit()
+  flushSaves()
+
+  // It keeps no copy of the texts, and writes the live file with what it knows.
+  await rm(join(project.folder, NOTE))
+  const live = liveFile(opened.office.stateFile)
+  const { keepsTexts: _, ...known }: LiveState = JSON.parse(await readFile(live, 'utf8'))
+  await writeFile(live, JSON.stringify(known))
+
+  const { office } = await opened.reopen()
+  await pause(800)
+  expect(office.notes).toEqual([])
+  expect(office.chatOf(office.leadId).list).toEqual([])
+})
 
 test('a merge that ends with one side of a note, or not at all, leaves nothing of its conflict', async () => {
   const project = await temporaryProject()

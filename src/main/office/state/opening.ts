@@ -89,7 +89,7 @@ export const openingMethods = {
   },
 
   /** Goes on with what the last quit or crash cut off, once the code that opens the project is done. */
-  goOn(this: Office, { waiting, edits }: CutOff): void {
+  goOn(this: Office, { waiting, edits, keepsTexts }: CutOff): void {
     for (const agent of this.agents.values()) this.endOpenSteps(agent, { startedAt: 0 })
     this.recordCutOff(edits)
     // No turn begins before that is known.
@@ -99,7 +99,7 @@ export const openingMethods = {
     this.restoreWork(waiting)
     this.soon(() => this.resumeReviews())
     // New files would pass for a sign that somebody deleted the others by hand.
-    this.soon(() => this.findTexts().finally(() => this.findTeam()))
+    this.soon(() => this.findTexts(keepsTexts).finally(() => this.findTeam()))
     this.knowLimits()
     this.failCutOffPlanning()
     this.linkSkips()

@@ -238,6 +238,11 @@ export type LiveState = {
   readonly worktrees: Readonly<Record<string, WorktreeRecord>>
   /** The tasks that "state.json" may not have caught up with. */
   readonly tasks: readonly Task[]
+  /**
+   * Who wrote this copies the project's texts as it closes. A version that doesn't know of the copy leaves this out, since it
+   * writes the whole file anew.
+   */
+  readonly keepsTexts: boolean
 }
 
 /** The statuses of tasks that haven't ended. */
@@ -291,11 +296,16 @@ export const readState = (stateFile: string): OpenedState => {
     drive: saved.drive ?? {},
     learning: saved.learning ?? {},
   }
-  return { state, waiting: listOf(live.waiting), edits: listOf(live.edits), oldChats: mapOf(messages) }
+  const cutOff = {
+    waiting: listOf(live.waiting),
+    edits: listOf(live.edits),
+    keepsTexts: live.keepsTexts === true,
+  }
+  return { state, ...cutOff, oldChats: mapOf(messages) }
 }
 
-/** What still waited in the agents' queues, and what their turns had edited. */
-export type CutOff = Pick<LiveState, 'waiting' | 'edits'>
+/** What still waited in the agents' queues, what their turns had edited, and whether the texts were copied since. */
+export type CutOff = Pick<LiveState, 'waiting' | 'edits' | 'keepsTexts'>
 
 export type OpenedState = CutOff & {
   readonly state: ProjectState

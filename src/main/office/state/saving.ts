@@ -80,6 +80,7 @@ export const savingMethods = {
       autopilot,
       worktrees: Object.fromEntries(worktrees),
       tasks: tasks.list.filter(({ status, updatedAt }) => OPEN.has(status) || updatedAt >= recent),
+      keepsTexts: true,
     }
   },
 

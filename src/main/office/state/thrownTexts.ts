@@ -29,9 +29,13 @@ export const thrownTextsMethods = {
     return besideState(this.stateFile, '.texts.json')
   },
 
-  /** At opening: looks at the texts as they are, and has those come back that git took while the project was closed. */
-  async findTexts(this: Office): Promise<void> {
+  /**
+   * At opening: looks at the texts as they are, and has those come back that git took while the project was closed. A copy
+   * from before an older version worked here says nothing of that: what it lacks, the person has deleted there.
+   */
+  async findTexts(this: Office, isCopyLatest: boolean): Promise<void> {
     const { folder } = this
+    if (!isCopyLatest) rmSync(this.textsCopy(), { force: true })
     const hasLost = await learnTexts(folder, this.textsCopy())
     if (this.disposed || !this.hasFolder()) return
     if (hasLost) {
