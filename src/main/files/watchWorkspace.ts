@@ -2,6 +2,7 @@
 import { type FSWatcher, mkdirSync, watch } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
+import { DELETED } from './project/deletedTexts'
 import { TEXT_FOLDERS } from './project/ownTexts'
 import { isInPlace } from './projectPlace'
 import { fileMark, ownMark } from './replaceFile'
@@ -12,7 +13,7 @@ export const QUIET_MS = 300
 /** How often a project's folder is looked for while it is gone. */
 const LOOK_AGAIN_MS = 1000
 
-const FILES = ['board.json', 'sprints.json', 'settings.json'] as const
+const FILES = ['board.json', 'sprints.json', 'settings.json', DELETED] as const
 const ALL = [...FILES, ...TEXT_FOLDERS]
 
 /** A file or folder of the data folder that is watched. */

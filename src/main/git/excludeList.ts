@@ -6,6 +6,7 @@ import { DATA_FOLDER, PRODUCT_NAME } from '../../shared/app/brand'
 import { untouchedFiles } from '../agents/untouchedFiles'
 import { repositoryOf } from '../files/gitSettings'
 import { pathWithin, realPath } from '../files/isWithin'
+import { DELETED } from '../files/project/deletedTexts'
 import { readIfThere } from '../files/readFile'
 import { tryGit } from './git'
 
@@ -94,6 +95,7 @@ export const BACKUPS = 'backups'
 
 const OWN_PATTERNS = [
   ...OWN_LISTS,
+  DELETED,
   `${BACKUPS}/`,
   'board.backup-*.json',
   // What people attach to messages. The folder's own list of ignored files may go with a "git clean".

@@ -3,6 +3,7 @@ import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
+import { removeAgent } from '../../../src/main/agents/newAgents'
 import { checkoutBranch } from '../../../src/main/git/branches'
 import { gitCommit } from '../../../src/main/git/changes'
 import { mergeIntoBase } from '../../../src/main/git/mergeIntoBase'
@@ -186,6 +187,40 @@ test('who goes back to an older version finds deleted what they deleted there, a
   expect(office.notes).toEqual([])
   expect(office.chatOf(office.leadId).list).toEqual([])
 })
+
+test.each([
+  ['before the deletion', true],
+  ['after it', false],
+])(
+  'who is let go on another computer stays gone when a drive brings the word of it %s',
+  async (_, isFirst) => {
+    const KIM = '.halvo/agents/kim.md'
+    const BEN = '.halvo/agents/ben.md'
+    const WORD = '.halvo/deleted.json'
+    const kim = '---\nname: Kim\norchestrator: true\n---\n'
+    const ben = '---\nname: Ben\n---\n'
+    const { folder, write } = await temporaryProject({ files: { [KIM]: kim } })
+    const { office } = await openOffice({ folder })
+    const isThere = (is: boolean): Promise<void> =>
+      vi.waitFor(() => expect(office.agents.has('ben')).toBe(is))
+    await write({ [BEN]: ben })
+    await isThere(true)
+
+    const other = await temporaryProject({ files: { [KIM]: kim, [BEN]: ben }, git: false })
+    removeAgent(other.folder, 'ben')
+    const bringWord = async (): Promise<void> => write({ [WORD]: await other.read(WORD) })
+    if (isFirst) await bringWord()
+    await rm(join(folder, BEN))
+    if (!isFirst) {
+      // It looks as after a "git clean".
+      await vi.waitFor(() => expect(existsSync(join(folder, BEN))).toBe(true))
+      await bringWord()
+    }
+    await isThere(false)
+    await pause(800)
+    expect(existsSync(join(folder, BEN))).toBe(false)
+  },
+)
 
 test('a merge that ends with one side of a note, or not at all, leaves nothing of its conflict', async () => {
   const project = await temporaryProject()

@@ -11,6 +11,7 @@ import { ANY_TEXT, readInFolder, readInFolderSoon } from '../inFolder'
 import { namesInFolder } from '../readFile'
 import { fileMark, ownMark } from '../replaceFile'
 import { readJson, writeJson, writeText } from '../store'
+import { noteDeleted, wasDeleted } from './deletedTexts'
 
 /** The folders of the data folder that hold them. */
 export const TEXT_FOLDERS = ['agents', 'notes', 'handoffs', 'area-notes'] as const
@@ -19,7 +20,12 @@ const FILES = ['settings.json', 'facts.md'] as const
 /** Where they lie, from the project's folder. */
 export const OWN_TEXTS = [...TEXT_FOLDERS, ...FILES].map(name => `${DATA_FOLDER}/${name}`)
 
-type Seen = { readonly mark: string | undefined; readonly content: Buffer }
+type Seen = {
+  readonly mark: string | undefined
+  readonly content: Buffer
+  /** It was gone, and this app wrote it back. */
+  readonly isBack?: true
+}
 
 /** By the project's folder, and in it by the file's path from there. */
 const seen = new Map<string, Map<string, Seen>>()
@@ -93,14 +99,30 @@ export const bringBackText = (folder: string, { path, before: content }: Replace
   const file = join(folder, path)
   seen.get(folder)?.set(path, { mark: undefined, content })
   writeText(file, content)
-  seen.get(folder)?.set(path, { mark: ownMark(file), content })
+  seen.get(folder)?.set(path, { mark: ownMark(file), content, isBack: true })
+}
+
+/**
+ * Deletes what was written back though somebody had deleted it on another computer: a drive may bring the word of that
+ * after the deletion. Gives the paths.
+ */
+export const deleteAgain = (folder: string): readonly string[] => {
+  const known = [...(seen.get(folder) ?? [])]
+  const paths = known.flatMap(([path, { content, isBack }]) =>
+    isBack && wasDeleted(folder, content) && contentOf(folder, path)?.equals(content) ? [path] : [],
+  )
+  for (const path of paths) deleteText(join(folder, path))
+  return paths
 }
 
 /** Deletes one of these files because somebody asked for it here. */
 export const deleteText = (file: string): void => {
-  rmSync(file, { force: true })
   const folder = dirname(dirname(dirname(file)))
-  seen.get(folder)?.delete(file.slice(folder.length + 1).replaceAll('\\', '/'))
+  const path = file.slice(folder.length + 1).replaceAll('\\', '/')
+  const content = contentOf(folder, path)
+  if (content) noteDeleted(folder, content)
+  rmSync(file, { force: true })
+  seen.get(folder)?.delete(path)
 }
 
 /** Their paths from the project's folder. */

@@ -9,6 +9,7 @@ import { atLeisure } from '../../basics/atLeisure'
 import { after } from '../../basics/timers'
 import { boardPath, readBoard, writeBoard } from '../../files/project/boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../../files/project/compactTasks'
+import { DELETED } from '../../files/project/deletedTexts'
 import { readHandoffs } from '../../files/project/handoffFiles'
 import { notesChanged } from '../../files/project/noteFiles'
 import { type Replaced, replacedTexts } from '../../files/project/ownTexts'
@@ -164,6 +165,7 @@ export const openingMethods = {
     if (!saving(sprintsFile(folder)) && sprintsChanged(folder)) {
       this.takeInSprints()
     }
+    if (changed.has(DELETED)) this.hearOfDeleted()
     const hasTexts = [...changed].some(name => name !== 'board.json' && name !== 'sprints.json')
     // What a pull brings in the place of the app's own text is no loss.
     const isLoss = ({ path, before, now }: Replaced): boolean => !now || !isUntouched(path, before.toString())

@@ -8,9 +8,11 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
 import { besideState } from '../../files/dataDir'
+import { wasDeleted } from '../../files/project/deletedTexts'
 import {
   bringBackText,
   copyTexts,
+  deleteAgain,
   learnTexts,
   OWN_TEXTS,
   type Replaced,
@@ -68,7 +70,8 @@ export const thrownTextsMethods = {
   },
 
   /** Writes back what git has thrown away of these files, and tells the person. */
-  async bringBackThrown(this: Office, replaced: readonly Replaced[]): Promise<void> {
+  async bringBackThrown(this: Office, lost: readonly Replaced[]): Promise<void> {
+    const replaced = lost.filter(({ before, now }) => now !== undefined || !wasDeleted(this.folder, before))
     // Without a repository, somebody has deleted or edited them.
     const found = await thrownAway(this.folder, replaced, OWN_TEXTS).catch((): readonly Replaced[] => [])
     // A part of the team would take the place of the whole, which is on another branch or in a stash.
@@ -87,15 +90,23 @@ export const thrownTextsMethods = {
     const [copied, back] = [thrown.filter(isChoice), thrown.filter(file => !isChoice(file))]
     const text = [
       back.length &&
-        `What you had in ${namesOf(back)} was gone, and git has it nowhere else. I had kept it and wrote it back.`,
+        `What you had in ${namesOf(pathsOf(back))} was gone, and git has it nowhere else. I had kept it and wrote it back.`,
       copied.length &&
-        `Git set ${namesOf(copied)} back to an older state. What you had changed since is saved in ${backup}.`,
+        `Git set ${namesOf(pathsOf(copied))} back to an older state. What you had changed since is saved in ${backup}.`,
     ]
     this.addMessage(this.leadId, {
       kind: 'note',
       tone: 'info',
       text: text.filter(Boolean).join(' '),
     })
+  },
+
+  /** The word has come of what somebody deleted on another computer. */
+  hearOfDeleted(this: Office): void {
+    const paths = deleteAgain(this.folder)
+    if (!paths.length) return
+    const text = `${namesOf(paths)} had been deleted on another computer, so I took that away again.`
+    this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
   },
 }
 
@@ -122,8 +133,10 @@ const patientlyWritten = async (writes: readonly (() => void)[], tries = 5): Pro
 /** Whoever edits these by hand also has git take an edit back, and means it. */
 const CHOICES = /\/(?:agents\/[^/]+|settings\.json)$/
 
-const namesOf = (files: readonly Replaced[]): string => {
-  const named = files.slice(0, NAMED_FILES).map(({ path }) => path)
-  const more = files.length - named.length
+const pathsOf = (files: readonly Replaced[]): readonly string[] => files.map(({ path }) => path)
+
+const namesOf = (paths: readonly string[]): string => {
+  const named = paths.slice(0, NAMED_FILES)
+  const more = paths.length - named.length
   return andList([...named, ...(more ? [plural(more, 'more file')] : [])])
 }
