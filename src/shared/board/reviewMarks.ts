@@ -1,4 +1,5 @@
 /** What the Focused view says of a finished job's check. */
+import { findTask, type Tasks } from '../tasks/taskStates'
 import { type BoardCard, isFinishedColumn } from './board'
 import { NOT_CHECKED_NOTE, wasCancelled } from './doneNotes'
 
@@ -26,14 +27,14 @@ export const isBeingChecked = (card: Pick<BoardCard, 'review'> | undefined): boo
 export const isInTheWorks = (card: Pick<BoardCard, 'column' | 'review' | 'needsInput'>): boolean =>
   !isFinishedColumn(card.column) || card.needsInput !== undefined || isBeingChecked(card)
 
-/** Whether a finished job was never checked and can still be sent to the checker. */
-export const uncheckedDone = (card: BoardCard | undefined): card is BoardCard =>
+/** Whether a finished job was never checked and can still be sent to the checker. A teammate's can't from here. */
+export const uncheckedDone = (card: BoardCard | undefined, tasks: Tasks): card is BoardCard =>
   card?.column === 'done' &&
-  card.taskId !== undefined &&
   card.review?.verdict !== 'pass' &&
   !isBeingChecked(card) &&
   card.doneNote !== NOT_CHECKED_NOTE &&
-  !wasCancelled(card)
+  !wasCancelled(card) &&
+  findTask(tasks, card.taskId) !== undefined
 
 export const checkedByReviewer = (card: Pick<BoardCard, 'review'> | undefined): boolean =>
   card?.review?.verdict === 'pass'

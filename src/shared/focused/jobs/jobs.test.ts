@@ -53,7 +53,7 @@ test.each<[Partial<BoardCard>, TaskStatus, board: string, job: string, person: s
   const [job, run] = [card('Merge the branches', { taskId: 't', ...fields }), task('t', status)]
   const { line } = agentNow('ada', { board: [job], tasks: [run] })
   expect([simpleStatus(job, run), jobState(job, run, agents).word, line]).toEqual(words)
-  expect(uncheckedDone(job)).toBe(words[0] === 'Finished')
+  expect(uncheckedDone(job, [run])).toBe(words[0] === 'Finished')
 })
 
 test('a job waits on the owner while its person asks them something in the chat', () => {

@@ -35,6 +35,7 @@ test('a document stands for the job that it was written in, once that was checke
       { id: 'text', title: '', cardIds: ['flyer', 'reads it'], createdAt: 1 } as unknown as Note,
       { id: 'menu', title: '', cardIds: ['checked'], createdAt: 1 } as unknown as Note,
     ],
+    tasks: [task('t', 'done')],
     outputs: [wrote('text'), wrote('menu'), wrote('deleted')],
     changelog: [
       finished('flyer', 60),
@@ -49,6 +50,8 @@ test('a document stands for the job that it was written in, once that was checke
     { key: 'job:call', title: 'call', at: 80 * MINUTE, cardId: 'call', mark: 'Cancelled' },
     { key: 'doc:text', title: 'Untitled', at: 50 * MINUTE, docId: 'text', checkable: 'flyer' },
   ])
+  // A teammate's computer has done it, and nothing here can have that checked.
+  expect(doneLately({ ...office, tasks: [] }, 'ada')[2]).not.toHaveProperty('checkable', 'flyer')
 })
 
 const work = {

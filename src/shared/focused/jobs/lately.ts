@@ -24,7 +24,7 @@ export type DoneItem = {
   readonly checkable: string | undefined
 }
 
-type Done = Pick<Snapshot, 'outputs' | 'notes' | 'board'> &
+type Done = Pick<Snapshot, 'outputs' | 'notes' | 'board' | 'tasks'> &
   Partial<Pick<Snapshot, 'changelog'>> & { readonly agents: Named }
 
 /** A document written between these times before and after a job's end stands for that job. */
@@ -33,7 +33,7 @@ const WRITTEN_AFTER = MINUTE
 
 /** The documents that someone wrote and the jobs that they finished, newest first, once nobody works on them. */
 export const doneLately = (office: Done, agentId: string, max = 3): readonly DoneItem[] => {
-  const { outputs, notes, board, agents, changelog = [] } = office
+  const { outputs, notes, board, tasks, agents, changelog = [] } = office
   const done = new Map<string, DoneItem>()
   const unfinished = new Set<string>()
   const add = (
@@ -46,7 +46,7 @@ export const doneLately = (office: Done, agentId: string, max = 3): readonly Don
     const [mark] = cards.flatMap(card =>
       wasCancelled(card) ? 'Cancelled' : (reviewMark(card, agents) ?? []),
     )
-    done.set(item.key, { ...item, mark, checkable: cards.find(uncheckedDone)?.id })
+    done.set(item.key, { ...item, mark, checkable: cards.find(card => uncheckedDone(card, tasks))?.id })
   }
 
   for (const { agentId: writer, tool, docId = '', at } of outputs) {

@@ -95,7 +95,7 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
   )
 }
 
-const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardProps) => {
+const TopLine = ({ task, agent, office, act, onOpenAgent, facts, onFold }: OpenTaskCardProps) => {
   const focused = useView() === 'simple'
   const { own, linked, checked, plan, outcome, tone } = facts
   const what = focused ? 'job' : 'card'
@@ -111,7 +111,7 @@ const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardP
       </Chip>
       {checked && <span className="muted small">{checked}</span>}
       {plan && <span className="muted small">{plan}</span>}
-      {focused && uncheckedDone(own) && (
+      {focused && uncheckedDone(own, tasksById(office.tasks)) && (
         <Button size="small" onClick={() => act({ type: 'card_check', id: own.id })}>
           Have it checked
         </Button>

@@ -73,7 +73,7 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
 
   // For the check the engine takes the job out of Done.
   const isChecked = latest?.what === 'check' || isBeingChecked(card)
-  const isCheckable = isChecked || (isOurs && uncheckedDone(card))
+  const isCheckable = isChecked || uncheckedDone(card, tasksById(tasks))
   const wasSent = <p className="muted">{`Sent to ${name}. The job is open again.`}</p>
   return (
     <section className="doc-strip" aria-label="About this document">

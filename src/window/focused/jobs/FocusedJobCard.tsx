@@ -61,7 +61,7 @@ export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
         <Status tone={dot}>
           <span className="clip">{mark ? `${word}\u00A0· ${visibleText(mark)}` : word}</span>
         </Status>
-        {uncheckedDone(card) && (
+        {uncheckedDone(card, tasksById(office.tasks)) && (
           <Button kind="link" className="small" onClick={() => act({ type: 'card_check', id: card.id })}>
             Have it checked
           </Button>

@@ -136,8 +136,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
         <JobActions
           {...{ card, reply }}
           isReview={need?.kind === 'review'}
-          // What a teammate's computer did, only that one can have checked.
-          isUnchecked={task !== undefined && uncheckedDone(card)}
+          isUnchecked={uncheckedDone(card, tasksById(office.tasks))}
           retry={
             need ? undefined : isGivenBack ? { type: 'blocker_retry', cardId: card.id } : retryOf(card, task)
           }
