@@ -55,12 +55,14 @@ const PROBLEMS: readonly (readonly [RegExp, string])[] = [
   [/^Autopilot paused: /, 'The team stopped: '],
 ]
 
-/** A note about a step that nobody allowed, without the tool's name. */
-export const plainParkText = (text: string): string =>
-  text.replace(
-    /Wanted to use [^,\n]*, and nobody answered for (\d+) minutes\./,
-    'Stopped waiting for an answer: nobody answered for $1 minutes.',
-  )
+/** A note of the app's own, without the names of tools and branches. */
+export const plainNoteText = (text: string): string =>
+  text
+    .replace(
+      /Wanted to use [^,\n]*, and nobody answered for (\d+) minutes\./,
+      'Stopped waiting for an answer: nobody answered for $1 minutes.',
+    )
+    .replace(/ is kept on the branch \S+\.$/, ' is kept.')
 
 const SPEAKS = /\b(?:i|i'm|i'll|i've|i'd|me|my|we|we're|we'll|our|us|you|your|you're)\b/i
 

@@ -13,10 +13,13 @@ export const ServerAway = ({
   const team = useKnownTeam()
   const view = useView()
   if (!team?.isAway || !myReviews || myReviews.alone) return null
-  const away = view === 'simple' ? "There's no connection to your teammates." : outOfReachText(team.server)
+  const [away, them] =
+    view === 'simple'
+      ? ["There's no connection to your teammates.", 'them']
+      : [outOfReachText(team.server), 'your teammates']
   return (
     <Banner tone="warn">
-      {`${away} Until it's back, nothing here comes from your teammates or goes to them, and what you start may run on their computers too.`}
+      {`${away} Until it's back, nothing here comes from ${them} or goes to them, and what you start may run on their computers too.`}
     </Banner>
   )
 }
