@@ -1,9 +1,10 @@
 /** What a quit, or the end of an agent's program, leaves of a turn. */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { Offices } from '../../../src/main/app/projects/offices'
-import { flushSaves } from '../../../src/main/files/store'
+import { flushSaves, liveFile } from '../../../src/main/files/store'
+import type { LiveState } from '../../../src/main/office/state/projectState'
 import { hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
 import { plansOf } from '../../kit/office'
 import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
@@ -112,7 +113,8 @@ test('what a quit cut off comes before what the person asks until all projects a
   expect(team.notesOf('ada')).toEqual(['Stopped.'])
 })
 
-test('a question in a chat outlasts quits without a turn, and its answer has the agent go on', async () => {
+/** Has both hires ask the person for a soup. */
+const askBoth = async (): Promise<void> => {
   const options = ['Pea', 'Leek'].map(label => ({ label, description: 'A soup' }))
   const question = { question: 'Which soup?', header: 'Soup', options, multiSelect: false }
   for (const id of ['ada', 'ben']) {
@@ -120,6 +122,10 @@ test('a question in a chat outlasts quits without a turn, and its answer has the
     team.office.act({ type: 'send', agentId: id, text: `Cook for ${id}` })
   }
   await vi.waitFor(() => expect(team.office.permissions.size).toBe(2), TURNS)
+}
+
+test('a question in a chat outlasts quits without a turn, and its answer has the agent go on', async () => {
+  await askBoth()
   const asked = model.requests.length
   const nobodyWorks = () => vi.waitFor(() => expect(team.office.idle()).toBe(true), TURNS)
   for (let quits = 0; quits < 2; quits++) {
@@ -145,6 +151,25 @@ test('a question in a chat outlasts quits without a turn, and its answer has the
   expect(heard).toHaveLength(2)
   expect(heard).toEqual(expect.arrayContaining(['Never mind', 'Which soup? Leek']))
   expect([office.permissions.size, office.state.keptQuestions]).toEqual([0, []])
+})
+
+test('a question in a chat is there again after a day with an older version, unless the chat went on', async () => {
+  await askBoth()
+  team = teamOf(await team.reopen())
+  const { office } = team
+  await vi.waitFor(() => expect(office.idle()).toBe(true), TURNS)
+
+  // That version writes the live file with what it knows, and shows neither.
+  office.addMessage('ben', { kind: 'user', text: 'Leek, please' })
+  office.persist()
+  flushSaves()
+  office.quit()
+  const live = liveFile(office.stateFile)
+  const { keptQuestions: _, ...known }: LiveState = JSON.parse(readFileSync(live, 'utf8'))
+  writeFileSync(live, JSON.stringify(known))
+
+  team = teamOf(await team.reopen())
+  expect(team.office.snapshot().permissions).toMatchObject([{ agentId: 'ada' }])
 })
 
 test('a turn that goes on after a quit can be stopped while the plans are still being read', async () => {

@@ -1,5 +1,6 @@
 /** Questions that agents' chats waited with when the app ended. They show again as they were, and only an answer costs a turn. */
 import { answeredPrompt } from '../../../shared/chat/turnNotes'
+import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import type { Office } from '../office'
 import type { KeptQuestion } from '../state/projectState'
 
@@ -11,10 +12,19 @@ export const keptQuestionsMethods = {
       asks && !isStopped ? { request: asks, source, replyTo } : [],
     )
     this.state.inFlight = inFlight.filter(({ asks, isStopped }) => !asks || isStopped)
-    this.state.keptQuestions = [...keptQuestions, ...waited].filter(({ request }) =>
-      this.onTeam(request.agentId),
-    )
+    const all: readonly KeptQuestion[] = [...keptQuestions, ...waited]
+    this.state.keptQuestions = all.flatMap(({ wasHidden, ...question }) => {
+      const { agentId } = question.request
+      const isOpen = this.onTeam(agentId) && !(wasHidden && this.isPast(question.request))
+      return isOpen ? [question] : []
+    })
     for (const question of this.state.keptQuestions) this.showKept(question)
+  },
+
+  /** Whether the person has told its agent something else since, or begun its chat anew. */
+  isPast(this: Office, { agentId, at }: PermissionRequest): boolean {
+    const { list } = this.chatOf(agentId)
+    return !list.length || list.some(message => message.kind === 'user' && message.at > at)
   },
 
   showKept(this: Office, question: KeptQuestion): void {
@@ -25,6 +35,7 @@ export const keptQuestionsMethods = {
       settle: answer => {
         this.state.keptQuestions = this.state.keptQuestions.filter(other => other !== question)
         this.saveLive()
+        this.persist()
         const agent = this.onTeam(agentId)
         if (agent && answer)
           this.enqueueNext(agent, { prompt: answeredPrompt(answer.answers), source, replyTo })

@@ -216,7 +216,11 @@ export type InFlightTurn = {
 }
 
 /** A question whose turn the app's end cut off, and how that goes on. */
-export type KeptQuestion = Pick<InFlightTurn, 'source' | 'replyTo'> & { readonly request: PermissionRequest }
+export type KeptQuestion = Pick<InFlightTurn, 'source' | 'replyTo'> & {
+  readonly request: PermissionRequest
+  /** An older version was in use since, which shows no such question. */
+  readonly wasHidden?: true
+}
 
 /** A queued turn that can't be made anew, such as something the person said. */
 export type WaitingItem = {
@@ -265,7 +269,8 @@ export const readState = (stateFile: string): OpenedState => {
     worktrees: mapOf(live.worktrees ?? saved.worktrees),
     inbox: mapOf(saved.inbox),
     inFlight: listOf(latest.inFlight),
-    keptQuestions: listOf(latest.keptQuestions),
+    keptQuestions:
+      live.keptQuestions ?? listOf(saved.keptQuestions).map(question => ({ ...question, wasHidden: true })),
     autopilot: latest.autopilot ?? idleRun,
     proposals: listOf(saved.proposals),
     taskInbox: listOf(saved.taskInbox),
@@ -326,7 +331,7 @@ export const stateJson = ({ tasks, team, ...state }: ProjectState): string => {
   })
 }
 
-const LIVE_ONLY: ReadonlySet<string> = new Set(['inFlight', 'keptQuestions', 'autopilot'])
+const LIVE_ONLY: ReadonlySet<string> = new Set(['inFlight', 'autopilot'])
 
 /** What "state.json" may hold; any of it may be missing. */
 type SavedState = {
