@@ -321,6 +321,88 @@ it.runIf(hasKeyring)(
   },
 )
 
+it.runIf(hasKeyring)('counts on no work that left the team while somebody was away', async () => {
+  const { hers, his, remoteId, ben } = await twoComputers()
+  his.office.reviewCard = async () => undefined // A person is to look at it.
+  for (const [id, assignee] of [
+    ['menu', 'ada'],
+    ['sign', 'ben'],
+    ['list', 'cy'],
+  ] as const) {
+    await share(hers, his, id, assignee)
+    hers.office.saveCard({ id, reviewer: 'me' })
+    await his.act(startOf(id))
+    await runsOnlyAt(his, hers, id)
+    await his.end(id)
+    await expect.poll(() => hers.cardOf(id).column).toBe('review')
+  }
+
+  his.office.saveCard({ id: 'list', branch: 'halvo/list', prUrl: 'https://github.com/shop/site/pull/1' })
+  await expect.poll(() => hers.cardOf('list').prUrl).toBeDefined()
+
+  hers.wire.set('cut')
+  hers.office.saveCard({ id: 'menu', title: 'Lunch' })
+  await server.sql('delete from cards where project_id = $1 and id = $2', remoteId, 'menu')
+  await server.sql('delete from team_members where user_id = $1', ben.id)
+  await hers.act({ type: 'card_review', id: 'sign', decision: 'approve' })
+  hers.wire.set('up')
+  await hers.catchUp()
+  const blocked = expect.stringContaining("on Ben's computer when they left the team")
+  await expect.poll(() => hers.cardOf('menu')).toMatchObject({ column: 'todo', title: 'Lunch', blocked })
+  await expect.poll(() => hers.cardOf('sign')).toMatchObject({ column: 'todo', blocked })
+  expect(hers.cardOf('sign').review).toBeUndefined()
+
+  // Whoever takes up what is on GitHub has it from then on.
+  await expect.poll(() => hers.cardOf('list').taskId).toBeUndefined()
+  hers.office.ownLeft(hers.cardOf('list'))
+  await hers.office.sync?.push({ card: hers.cardOf('list') })
+  expect(
+    await server.sql('select task_id from cards where project_id = $1 and id = $2', remoteId, 'list'),
+  ).toEqual([{ task_id: hers.taskOf('list').id }])
+})
+
+it.runIf(hasKeyring)(
+  'brings a deleted card back with its run only from the computer that has it',
+  async () => {
+    const { hers, his, remoteId, ben } = await twoComputers()
+    for (const [id, assignee] of [
+      ['menu', 'ada'],
+      ['sign', 'ben'],
+    ] as const) {
+      await share(hers, his, id, assignee)
+      await his.act(startOf(id))
+      await runsOnlyAt(his, hers, id)
+    }
+    const remove = (id: string) =>
+      server.sql('delete from cards where project_id = $1 and id = $2', remoteId, id)
+
+    hers.wire.set('cut')
+    hers.office.saveCard({ id: 'menu', title: 'Lunch' })
+    await remove('menu')
+    await expect.poll(() => his.working()).toEqual(['sign'])
+    hers.wire.set('up')
+    await hers.catchUp()
+    const blocked = expect.stringContaining('stopped when the card was deleted')
+    for (const { office } of [hers, his])
+      await expect
+        .poll(() => office.board.get('menu'))
+        .toMatchObject({ column: 'todo', title: 'Lunch', blocked })
+    await hers.act(startOf('menu'))
+    await runsOnlyAt(hers, his, 'menu')
+
+    his.wire.set('cut')
+    his.office.saveCard({ id: 'sign', title: 'Door' })
+    await remove('sign')
+    await expect.poll(() => hers.office.board.get('sign')).toBeUndefined()
+    his.wire.set('up')
+    await his.catchUp()
+    await expect.poll(() => hers.office.board.get('sign')?.title).toBe('Door')
+    await runsOnlyAt(his, hers, 'sign')
+    await server.sql('delete from team_members where user_id = $1', ben.id)
+    await expect.poll(() => hers.cardOf('sign').column).toBe('todo')
+  },
+)
+
 it.runIf(hasKeyring)('lets whoever was away give way, and keeps their work', async () => {
   const { hers, his } = await twoComputers()
   await share(hers, his, 'menu', 'ada')

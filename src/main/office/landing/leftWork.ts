@@ -73,7 +73,7 @@ export const leftWorkMethods = {
     this.state.tasks.put(task)
     this.emit({ type: 'task', task })
     this.saveTasks()
-    this.saveCard({ id, taskId: task.id })
+    this.saveCard({ id, taskId: task.id, ...(report && { report: { ...report, at: 'me' } }) })
   },
 
   /** Closes those whose pull request somebody has merged. */
