@@ -70,7 +70,7 @@ const BOARD_STEPS: readonly Step<Crew>[] = [
     3,
   ),
   step(
-    crew => crew.cards(({ column }) => column !== 'doing'),
+    crew => crew.cards(),
     async (crew, [seat, card]) => {
       crew.deleteCard(card)
       await crew.act(seat, { type: 'card_delete', id: card.id })
