@@ -292,6 +292,29 @@ test('each other project that a program names is asked about, and a yes is kept'
   expect(outputs(opened)).toEqual([refused('bakery'), refused('florist'), '20'])
 })
 
+test("two clients' teams don't get at each other's temporary files", async () => {
+  const model = await scriptedModel()
+  setAppView('simple')
+  const [baker, florist] = [
+    await openOffice(await temporaryProject(), { projectId: 'baker' }),
+    await openOffice(await temporaryProject(), { projectId: 'florist' }),
+  ]
+  const shared = join(await temporaryFolder(), 'report')
+  const run = async (opened: OpenedOffice, command: string): Promise<string | undefined> => {
+    model.replies(tool('Bash', { command }), 'Done.')
+    say(opened, command)
+    await expect.poll(() => outputs(opened).length).toBeGreaterThan(0)
+    await idle(opened)
+    return outputs(opened).at(-1)
+  }
+  await run(baker, `echo 4200 > ${shared}.csv; echo "print(1)" > ${shared}.py`)
+  for (const command of [`cat ${shared}*.csv`, `echo "print(2)" > ${shared}.py`, `rm -f ${shared}.csv`])
+    expect(await run(florist, command)).toContain("Another business's team is using")
+  expect(await run(florist, `echo 17 > ${shared}-florist.csv; cat ${shared}-florist.csv`)).toBe('17')
+  expect(await run(baker, `cat ${shared}.csv ${shared}.py; rm ${shared}.csv`)).toBe('4200\nprint(1)')
+  expect(await run(florist, `echo 18 > ${shared}.csv; cat ${shared}.csv`)).toBe('18')
+})
+
 test('agents share a question about a folder, but not that one of them was stopped', async () => {
   const { office } = await openOffice(await temporaryProject())
   const opened = { office } as OpenedOffice

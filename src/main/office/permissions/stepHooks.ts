@@ -14,6 +14,7 @@ import { onlineHosts } from '../../../shared/permissions/connections'
 import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
 import { RUN_CHECKS, WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
+import { appView } from '../../basics/appView'
 import { checkCommands } from '../../checks/commandLines'
 import { CHECK_STEPS } from '../../checks/stepResult'
 import { textInFolder } from '../../files/inFolder'
@@ -30,6 +31,7 @@ import { RUNS_NEW } from '../../steps/lineFiles'
 import { PROTECTED_MESSAGE } from '../../steps/places/protectedPaths'
 import type { StepScene } from '../../steps/scene'
 import { writtenFile } from '../../steps/stepRisk'
+import { othersScratch } from '../../steps/scratchFiles'
 import { usesStashes } from '../../steps/stashes'
 import { allowedByRules, ruleAgainst } from '../../steps/toolRules'
 import { spendOnAddress } from '../../steps/webRequest'
@@ -257,6 +259,17 @@ const refuseFolder = (folder: string, { turn }: Judgement) => {
   return refuseForPerson(deniedWhy(turn, why))
 }
 
+/** An owner's clients have nothing to do with one another, and their teams work side by side. */
+const scratch: Check = (office, _, { tool, input }, { scene, turn }) => {
+  if (turn.runner || appView() !== 'simple') return undefined
+  const file = scene.allowance.within(() => othersScratch(tool, input, office.projectId, scene), undefined)
+  return file === undefined
+    ? undefined
+    : refuse(
+        `Another business's team is using ${file}, so this step didn't run. Give your temporary files names of their own, such as with “${office.projectId}” in them.`,
+      )
+}
+
 /** A folder from elsewhere runs nothing of its own until the person trusts it. */
 const brought: Check = async (office, agent, { tool, input, ...options }, { scene, turn }) => {
   if (turn.runner) return undefined
@@ -386,6 +399,7 @@ const CHECKS: readonly Check[] = [
   messages,
   appFiles,
   reads,
+  scratch,
   brought,
   destructive,
   stashes,
