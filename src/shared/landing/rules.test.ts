@@ -61,7 +61,10 @@ test.each([
     'remote: policy: "Soup" has no ticket number        \nTo x.org:shop\n ! [remote rejected] dev -> dev (pre-receive hook declined)',
     'policy: "Soup" has no ticket number. Reword what it names on dev',
   ],
-  [' ! [remote rejected] dev -> dev (hook declined)', 'hook declined. Allow pushes to dev there'],
+  [
+    'remote: error: hook declined to update refs/heads/dev        \n ! [remote rejected] dev -> dev (hook declined)',
+    'hook declined. Allow pushes to dev there',
+  ],
 ])("of a push that origin refuses, the person reads origin's own words: %j", (said, words) => {
   expect(pushProblem('dev', said)).toContain(`origin refuses it: ${words}`)
 })

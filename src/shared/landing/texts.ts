@@ -88,7 +88,8 @@ export const originsRefusal = (said: string): string | undefined => {
   const [, summary] = /\[remote rejected\].*\((.+)\)/.exec(said) ?? []
   if (!summary) return undefined
   const words = Array.from(said.matchAll(/^remote: *(?:error: *)?(.*?) *$/gim), ([, line = '']) => line)
-  return words.filter(line => /\w/.test(line)).join('\n') || summary
+  // Git adds a line of its own, which says no more than the summary.
+  return words.filter(line => /\w/.test(line) && !line.startsWith('hook declined')).join('\n') || summary
 }
 
 /** Whether that is about what commits are called. Each server has words of its own for it. */
