@@ -184,6 +184,7 @@ export const startingMethods = {
       ...(card.earlierRun && { freshSession: true }),
       ...(after.length && { after }),
       ...(before?.added && { added: before.added }),
+      ...(before?.managerTried && { managerTried: before.managerTried }),
       // While it runs, the standing job's next date starts no second one.
       ...(before?.routineId && { startedBy: before.startedBy, routineId: before.routineId }),
     }
