@@ -43,7 +43,12 @@ test('what a turn changed is reviewed line by line, edited, and put back', WALK,
     if (file === 'new.md') await commentByKeys(page)
     else {
       const numbers = page.locator('.diff-host .line-numbers').filter(number => number.textContent === '1')
-      await numbers.click()
+      // The diff may still be laying itself out. Then one clicks again.
+      const begin = async (): Promise<boolean> => {
+        await numbers.click()
+        return (await page.waitForSelector('.review-note', { timeout: 5000 }).catch(() => null)) !== null
+      }
+      await expect.poll(begin, SLOW).toBe(true)
     }
     await page.locator('.review-note input').fill(`Why ${file}?`)
   }
