@@ -10,8 +10,8 @@ import { baseBranch, commitOf, hasBranch, isAncestor } from './repository'
 
 /**
  * Has a work branch take in what others merged into it on origin, and what is new on the base that it follows, here and
- * there. Gives what it couldn't take in. The base itself stays where it is, for the person to pull. It waits for landings only where there
- * is something to take in.
+ * there. Gives what it couldn't take in. The base itself stays where it is, for the person to pull. It waits for landings
+ * only where there is something to take in.
  */
 export const catchUp = async (folder: string, work: string): Promise<readonly LeftBehind[]> => {
   await ensureWorkBranch(folder, work)

@@ -25,8 +25,8 @@ const COMING_MS = MINUTE
 const claims = new Map<string, Claim>()
 
 /**
- * The temporary file of another project's agents that a step would read, write or remove; nothing when there is none. What the step
- * itself writes there is its project's from now on.
+ * The temporary file of another project's agents that a step would read, write or remove; nothing when there is none.
+ * What the step itself writes there is its project's from now on.
  */
 export const othersScratch = (
   tool: string,

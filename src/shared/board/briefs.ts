@@ -8,21 +8,12 @@ import type { BoardCard, CardPatch } from './board'
 import { BRIEF_SECTIONS, BRIEF_TEXTS, type BriefParts, type BriefSections } from './jobs'
 
 /** Writes a brief from its parts; empty ones get no section. A context of other sections alone stands as they do. */
-export const briefFrom = ({
-  problem,
-  solution,
-  doneWhen,
-  files = [],
-  scope,
-  context,
-}: BriefParts): string => {
-  const paths = files.map(path => path.trim()).filter(Boolean)
-  const touches = [scope && `Scope: ${scope}`, ...paths.map(path => `- ${path}`)].filter(Boolean).join('\n')
-  return Object.entries({
+export const briefFrom = ({ problem, solution, doneWhen, files, scope, context }: BriefParts): string =>
+  Object.entries({
     Problem: problem,
     Solution: solution,
     'Done when': doneWhen,
-    Touches: touches,
+    Touches: touchesFrom({ files, scope }),
     Context: context,
   })
     .flatMap(([heading, body]) => {
@@ -31,6 +22,10 @@ export const briefFrom = ({
       return heading === 'Context' && /^##[ \t]/.test(text) ? text : `## ${heading}\n\n${text}`
     })
     .join('\n\n')
+
+const touchesFrom = ({ files = [], scope }: Pick<BriefParts, 'files' | 'scope'>): string => {
+  const paths = files.map(path => path.trim()).filter(Boolean)
+  return [scope && `Scope: ${scope}`, ...paths.map(path => `- ${path}`)].filter(Boolean).join('\n')
 }
 
 /** Reads a brief's parts back. A text without a Problem, Solution or Done when is no brief but plain text. */
@@ -86,28 +81,23 @@ const wordsBelowFiles = (sections: readonly Section[]): string =>
  * beside it at the same time still finds its place.
  */
 export const revisedBrief = (description: string, fields: BriefSections): string => {
-  const { problem, solution, doneWhen, files, scope } = fields
-  const parts = { problem, solution, doneWhen, files, scope }
-  if (!partsFromBrief(description)) return briefFrom({ ...parts, context: contextOf(description) })
+  if (!partsFromBrief(description)) return briefFrom({ ...fields, context: contextOf(description) })
+  const { problem, solution, doneWhen } = fields
   const { opening, sections } = cutAtHeadings(description)
-  const words = wordsBelowFiles(sections)
-  const touches = [briefFrom({ files, scope }).replace('## Touches', ''), words].join('\n\n').trim()
-  const now = new Map(
-    cutAtHeadings(briefFrom({ problem, solution, doneWhen })).sections.map(section => [
-      section.heading,
-      section,
-    ]),
-  )
-  if (touches) now.set('touches', { heading: 'touches', body: touches, whole: `## Touches\n\n${touches}` })
+  const touches = [touchesFrom(fields), wordsBelowFiles(sections)].filter(Boolean).join('\n\n')
+  const now = [
+    ...cutAtHeadings(briefFrom({ problem, solution, doneWhen })).sections,
+    ...(touches ? [{ heading: 'touches', body: touches, whole: `## Touches\n\n${touches}` }] : []),
+  ]
   const revised = sections.flatMap((section, at) => {
     const { heading, body } = section
     if (!FIELD_HEADINGS.includes(heading)) return section
     // Of several, the last one counts.
     if (sections.findLastIndex(other => other.heading === heading) !== at) return []
-    const next = now.get(heading)
+    const next = now.find(other => other.heading === heading)
     return next?.body === body ? section : (next ?? [])
   })
-  for (const section of now.values()) {
+  for (const section of now) {
     if (revised.some(({ heading }) => heading === section.heading)) continue
     const before = FIELD_HEADINGS.slice(0, FIELD_HEADINGS.indexOf(section.heading))
     revised.splice(revised.findLastIndex(({ heading }) => before.includes(heading)) + 1, 0, section)

@@ -177,8 +177,10 @@ export const awaitsMe = (
 }
 
 /** In a shared project, what a teammate's computer did is that computer's to land. */
-const isTeammates = ({ taskId }: BoardCard, { tasks, myReviews }: Standings): boolean =>
-  myReviews?.userId !== undefined && taskId !== undefined && !findTask(tasks, taskId)
+export const isTeammates = (
+  { taskId }: Pick<BoardCard, 'taskId'>,
+  { tasks, myReviews }: Pick<Standings, 'tasks' | 'myReviews'>,
+): boolean => myReviews?.userId !== undefined && taskId !== undefined && !findTask(tasks, taskId)
 
 /**
  * Whether a card's run failed and waits for the person, who hasn't put its report away. A run under way tries its cards

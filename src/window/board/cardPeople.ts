@@ -4,6 +4,7 @@
  */
 import type { BoardCard, CardPatch } from '../../shared/board/board'
 import { isPerson } from '../../shared/board/people'
+import { isTeammates } from '../../shared/standing/cardNeeds'
 import { findTask } from '../../shared/tasks/taskStates'
 import { agentName } from '../agents/agentName'
 import { everyone } from '../agents/everyone'
@@ -33,13 +34,9 @@ export const teammatesHire = (
 
 /** Whether a card's agent is on the computer of somebody who shares the project, or on another one of the person's own. */
 export const isElsewhere = (
-  { column, taskId }: Pick<BoardCard, 'column' | 'taskId'>,
+  card: Pick<BoardCard, 'column' | 'taskId'>,
   { tasks, myReviews }: Pick<OfficeState, 'tasks' | 'myReviews'>,
-): boolean =>
-  column === 'doing' &&
-  taskId !== undefined &&
-  myReviews?.userId !== undefined &&
-  !findTask(tasksById(tasks), taskId)
+): boolean => card.column === 'doing' && isTeammates(card, { tasks: tasksById(tasks), myReviews })
 
 /** Whose work ends when a card is deleted, as the question before that says it. */
 export const stopsWithCard = (card: BoardCard, office: OfficeState): string | undefined => {

@@ -5,6 +5,7 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
+import { DAY } from '../../../shared/basics/durations'
 import { isTime } from '../../../shared/basics/shapes'
 import { isInPlace } from '../projectPlace'
 import { readJson, writeJson } from '../store'
@@ -13,7 +14,7 @@ import { readJson, writeJson } from '../store'
 export const DELETED = 'deleted.json'
 
 /** By then every computer has heard of it. */
-const KEPT_MS = 90 * 24 * 3_600_000
+const KEPT_MS = 90 * DAY
 
 /** When they were deleted, by what stands for their content. */
 type Deleted = Readonly<Record<string, unknown>>

@@ -6,7 +6,7 @@ import { baseBranch, isAncestor, root } from '../repository'
 import { gh } from './gh'
 import { fetchBase, homeOf } from './home'
 
-/** Has GitHub merge what is new on the base into a work branch that follows it and only changes there. Says what couldn't be. */
+/** The same for a work branch that only changes on GitHub, which merges what is new on the base. Says what couldn't be. */
 export const catchUpOnGitHub = async (folder: string, work: string): Promise<readonly LeftBehind[]> => {
   if (!followsBase(work)) return []
   const top = await root(folder)

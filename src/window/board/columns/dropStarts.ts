@@ -11,8 +11,7 @@ export const dropStarts = (
   office: Pick<OfficeState, 'agents' | 'tasks'>,
 ): string | undefined => {
   const tasks = tasksById(office.tasks)
-  const task = findTask(tasks, card.taskId)
-  const isAtWork = task !== undefined && isActiveTask(task.status)
+  const isAtWork = isActiveTask(findTask(tasks, card.taskId)?.status)
   if (column !== 'doing' || card.column === column || isAtWork || isFinished(card, tasks)) return undefined
   const agent = office.agents.find(({ id }) => id === card.assignee)
   return agent && `Starts ${agent.name}`

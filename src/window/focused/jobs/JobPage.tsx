@@ -137,9 +137,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           {...{ card, reply }}
           isReview={need?.kind === 'review'}
           isUnchecked={uncheckedDone(card, tasksById(office.tasks))}
-          retry={
-            need ? undefined : isGivenBack ? { type: 'blocker_retry', cardId: card.id } : retryOf(card, task)
-          }
+          retry={need ? undefined : retryOf(card, task, isGivenBack)}
         />
         <Asked text={asked} />
         {doneWhen && (
@@ -153,12 +151,16 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   )
 }
 
-/** What starts a job again that stopped, or that the owner has cancelled or undone. */
-const retryOf = ({ id, column }: BoardCard, task: Task | undefined): OfficeAction | undefined => {
+/** What starts a job again that stopped, here or on another computer, or that the owner has cancelled or undone. */
+const retryOf = (
+  { id, column }: BoardCard,
+  task: Task | undefined,
+  isGivenBack: boolean,
+): OfficeAction | undefined => {
   if (task?.status === 'declined') return { type: 'task_retry', taskId: task.id }
   if (!isUnstartedColumn(column)) return undefined
   if (task?.status === 'failed') return { type: 'task_retry', taskId: task.id }
-  return task?.status === 'done' ? { type: 'blocker_retry', cardId: id } : undefined
+  return task?.status === 'done' || isGivenBack ? { type: 'blocker_retry', cardId: id } : undefined
 }
 
 const Titled = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
