@@ -82,6 +82,20 @@ test('a card that changed nothing says so, whatever the person made of what it s
   expect(shop.cardOf('look').landedAs).toBeUndefined()
 })
 
+test('what an agent copies by a rebase isn’t its own, though a line beside it has changed and the person brings it back', async () => {
+  const shop = await openOnDev()
+  await shell(shop.folder, 'printf "1\\n2\\n3\\n" > list.md; git add list.md; git commit -qm List')
+  await shell(shop.folder, 'sed -i s/1/one/ list.md; git commit -qam One; git tag one')
+  await shop.begin('look')
+  await shell(shop.folder, 'git reset -q --hard HEAD~1; sed -i s/3/three/ list.md; git commit -qam Three')
+  await shop.inCheckout('look', 'git rebase -q dev')
+  expect(await shop.inCheckout('look', 'git log -2 --format=%s')).toBe('One\nThree')
+  await shell(shop.folder, 'git merge -q --no-edit one')
+  await shop.end('look')
+  expect(shop.cardOf('look')).toMatchObject({ column: 'done', doneNote: NO_CHANGES_NOTE })
+  expect(shop.cardOf('look').landedAs).toBeUndefined()
+})
+
 test('an agent that resolves a conflict as it is told brings nothing back, then or later', async () => {
   const shop = await openOnDev()
   await shop.begin('soup', { 'menu.md': 'Soup\n' })

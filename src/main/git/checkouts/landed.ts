@@ -1,5 +1,5 @@
 /** What finished work has become on its base: mostly one commit, which is found before the branch has gone. */
-import { formerTips } from '../formerTips'
+import { formerTips, isTakenOver } from '../formerTips'
 import { git } from '../git'
 import { baseRef, literal, localRef } from '../names'
 import { commitOf, isAncestor, root } from '../repository'
@@ -27,9 +27,15 @@ export const branchWork = async (folder: string, record: Based): Promise<BranchW
   if (!tip) return undefined
   const [file] = await branchPaths(folder, record)
   const isInBase = file === undefined && (await isAncestor(folder, ref, baseRef(record)))
-  const commits = isInBase ? await commitsMade(folder, ref) : 0
-  return { tip, file, isInHistory: commits > 0, only: commits === 1 ? tip : undefined }
+  const places = isInBase ? await formerTips(folder, ref) : []
+  const commits = places.filter(({ how }) => COMMITTED.test(how)).length
+  // A rebase may have left nothing of its own, and the branch on a commit of the base.
+  const isOwn = commits === 1 && places[0] !== undefined && !isTakenOver(places[0])
+  return { tip, file, isInHistory: commits > 0, only: isOwn ? tip : undefined }
 }
+
+/** How git remembers that somebody committed on a branch, which may also have been only cut, and rebased. */
+const COMMITTED = /^(?:commit|cherry-pick|revert|am)\b/
 
 /** The commit that brought a branch's work to its base, if it is there and was made for that. */
 export const landingCommit = async (
@@ -59,7 +65,3 @@ export const isTakenWhole = async (folder: string, checkout: Based): Promise<boo
   // The person may have merged it by hand after a landing that failed.
   return !taken || !tip || taken === tip || landedIn(folder, checkout)
 }
-
-/** How often anybody committed on a branch, which may also have been only cut, and rebased. */
-const commitsMade = async (folder: string, ref: string): Promise<number> =>
-  (await formerTips(folder, ref)).filter(({ how }) => /^(?:commit|cherry-pick|revert|am)\b/.test(how)).length

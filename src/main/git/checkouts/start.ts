@@ -40,8 +40,9 @@ export const droppedBase = async (
 }
 
 /**
- * A rebase by hand takes along what the branch stood on, as commits with other names and the same changes. Gives the
- * newest of those with which the branch goes on after some others.
+ * A rebase by hand takes along what the branch stood on, as commits with other names. They have the same changes or, where
+ * something beside those has changed, still the same author, time and title. Gives the newest of those with which the
+ * branch goes on after some others.
  */
 const lastCopied = async (
   top: string,
@@ -49,9 +50,16 @@ const lastCopied = async (
   stoodOn: readonly string[],
   after: readonly string[],
 ): Promise<string | undefined> => {
-  const since = [...stoodOn.map(place => `${place}...${branch}`), ...after.map(place => `^${place}`)]
-  const marked = ['rev-list', '--cherry-mark', '--right-only', '--no-merges', '--topo-order', '--reverse']
-  const commits = (await tryGit(top, [...marked, ...since, '--'])).split('\n').filter(Boolean)
-  const firstOwn = commits.findIndex(commit => !commit.startsWith('='))
-  return (firstOwn < 0 ? commits : commits.slice(0, firstOwn)).at(-1)?.slice(1)
+  const log = async (...asked: readonly string[]): Promise<readonly RegExpMatchArray[]> => {
+    const flags = ['--no-show-signature', '--no-merges', '--topo-order', '--format=%m%H %at %ae %s']
+    return [...(await tryGit(top, ['log', ...flags, ...asked, '--'])).matchAll(/^(.)([\da-f]+) (.*)$/gm)]
+  }
+  const originals = new Set((await log(...stoodOn, `^${branch}`)).map(([, , , made]) => made))
+  const sides = stoodOn.map(place => `${place}...${branch}`)
+  const since = await log('--cherry-mark', '--right-only', '--reverse', ...sides)
+  // The originals may be among those others again, so they can't be left out before.
+  const ahead = new Set((await log(branch, ...after.map(place => `^${place}`))).map(([, , commit]) => commit))
+  const commits = since.filter(([, , commit]) => ahead.has(commit))
+  const firstOwn = commits.findIndex(([, mark, , made]) => mark !== '=' && !originals.has(made))
+  return (firstOwn < 0 ? commits : commits.slice(0, firstOwn)).at(-1)?.[2]
 }
