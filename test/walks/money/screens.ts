@@ -10,7 +10,7 @@ import { cardState } from '../../../src/shared/planning/phaseView'
 import { entriesOf, runLive } from '../../../src/shared/planning/run/runRules'
 import { boardLinkLine } from '../../../src/shared/planning/runLines'
 import { countNeeds, runBlockers } from '../../../src/shared/planning/runWords'
-import { isUpToYou } from '../../../src/shared/standing/projectNeeds'
+import { planForYou } from '../../../src/shared/standing/projectNeeds'
 import { asItStands, endedWord } from '../../../src/shared/standing/taskWords'
 import { findTask } from '../../../src/shared/tasks/taskStates'
 import { trayRows } from '../../../src/shared/tasks/trayRows'
@@ -162,7 +162,11 @@ export const OF_COUNTS: readonly Contradiction<[OfficeState]>[] = [
       const isGathered =
         office.tasks.some(({ status }) => status === 'proposed') ||
         runBlockers(office.autopilot).some(({ cardId }) => !cardId)
-      const ofRun = isUpToYou(office.autopilot, office.board) ? ['plan', 'checkin'] : []
+      // The plan may also be of a sprint that nobody has started, which only the Focused view asks about.
+      const ofRun = [
+        planForYou(office.autopilot, office.board).length ? 'plan' : [],
+        office.autopilot.status === 'checkpoint' ? 'checkin' : [],
+      ].flat()
       const same = officeNeeds(office).items.filter(
         ({ cardId, id }) => cardId ?? (id.startsWith('perm:') || ofRun.includes(id)),
       )
