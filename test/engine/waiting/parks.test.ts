@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Park } from '../../../src/main/office/agents/liveAgent'
 import type { BoardCard } from '../../../src/shared/board/board'
+import { PAUSED } from '../../../src/shared/tasks/budgetStops'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { hold, scriptedModel, tool } from '../../kit/model'
@@ -136,6 +137,19 @@ test.each([
   expect(cardOf()).toMatchObject({ column, doneNote })
   expect(office.state.inbox.get('lead')).toEqual([expect.stringContaining(LOOP.question)])
   expect(prompts()).toEqual([])
+})
+
+test('no answer is said to be the person’s where a plan’s limit or the day’s budget is over', () => {
+  const { office } = opened
+  work('limit')
+  work('budget')
+  office.parkInput('limit', { reason: 'usage-limit', question: 'Paused.', resumeAt: 1 })
+  office.parkInput('budget', { reason: 'budget', question: `${PAUSED}Today’s budget is used.` })
+  office.limitReset()
+  office.resumeAfterBudget()
+  expect(prompts()).toHaveLength(2)
+  expect(outcomes()).toEqual(['Carried on by itself', 'Carried on by itself'])
+  expect(JSON.stringify(office.chatOf('lead').list)).not.toContain('Answer')
 })
 
 test('an answer counts for the question it was given to, and only once', () => {

@@ -182,7 +182,8 @@ export const sprintsMethods = {
   answerSprintParks(this: Office): void {
     for (const { id, sprintId, needsInput } of this.board.inColumn('doing')) {
       const { status, paused } = this.sprintById(sprintId) ?? {}
-      if (isSprintPark(needsInput) && status === 'active' && !paused) this.answerCard(id, 'Carry on')
+      if (isSprintPark(needsInput) && status === 'active' && !paused)
+        this.answerCard(id, 'Carry on', { byItself: true })
     }
   },
 

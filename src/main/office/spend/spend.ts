@@ -246,7 +246,7 @@ export const spendMethods = {
     for (const { id, needsInput } of this.board.list) {
       // A sprint's budget holds whatever the switch says.
       if (needsInput?.reason !== 'budget' || isSprintPark(needsInput)) continue
-      if (unlimited || isStopPark(needsInput)) this.answerCard(id, 'Carry on')
+      if (unlimited || isStopPark(needsInput)) this.answerCard(id, 'Carry on', { byItself: true })
     }
     if (this.state.pausedNote !== undefined) {
       this.pumpSoon()

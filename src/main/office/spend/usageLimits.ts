@@ -191,7 +191,7 @@ export const usageLimitsMethods = {
       if (needsInput?.reason !== 'usage-limit' || isLeft(needsInput)) continue
       const { plan = CLAUDE, model } = needsInput
       if (this.limitIsOver(card)) {
-        this.answerCard(id, 'Carry on')
+        this.answerCard(id, 'Carry on', { byItself: true })
         continue
       }
       // Another project may have found its plan used up for longer.

@@ -15,6 +15,7 @@ import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { isOwnBudget } from '../turns/claude/turnResult'
+import { BY_ITSELF } from './needs'
 import { isAutomatic } from './parks'
 
 type Answering = {
@@ -22,6 +23,8 @@ type Answering = {
   readonly manager?: string | undefined
   /** When the card stopped with the question that this answers; an answer that comes too late counts for nothing. */
   readonly since?: number | undefined
+  /** What held the card back is over, such as a plan's limit. Nobody has answered anything. */
+  readonly byItself?: boolean
 }
 
 const ANSWERS_KEPT = 10
@@ -29,7 +32,8 @@ const LONGEST_OUTCOME = 60
 
 export const answersMethods = {
   /** Takes the answer to what a card stopped for: one of its choices, or free text. */
-  answerCard(this: Office, cardId: string, said: string, { manager, since }: Answering = {}): void {
+  answerCard(this: Office, cardId: string, said: string, answering: Answering = {}): void {
+    const { since, byItself } = answering
     const answer = said.trim()
     const card = this.board.get(cardId)
     const input = card?.needsInput
@@ -45,10 +49,10 @@ export const answersMethods = {
       return void this.answerBranchPark(card, task, choice)
     }
     const choice = choiceOf(input, answer)
-    this.settlePark(card, task, answer, choice)
+    this.settlePark(card, task, answer, { choice, byItself })
     if (choice === 'Back to To do') this.sendBack(card, task, input)
     else if (choice === 'Stop, unfinished') this.closeUnfinished(card, task, input)
-    else this.runAgain(card, task, input, answer, manager)
+    else this.runAgain(card, task, input, answer, answering)
   },
 
   /** Closes a parked card unfinished. As an answer to its agent's own question, the same words would go to the agent. */
@@ -62,10 +66,16 @@ export const answersMethods = {
   },
 
   /** Takes a card's question away, and says in the chat what became of it. */
-  settlePark(this: Office, { id }: BoardCard, task: Task, answer: string, choice?: ParkOption): void {
+  settlePark(
+    this: Office,
+    { id }: BoardCard,
+    task: Task,
+    answer: string,
+    { choice, byItself }: Pick<Answering, 'byItself'> & { readonly choice?: ParkOption | undefined } = {},
+  ): void {
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
-    const outcome = choice === 'Allow once' ? 'Allowed once' : `Answered: ${clip(answer, LONGEST_OUTCOME)}`
-    this.resolveNeeds(task.id, outcome)
+    const said = choice === 'Allow once' ? 'Allowed once' : `Answered: ${clip(answer, LONGEST_OUTCOME)}`
+    this.resolveNeeds(task.id, byItself ? BY_ITSELF : said)
     this.saveCard({ id, needsInput: undefined })
   },
 
@@ -90,7 +100,7 @@ export const answersMethods = {
     task: Task,
     input: CardInput,
     answer: string,
-    manager: string | undefined,
+    { manager, byItself }: Answering,
   ): void {
     const agent = this.mustGet(task.agentId)
     const { reason } = input
@@ -113,7 +123,7 @@ export const answersMethods = {
       }
     }
     this.updateTask(task, { status: 'queued', ...(agent.running && { answeredMidTurn: true }) })
-    if (reason !== 'usage-limit') {
+    if (reason !== 'usage-limit' && !byItself) {
       const text = manager ? `${manager} answered: ${answer}` : `Answer for “${title}”: ${answer}`
       this.addMessage(task.agentId, { kind: 'note', tone: 'info', text, keep: true })
     }

@@ -60,3 +60,6 @@ export const needsMethods = {
 
 /** What became of a question when its task asks another one. */
 export const REPLACED = 'Replaced by a newer question'
+
+/** What became of a stop that ended without the person. */
+export const BY_ITSELF = 'Carried on by itself'

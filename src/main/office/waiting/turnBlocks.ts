@@ -11,6 +11,7 @@ import { headOf } from '../../git/headOf'
 import type { Park, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { outOfTurnsPark } from '../turns/claude/turnResult'
+import { BY_ITSELF } from './needs'
 
 /** So many of an agent's turns in a row without a change are a loop. */
 const IDLE_TURNS = 8
@@ -59,7 +60,7 @@ export const turnBlocksMethods = {
     { queue, status }: { readonly queue: boolean; readonly status?: string },
   ): void {
     const { id, agentId, block = {}, autoBlocks = 0 } = task
-    this.resolveNeeds(id, 'Carried on by itself')
+    this.resolveNeeds(id, BY_ITSELF)
     const wasAsked = status !== undefined
     const said = status ? `it says “${status}”` : "it says it's getting somewhere"
     const reason = wasAsked ? said : (progressReason(block) ?? 'still making progress')

@@ -111,7 +111,7 @@ export const pausesMethods = {
   answerCapParks(this: Office): void {
     this.resumeHeldReviews()
     for (const { card } of this.openRunCards())
-      if (isCapPark(card.needsInput)) this.answerCard(card.id, 'Carry on')
+      if (isCapPark(card.needsInput)) this.answerCard(card.id, 'Carry on', { byItself: true })
   },
 
   // The account
