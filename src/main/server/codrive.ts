@@ -58,8 +58,8 @@ export const grant = async (
   }
   const made = await grantDrive(share.remoteId, driverId, agentId, minutes)
   dropReads()
-  takeGrants([...grants.filter(({ id }) => id !== made.id), made])
   keepLoan(made, grants)
+  takeGrants([...grants.filter(({ id }) => id !== made.id), made])
   return made
 }
 
@@ -158,6 +158,7 @@ const host = (lent: DriveGrant): void => {
       offices.get(projectId)?.act({ type: 'send', agentId, text: said, viaDrive: driver })
     },
     onHello: () => sendSnapshot(id),
+    isLentHere: () => loansMadeHere().includes(id),
   })
   hosted.set(id, {
     ...place,

@@ -13,6 +13,8 @@ type Host = {
   readonly onInput: (text: string) => void
   /** Someone came in who knows nothing yet. */
   readonly onHello: () => void
+  /** Whether the agent was lent from this computer. */
+  readonly isLentHere: () => boolean
 }
 
 type InputRow = {
@@ -35,9 +37,12 @@ const STAND_BY_MS = 1500
 
 /**
  * The owner may have the project open on several computers, each with its own chat. One of them leads: the driver sees
- * its chat, and it takes the lines. The others stand by until it is silent.
+ * its chat, and it takes the lines. That is the one from which the agent was lent, and another only once it is silent.
  */
-export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: Host): DriveHost => {
+export const hostDrive = (
+  { id, expiresAt }: DriveGrant,
+  { onInput, onHello, isLentHere }: Host,
+): DriveHost => {
   let room: Room | undefined
   let leads = false
   let heard = 0
@@ -47,8 +52,8 @@ export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: H
     leads = true
     onHello()
   }
-  /** Two that stand by don't begin at the same moment. */
-  const standBy = (ms: number): Promise<void> => wait(ms * (1 + Math.random()))
+  /** Two that stand by don't begin at the same moment, nor before the one that lent the agent. */
+  const standBy = (ms: number): Promise<void> => wait(isLentHere() ? ms : ms * (1.5 + Math.random()))
   const leadIfSilent = async (ms: number): Promise<void> => {
     const before = heard
     await standBy(ms)
@@ -57,7 +62,7 @@ export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: H
   const enter = (): void => {
     leads = false
     room?.say('hello', {})
-    void leadIfSilent(ASK_MS)
+    void leadIfSilent(isLentHere() ? ASK_MS : STAND_BY_MS)
   }
   const answer = (): void => {
     if (leads) onHello()

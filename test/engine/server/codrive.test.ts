@@ -138,26 +138,27 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
 })
 
 it.runIf(hasKeyring)(
-  'runs a line on one of two computers, and goes on there until that is gone',
+  'runs a line on the computer that lent the agent, and on another only once that is gone',
   async () => {
     const model = await scriptedModel()
     model.on(/./, 'Done.')
     const computers = [await computer(), await computer()] as const
-    const lent = await computers[0].grant(computers[0].project, ben.id, 'ada', 30)
+    const [, lender] = computers
+    const lent = await lender.grant(lender.project, ben.id, 'ada', 30)
     const { events, say } = await drive(lent)
     const chats = () => computers.map(({ office }) => office.chatOf('ada').list.length)
-    await expect.poll(() => computers[1].listGrants()).toHaveLength(1)
+    await expect.poll(() => computers[0].listGrants()).toHaveLength(1)
     await expect.poll(() => events.length).toBeGreaterThan(0)
     await say('First')
-    await expect.poll(() => new Set(chats()), SLOW).toEqual(new Set([0, 2]))
+    await expect.poll(chats, SLOW).toEqual([0, 2])
     await say('Second')
-    await expect.poll(() => new Set(chats()), SLOW).toEqual(new Set([0, 4]))
+    await expect.poll(chats, SLOW).toEqual([0, 4])
 
-    computers[chats().indexOf(4)]?.stopCodrive()
+    lender.stopCodrive()
     await expect.poll(() => events.at(-1), SLOW).toEqual({ type: 'ended', reason: 'Signed out.' })
     await expect.poll(() => events.at(-1), SLOW).toMatchObject({ type: 'snapshot', messages: [] })
     await say('Third')
-    await expect.poll(() => new Set(chats()), SLOW).toEqual(new Set([2, 4]))
+    await expect.poll(chats, SLOW).toEqual([2, 4])
   },
 )
 
