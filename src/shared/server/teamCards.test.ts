@@ -26,6 +26,30 @@ test('of two runs that began apart, the one whose work is done counts, whichever
   expect(again).toMatchObject({ taskId: 'danas', title: 'B' })
 })
 
+test('work that was approved stays done whatever somebody did with it who hadn’t heard of that, but for a change', () => {
+  const before = card('a', { taskId: 't', column: 'review', updatedAt: 1 })
+  const done = { ...before, column: 'done', updatedAt: 2 } as const
+  const review = { verdict: 'fail', notes: 'Hotter.', by: 'me', at: 3 } as const
+  const others: readonly (readonly [Partial<BoardCard>, string])[] = [
+    [{ column: 'todo' }, 'done'],
+    [{ column: 'doing', taskId: 'again' }, 'done'],
+    [{ column: 'doing', taskId: 'again', review }, 'doing'],
+    [{ column: 'todo', stoppedRun: 't' }, 'todo'], // Undone.
+  ]
+  for (const [fields, column] of others) {
+    const other = { ...before, ...fields, updatedAt: 3 }
+    const both = [withOwnChanges(before, done, other), withOwnChanges(before, other, done)]
+    expect(both.map(card => card.column)).toEqual([column, column])
+  }
+  // Its branch has yet to land.
+  const put = withOwnChanges(
+    before,
+    { ...done, branch: 'halvo/a' },
+    { ...before, column: 'todo', updatedAt: 3 },
+  )
+  expect(put.column).toBe('todo')
+})
+
 test('what two people wrote in a card at once is joined, alike on both computers', () => {
   const before = card('a', { description: 'Soup.', updatedAt: 1 })
   const mine = card('a', { description: 'Soup.\n\nWith leek, and hot.', updatedAt: 2 })

@@ -4,6 +4,7 @@ import { justAfter } from '../basics/timestamp'
 import { type BoardCard, inColumn, isFinishedColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
 import { withDraftAfter } from '../board/fleshOut'
+import { isPerson } from '../board/people'
 import { mergeTexts, withHeard } from '../documents/mergeTexts'
 
 const COLUMNS = [
@@ -101,18 +102,26 @@ const isStoppedTooLate = (before: BoardCard, stopped: BoardCard, other: BoardCar
   isFinishedColumn(other.column) &&
   !isFinishedColumn(before.column)
 
-/** Whether a card is done in one version, while the other one has another run of it: both began since `before`. */
-const isDoneElsewhere = (before: BoardCard, done: BoardCard, other: BoardCard): boolean =>
-  done.column === 'done' &&
-  other.column !== 'done' &&
-  new Set([before.taskId, done.taskId, other.taskId]).size === 3 &&
-  done.taskId !== undefined &&
-  other.taskId !== undefined
+/** Whether a person has asked for a change of a card's work since `before`. */
+const isSentBack = (before: BoardCard, { review }: BoardCard): boolean =>
+  review?.verdict === 'fail' && review.at !== before.review?.at && isPerson(review.by)
+
+/** Whether a card's work is done in one version, while the other one's writer, who hadn't heard of that, does it too or put it off. */
+const isDoneElsewhere = (before: BoardCard, done: BoardCard, other: BoardCard): boolean => {
+  const { column, taskId, branch } = done
+  if (column !== 'done' || other.column === 'done' || !taskId || isSentBack(before, other)) return false
+  // Both began a run.
+  if (new Set([before.taskId, taskId, other.taskId]).size === 3) return other.taskId !== undefined
+  // What still has its branch is yet to land, and what was undone isn't there any more.
+  const isUndone = other.taskId === taskId && other.stoppedRun === taskId
+  return before.column === 'review' && taskId === before.taskId && !branch && !isUndone
+}
 
 /**
  * A teammate's version of a card with what was changed here since `before`, when both had the same. Of what both
- * changed, the newer version's counts, but texts are joined, nobody stops what is finished, and of two runs the one
- * whose work is done counts. It is their version itself when nothing is left of the changes here.
+ * changed, the newer version's counts, but texts are joined, nobody stops what is finished, and work that is done counts,
+ * whatever somebody did with the card who hadn't heard of it. It is their version itself when nothing is left of the changes
+ * here.
  */
 export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: BoardCard): BoardCard => {
   const isNewer = mine.updatedAt > theirs.updatedAt

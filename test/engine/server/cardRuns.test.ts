@@ -198,6 +198,36 @@ it.runIf(hasKeyring)('does nothing again that a teammate has just finished', asy
   expect(await stored()).toEqual([{ column: 'done' }, { column: 'done' }])
 })
 
+it.runIf(hasKeyring)(
+  'keeps a card done that somebody approved without a network, whatever a teammate did with it meanwhile',
+  async () => {
+    const { hers, his } = await twoComputers()
+    const ids = ['menu', 'sign'] as const
+    for (const { office } of [hers, his]) office.reviewCard = async () => undefined // A person is to look at it.
+    for (const id of ids) {
+      await share(hers, his, id, id === 'menu' ? 'ada' : 'ben')
+      await hers.act(startOf(id))
+      await hers.end(id)
+      await expect.poll(() => his.cardOf(id).column).toBe('review')
+    }
+    hers.wire.set('cut')
+    for (const id of ids) await hers.act({ type: 'card_review', id, decision: 'approve' })
+    await his.act({ type: 'card_move', id: 'menu', column: 'todo' }, startOf('sign'))
+    await expect.poll(() => his.cardOf('sign').needsInput?.question).toBe(WORK_ELSEWHERE)
+    await his.act({ type: 'card_answer', id: 'sign', answer: 'Start again' })
+    await expect.poll(() => his.working()).toEqual(['sign'])
+
+    hers.wire.set('up')
+    await hers.catchUp()
+    await expect.poll(() => ids.map(id => his.cardOf(id).column)).toEqual(['done', 'done'])
+    expect(ids.map(id => hers.cardOf(id).column)).toEqual(['done', 'done'])
+    await expect.poll(() => his.working()).toEqual([])
+    expect(notesOf(his, 'ben')).toContain(
+      "Stopped “sign”: it was done on a teammate's computer. What was done here is kept.",
+    )
+  },
+)
+
 it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it only for a person', async () => {
   const { hers, his } = await twoComputers()
   await share(hers, his, 'menu', 'ada')

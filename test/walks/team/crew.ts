@@ -37,6 +37,8 @@ export class Crew {
   /** What somebody typed and nobody has deleted. */
   readonly words = new Map<string, Word>()
   readonly runs: Runs
+  /** The cards whose work somebody has approved, and who that was, until somebody who knows of it wants more. */
+  readonly approved = new Map<string, Seat>()
   readonly #server: TeamServer
   readonly #share: ProjectShare
   #count = 0
@@ -81,6 +83,8 @@ export class Crew {
       seat.person.id,
     )
     this.out.add(seat)
+    // Nobody may have heard of it, and their work is gone.
+    for (const [id, by] of this.approved) if (by === seat) this.approved.delete(id)
     await this.settle()
   }
 
@@ -134,6 +138,7 @@ export class Crew {
 
   /** Whoever deletes a card knows what it says there: what others have just written isn't meant. */
   deleteCard(card: BoardCard): void {
+    this.approved.delete(card.id)
     const seen = JSON.stringify(card)
     for (const word of this.words.keys()) if (seen.includes(word)) this.words.delete(word)
   }

@@ -90,6 +90,18 @@ export const PROMISES: readonly Vow<Crew>[] = [
     broken: ({ runs }) => runs.surplus(),
   },
   {
+    says: 'Nobody is offered work again that somebody has approved.',
+    broken: ({ isQuiet, members, approved }) => {
+      if (!isQuiet) return []
+      return members.flatMap(({ name, office }) =>
+        office.board.withIds(approved.keys()).flatMap(({ id, title, column }) => {
+          const by = approved.get(id)?.name
+          return column === 'done' ? [] : [`${by} approved “${title}”, and ${name} has it in ${column}.`]
+        }),
+      )
+    },
+  },
+  {
     says: 'When all is quiet, one computer at most works on a card.',
     broken: ({ isQuiet, members }) => {
       if (!isQuiet) return []

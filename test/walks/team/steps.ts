@@ -64,6 +64,7 @@ const BOARD_STEPS: readonly Step<Crew>[] = [
   step(
     moves,
     async (crew, { seat, card, column }) => {
+      if (card.column === 'done') crew.approved.delete(card.id)
       await crew.act(seat, { type: 'card_move', id: card.id, column })
       return `${seat.name} moves ${titled(card)} to ${column}.`
     },
@@ -137,6 +138,8 @@ const RUN_STEPS: readonly Step<Crew>[] = [
     crew => crew.cards(({ column }) => column === 'review'),
     async (crew, [seat, card]) => {
       await crew.act(seat, { type: 'card_review', id: card.id, decision: 'approve' })
+      const isOwnWork = seat.office.taskById(card.taskId) && seat.office.board.get(card.id)?.column === 'done'
+      if (isOwnWork && crew.members.includes(seat)) crew.approved.set(card.id, seat)
       return `${seat.name} approves ${titled(card)}.`
     },
   ),
@@ -144,6 +147,7 @@ const RUN_STEPS: readonly Step<Crew>[] = [
     crew => crew.cards(({ column }) => column === 'review'),
     async (crew, [seat, card]) => {
       crew.runs.start(crew, seat, card.id)
+      crew.approved.delete(card.id)
       await crew.act(seat, { type: 'card_review', id: card.id, decision: 'send_back', note: 'Shorter.' })
       return `${seat.name} sends ${titled(card)} back.`
     },
