@@ -224,6 +224,34 @@ test('what the person added to work whose plan runs out goes along to the next p
   }
 })
 
+test('a card isn’t done when the plan runs out on what the person added after its reply', async () => {
+  const model = await scriptedModel()
+  onPlan()
+  const team = await openTeam({ plans: plansOf(() => [{ runtime: 'claude' }, { runtime: 'codex' }]) })
+  const { office } = team
+  const [replying, out] = [hold(), hold()]
+  const done = tool('mcp__workspace__finish_card', { status: 'done' })
+  model.on(/Do menu\./, done, replying, 'There is soup.')
+  model.on(
+    /And never nuts/,
+    tool('Read', { file_path: 'README.md' }),
+    out,
+    usedUp('seven_day', Date.now() + 86_400_000),
+  )
+  team.start('menu')
+  await replying.reached
+  office.sendUserMessage('ada', 'And never nuts')
+  replying.release()
+  await out.reached
+  office.held = true
+  out.release()
+  await team.idle()
+  expect(team.taskOf('menu').status).toBe('queued')
+  const agent = office.mustGet('ada')
+  office.routeTurn(agent, agent.queue[0] ?? expect.unreachable())
+  expect(team.queueOf('ada')).toEqual([expect.stringMatching(/There is soup\.[^]*And never nuts/)])
+})
+
 test('an agent whose program dies says so, is charged, and goes on with its next message', async () => {
   const model = await scriptedModel()
   const opened = await open()

@@ -56,7 +56,7 @@ export const taskMessagesMethods = {
   tellNow(this: Office, { info, turn }: LiveAgent, { id: taskId, title }: Task, text: string): boolean {
     if (turn?.taskId !== taskId || !turn.input?.isOpen) return false
     const prompt = `[Follow-up from the lead on “${title}”]\n\n${text}`
-    turn.input.add({ prompt, source: 'task', taskId }, prompt)
+    this.addToTurn(turn, { prompt, source: 'task', taskId }, prompt)
     this.addMessage(info.id, { kind: 'note', tone: 'info', text: `Follow-up from the lead: ${text}` })
     return true
   },

@@ -14,8 +14,9 @@ import { appView } from '../../basics/appView'
 import { isWithin } from '../../files/isWithin'
 import { errorCode } from '../../files/replaceFile'
 import { saveUpload } from '../../files/uploads'
-import type { LiveAgent, QueueItem } from '../agents/liveAgent'
+import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
+import type { Content } from './claude/turnInput'
 import { userContent } from './claude/userContent'
 
 type SentAlong = {
@@ -99,11 +100,18 @@ export const userMessagesMethods = {
     const message = this.addMessage(info.id, { kind: 'user', text, attachments, whileWorking: 'steered' })
     const addedTo = turn.taskId
     const item: QueueItem = { prompt, ...sent, source: 'user', waitingMessageId: message.id, addedTo }
-    turn.input.add(item, userContent(item, turn.runner !== undefined))
+    this.addToTurn(turn, item, userContent(item, turn.runner !== undefined))
     turn.unanswered = undefined // They are back.
     // The chat is on disk already, and a kill would leave the message there with nobody to hear it.
     this.saveLive()
     return true
+  },
+
+  /** Adds something to a turn under way. On a card that its agent has called done, there is more to do then. */
+  addToTurn(this: Office, { input, taskId }: TurnRecord, item: QueueItem, content: Content): void {
+    input?.add(item, content)
+    const task = this.taskById(taskId)
+    if (task?.endedDone) this.updateTask(task, { endedDone: undefined })
   },
 
   /** Shows a message in the chat and queues a turn for it. */
