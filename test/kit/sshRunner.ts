@@ -17,7 +17,10 @@ import { temporaryFolder } from './project'
 
 export const SSHD = '/usr/sbin/sshd'
 
-export async function sshRunner(): Promise<{ readonly runner: Runner; readonly claude: string }> {
+export async function sshRunner({ logLevel = 'ERROR' } = {}): Promise<{
+  readonly runner: Runner
+  readonly claude: string
+}> {
   const root = await temporaryFolder()
   const at = (...names: readonly string[]): string => join(root, ...names)
   const write = (name: string, ...lines: readonly string[]): void =>
@@ -45,7 +48,7 @@ export async function sshRunner(): Promise<{ readonly runner: Runner; readonly c
     `IdentityFile ${at('person')}`,
     'StrictHostKeyChecking no',
     'UserKnownHostsFile /dev/null',
-    'LogLevel ERROR',
+    `LogLevel ${logLevel}`,
   )
   write(
     'bin/ssh',

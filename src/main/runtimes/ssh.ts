@@ -1,4 +1,5 @@
 /** Claude Code on another computer. It talks over ssh's standard streams, so the app's tools stay in the app. */
+import { isUnreached } from '../../shared/accounts/apiErrors'
 import type { Runner } from '../../shared/app/projects'
 import { messageOf } from '../../shared/basics/messageOf'
 import { startClaudeCode } from './agentProcesses'
@@ -12,14 +13,24 @@ export const sshSpawner =
   ({ args, env, signal }, complain) => {
     const { command, preamble } = remoteCommand(runner, args, env, agent)
     const ssh = { command: 'ssh', args: sshArgs(runner, 'ServerAliveInterval=30', command) }
+    let said = ''
     const child = startClaudeCode({ ...ssh, env: process.env, signal }, text => {
       console.error(`[ssh ${runner.host}]`, text.trim())
-      complain?.(`${explained(runner, text)}\n`)
+      said = explained(runner, text)
+      complain?.(`${said}\n`)
+    })
+    // Over a connection that it shares with others, ssh loses that without a word.
+    child.once('close', code => {
+      const isLost = code === SSH_FAILED && child.stdout.readableDidRead && !isUnreached(said)
+      if (isLost) complain?.(`Connection to ${runner.host} closed by remote host.\n`)
     })
     // A connection that fails says why on its error output.
     child.stdin.on('error', () => undefined).write(preamble)
     return child
   }
+
+/** Any other code is that of the command there. */
+const SSH_FAILED = 255
 
 /** The variables of the agent SDK and of the connection. All others stay here. */
 const FORWARD =

@@ -15,6 +15,7 @@ import { scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { SSHD, sshRunner } from '../../kit/sshRunner'
+import { openTeam } from '../../kit/team'
 
 const ELSEWHERE = { host: 'build', folder: '/srv/shop' }
 
@@ -109,6 +110,21 @@ describe.runIf(hasPrograms(SSHD))('over ssh', () => {
     await expect.poll(() => existsSync(pid)).toBe(true)
     process.kill(lead.turn?.run?.pid ?? 0, 'SIGKILL')
     await expect.poll(() => isRunning(readFileSync(pid, 'utf8').trim())).toBe(false)
+  })
+
+  test('a card whose connection is lost without a word goes on by itself', async () => {
+    const model = await scriptedModel()
+    const { runner } = await sshRunner({ logLevel: 'QUIET' })
+    const team = await openTeam({ runner: () => runner })
+    team.set({ reviewMode: 'off' })
+    // The command's shell runs in Claude Code, and that in the connection's own server.
+    model.on(/Do menu\./, tool('Bash', { command: 'kill -9 $(ps -o ppid= -p $PPID)' }))
+    model.on(/continue where you left off/, 'There is soup.')
+    model.on(/\[Task update\]/, 'Good.')
+    team.start('menu')
+    await team.taskIs('menu', 'done')
+    expect(team.notesOf('ada')).toEqual([expect.stringContaining("build doesn't answer.")])
+    await team.idle()
   })
 
   test('an agent that begins there ends its own earlier program, whose connection has gone silent', async () => {

@@ -1,4 +1,5 @@
 /** One run of Claude Code: how it hears what the person adds, how it is stopped, and when it is over. */
+import { setTimeout as pause } from 'node:timers/promises'
 import type {
   Options,
   Query,
@@ -34,6 +35,8 @@ const STOP_MS = 2000
 export const backgroundWait = { silentMs: 10 * MINUTE, longestMs: 3 * HOUR }
 
 const MOST_COMPLAINTS = 2000
+/** How long a run that failed is waited for to say why. What it started may keep its output open. */
+const LAST_WORDS_MS = 2000
 
 type StartQuery = (start: { prompt: AsyncIterable<SDKUserMessage>; options: Options }) => Query
 
@@ -51,6 +54,8 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   #cancelTimer = (): void => undefined
   #isStopping = false
   #pid: number | undefined
+  /** Resolves when it has ended and all that it printed has come. */
+  #closed: Promise<unknown> | undefined
   #hasReplied = false
   #tasks: SDKBackgroundTasksChangedMessage['tasks'] = []
   /** The call that started each command or helper, by Claude Code's id for that. */
@@ -88,6 +93,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
         this.#complaints = (this.#complaints + text).slice(-MOST_COMPLAINTS)
       })
       this.#pid = child.pid
+      this.#closed = new Promise(resolve => child.once('close', resolve))
       return child
     }
     this.session = query({
@@ -148,7 +154,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
         else if (this.#hasReplied) this.#input.close()
       }
     } catch (error) {
-      throw this.#explained(error)
+      throw await this.#explained(error)
     } finally {
       this.#cancelTimer()
       this.#cancelHurry?.()
@@ -237,10 +243,11 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     if (isText(message.command_uuid)) this.#input.mark(message.command_uuid, true)
   }
 
-  /** An error that names only an exit code, with the reason. */
-  #explained(error: unknown): unknown {
+  /** An error that names only an exit code, with the reason, which may come after the end. */
+  async #explained(failure: unknown): Promise<unknown> {
+    if (!(failure instanceof Error && failure.message.includes('exited with code'))) return failure
+    await Promise.race([this.#closed, pause(LAST_WORDS_MS, undefined, { ref: false })])
     const reason = this.#complaints.trim().split('\n').at(-1)
-    const isBare = error instanceof Error && error.message.includes('exited with code')
-    return isBare && reason ? new Error(`Claude Code ended: ${reason}`, { cause: error }) : error
+    return reason ? new Error(`Claude Code ended: ${reason}`, { cause: failure }) : failure
   }
 }
