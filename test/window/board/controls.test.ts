@@ -363,6 +363,17 @@ test('what is typed while a model writes is neither lost nor added twice', async
   await page.waitForSelector('dialog[aria-label=thin]')
   await board.keys('Escape')
   await page.waitForSelector('dialog', { hidden: true })
+
+  // Nor over someone who writes on the board by now: their next Tab and Enter would start it.
+  await page.hover(face('thin'))
+  await page.click(`${face('thin')} .start-button`)
+  await board.typeInto('New to-do', 'a ')
+  const draftBrief = { problem: 'None.', solution: 'Write it.', doneWhen: 'It is there.' }
+  send({ type: 'cards', cards: [card('thin', { draftBrief })] })
+  drafted()
+  await board.sees('Its drafted brief waits for you', face('thin'))
+  await page.keyboard.type('song')
+  expect([await board.valueOf('New to-do'), await page.$('dialog')]).toEqual(['a song', null])
 })
 
 test(

@@ -5,14 +5,13 @@ import type { Person } from '../../../shared/board/people'
 import { waitOf } from '../../../shared/board/waitStatus'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
-import { canStart } from '../../../shared/tasks/startable'
 import { asksPerson, findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import { visibleText } from '../../markdown/visibleText'
 import { classes } from '../../ui/classes'
 import { CardPlanLine, planShown } from '../start/CardPlanLine'
-import { AssigningLine, StartButton, StartError } from '../start/StartButton'
+import { AssigningLine, DraftLine, StartButton, StartError } from '../start/StartButton'
 import type { Starter } from '../start/useStarter'
 import { CardLine } from '../status/CardLine'
 import { CardWaitLine, EscalationLine } from '../status/lines'
@@ -78,11 +77,7 @@ export const CardFace = memo(({ card, scene }: CardFaceProps) => {
       />
       <AssigningLine card={card} />
       {!card.draftBrief && <StartError {...{ card, starter }} />}
-      {card.draftBrief && canStart(card, tasks) && !starter.busy[card.id] && (
-        <CardLine tip="Open the card to read it, and start from there">
-          Its drafted brief waits for you
-        </CardLine>
-      )}
+      <DraftLine {...{ card, starter, tasks }} />
       <CardPlanLine compact {...{ card, board, tasks, act }} onOpenCard={onOpen} />
       {!planShown(card, tasks) && (
         <StartButton compact tellsWait={wait !== undefined} {...{ card, starter, board, tasks }} />

@@ -23,6 +23,7 @@ import { cardOwner } from '../cardPeople'
 import type { Flash } from '../columns/Column'
 import { Columns } from '../columns/Columns'
 import { useStarter } from '../start/useStarter'
+import { isWriting } from '../../ui/isWriting'
 import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { BoardHead } from './BoardHead'
 import { BoardSearch } from './BoardSearch'
@@ -89,6 +90,7 @@ const BoardScreen = (props: BoardScreenProps) => {
   useFocusRequest(props, onOpen, id => setFilters({ ...chosen, sprint: id }))
 
   const starter = useStarter(projectId, id => {
+    if (!open && !adding && isWriting()) return
     if (id !== open?.id) setDrafted(before => [...before.filter(other => other !== id), id])
   })
   const people = useMemo(() => othersOf(settings), [settings])

@@ -77,3 +77,13 @@ export const StartError = ({ card, starter }: Pick<StartButtonProps, 'card' | 's
 /** The person started a card with nobody on it. */
 export const AssigningLine = ({ card }: Pick<StartButtonProps, 'card'>) =>
   card.assigning && <CardLine busy>Lead is assigning…</CardLine>
+
+/** Start has drafted a brief that the person has yet to look at. */
+export const DraftLine = ({ card, starter, tasks }: Pick<StartButtonProps, 'card' | 'starter' | 'tasks'>) =>
+  card.draftBrief &&
+  canStart(card, tasks) &&
+  !starter.busy[card.id] && (
+    <CardLine announced="status" tip="Open the card to read it, and start from there">
+      Its drafted brief waits for you
+    </CardLine>
+  )

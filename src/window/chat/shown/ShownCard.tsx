@@ -16,7 +16,7 @@ import { CardFold, CardRow, CardToggle } from '../../board/CardRow'
 import { TitleChange } from '../../board/diffs/FieldChange'
 import { RevisionButtons, RevisionPanel } from '../../board/diffs/RevisionPanel'
 import { estimateText, taskTone } from '../../board/draftCard'
-import { StartButton, StartError } from '../../board/start/StartButton'
+import { DraftLine, StartButton, StartError } from '../../board/start/StartButton'
 import type { Starter } from '../../board/start/useStarter'
 import { useStarter } from '../../board/start/useStarter'
 import { CardLine } from '../../board/status/CardLine'
@@ -26,6 +26,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
+import { isWriting } from '../../ui/isWriting'
 import { editActions } from './proposedEdit'
 import { ShownBrief } from './ShownBrief'
 import type { ShownFacts } from './shownFacts'
@@ -54,7 +55,7 @@ type Shown = ShownCardProps &
 export const ShownCard = (props: ShownCardProps) => {
   const { projectId, folder, office, act } = useContext(OfficeContext)
   const { open, toggle: onToggle } = useCardOpen(props.msg.id)
-  const starter = useStarter(projectId, cardId => openCard(cardId, projectId))
+  const starter = useStarter(projectId, cardId => isWriting() || openCard(cardId, projectId))
   const outcome = outcomeOf(props.msg, useTerm()('todo'))
   if (!office || !act) return null
   const facts = shownFacts(props.msg, office)
@@ -68,6 +69,7 @@ export const ShownCard = (props: ShownCardProps) => {
       aria-label={visibleText(card.title)}
     >
       {open ? <Unfolded {...shown} /> : <Folded {...shown} />}
+      {facts.real && <DraftLine card={facts.real} tasks={tasksById(office.tasks)} {...{ starter }} />}
       <StartError {...{ card, starter }} />
     </section>
   )
