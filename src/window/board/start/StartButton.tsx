@@ -63,7 +63,8 @@ const BUSY_WORDS = { drafting: 'Fleshing out…', starting: 'Starting…' } as c
  */
 export const StartError = ({ card, starter }: Pick<StartButtonProps, 'card' | 'starter'>) => {
   const failure = starter.errors[card.id]
-  const isOver = !isUnstartedColumn(card.column) || (failure?.at === 'drafting' && !isThin(card))
+  const isUnstarted = isUnstartedColumn(card.column) || canStart(card)
+  const isOver = !isUnstarted || (failure?.at === 'drafting' && !isThin(card))
   const error = (!isOver && failure?.text) || card.unassigned
   return (
     error && (
