@@ -268,6 +268,9 @@ test("a branch is pushed to origin and held against origin's base", async () => 
     modified: '',
   })
   await expect(branchDiff(folder, '--output=x', 'feature')).rejects.toThrow("isn't a valid branch name")
+  await expect(
+    gitFileVersions(folder, 'src/old.txt', { kind: 'branch', base: 'main', head: 'landed' }),
+  ).rejects.toThrow("landed isn't there any more.")
 
   await git('switch', 'main')
   await gitSync(folder)

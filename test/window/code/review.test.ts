@@ -138,7 +138,10 @@ test('a card’s checkout is reviewed as its branch, also by an owner', WALK, as
     /New task from/,
     ({ text }: ModelRequest) => {
       const [, folder] = /own checkout, (\S+),/.exec(text) ?? []
-      return tool('Write', { file_path: `${folder}/menu.md`, content: 'Soup\n' })
+      return [
+        tool('Write', { file_path: `${folder}/menu.md`, content: 'Soup\n' }),
+        tool('Write', { file_path: `${folder}/prices.md`, content: 'Cheap\n' }),
+      ]
     },
     finish,
     'Written.',
@@ -150,8 +153,15 @@ test('a card’s checkout is reviewed as its branch, also by an owner', WALK, as
   await expect.poll(lines, SLOW).toContain('Soup')
   await press('Review')
   await sees('1 commit')
-  await expect.poll(() => textsOf('.review-row .path-name')).toEqual(['menu.md'])
+  await expect.poll(() => textsOf('.review-row .path-name')).toEqual(['menu.md', 'prices.md'])
   await expect.poll(lines, SLOW).toContain('Soup')
+
+  // It lands meanwhile, and its branch goes.
+  await act({ type: 'card_review', id: 'Menu', decision: 'approve' })
+  await expect.poll(() => cardOf('Menu'), SLOW).toMatchObject({ landedAs: expect.any(String) })
+  await page.locator('.review-row ::-p-text(prices.md)').click()
+  await expect.poll(lines, SLOW).toContain('Cheap')
+  expect(await textsOf('.diff-one-sided strong')).toEqual(['New file · 1 line'])
   await page.keyboard.press('Escape')
 
   // The owner sees the same to read, and no editor.

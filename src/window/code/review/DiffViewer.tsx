@@ -16,6 +16,7 @@ import { Section } from '../../ui/Section'
 import { LineCounts } from '../changes/FileMarks'
 import { useReviewSplit, useReviewWrap } from '../editor/editorChoices'
 import { LayoutSwitch, useSplitRoom } from '../editor/LayoutSwitch'
+import { whereNow } from './cardChanges'
 import { FileRows } from './FileRows'
 import { ReviewNotes } from './ReviewNotes'
 import type { ReviewComment } from './reviewText'
@@ -43,9 +44,10 @@ export const DiffViewer = (props: DiffViewerProps) => {
   return <OneReview key={JSON.stringify([projectId, card ?? source])} {...props} />
 }
 
-const OneReview = ({ projectId, source, path: first, onClose }: DiffViewerProps) => {
-  const { review, error } = useReviewFiles(projectId, source)
-  const { act } = useContext(OfficeContext)
+const OneReview = ({ projectId, source: opened, path: first, onClose }: DiffViewerProps) => {
+  const { review, error } = useReviewFiles(projectId, opened)
+  const { act, office } = useContext(OfficeContext)
+  const source = whereNow(opened, office)
   const [chosen, setAt] = useState<number>()
   const [split, setSplit] = useReviewSplit()
   const [wrap, setWrap] = useReviewWrap()

@@ -25,7 +25,23 @@ export const changesOf = (
   const checkout = checkoutOf(card, worktrees)
   if (!checkout) return landedAs ? changesIn(landedAs, title, id) : undefined
   const { branch } = checkout
-  return { kind: 'branch', base: baseName(checkout), head: branch, title: visibleText(title), cardId: id }
+  return {
+    kind: 'branch',
+    base: baseName(checkout),
+    head: branch,
+    title: visibleText(title),
+    cardId: id,
+    lands: true,
+  }
+}
+
+/** Where a review that is open finds its files now: a card may land while the person reads. */
+export const whereNow = (
+  source: ReviewSource,
+  office: Pick<OfficeState, 'board' | 'worktrees'> | undefined,
+): ReviewSource => {
+  const card = office && source.kind === 'branch' && source.lands && reviewedCard(source, office)
+  return (card && changesOf(card, office.worktrees)) || source
 }
 
 /** The commit as which the work of one run has landed. A card may have run again since. */

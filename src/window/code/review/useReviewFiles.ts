@@ -24,6 +24,8 @@ export type ReviewSource =
       readonly title?: string
       /** The card whose work it is. */
       readonly cardId?: string
+      /** The head is that card's own branch, which goes when its work has landed. */
+      readonly lands?: true
     }
 
 export type ReviewedFile = FileChange & {
