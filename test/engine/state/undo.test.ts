@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
+import { setAppView } from '../../../src/main/basics/appView'
 import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
 import { atEnd } from '../../kit/cleanup'
 import { idle, say } from '../../kit/lead'
@@ -82,6 +83,20 @@ test('a photo, a menu and a spreadsheet that commands changed come back, and wha
     'raise.cjs',
   ])
   office.undoTurn(turn?.id ?? '')
+  expect(Object.keys(files).map(file => textOf(project, file))).toEqual(Object.values(files))
+})
+
+test('a folder that a command deleted comes back with all in it', async () => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const files = { 'Skripte/Häufigkeit.R': 'x <- 1', 'Skripte/Bilder/Käfer.png': 'A\0', 'Arbeit.docx': 'B\0' }
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files, git: false }))
+  model.replies(tool('Bash', { command: 'rm -rf Skripte' }), 'Done.')
+  say(project, 'Tidy up')
+  await idle(project)
+  expect(existsSync(join(project.office.folder, 'Skripte'))).toBe(false)
+  project.office.undoTurn(project.office.state.turns[0]?.id ?? '')
   expect(Object.keys(files).map(file => textOf(project, file))).toEqual(Object.values(files))
 })
 

@@ -200,7 +200,7 @@ export const prune = (folder: string, turnIds: ReadonlySet<string>): void => {
 }
 
 /** The largest file that is kept, in bytes. */
-const LARGEST_FILE = 5 * 1024 ** 2
+export const LARGEST_FILE = 5 * 1024 ** 2
 
 const NO_FILE = 'none'
 

@@ -2,15 +2,16 @@
  * What an agent's commands may write over. A photo or a spreadsheet is only ever changed by a program, and git has nothing of
  * it where nobody commits: so a copy is kept, as before an edit, and the turn can be undone.
  */
-import { statSync } from 'node:fs'
+import { type Dirent, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { pathWithin } from '../../files/isWithin'
-import { textIn } from '../../files/project/checkpoints'
+import { LARGEST_FILE, textIn } from '../../files/project/checkpoints'
 import { namesInFolder } from '../../files/readFile'
 import { expandHome, LONGEST_PATH } from '../../steps/commandLine/paths'
 import type { SimpleCommand } from '../../steps/commandLine/shellCommands'
 import { commandsOf, whereItRuns } from '../../steps/commandsOf'
+import { isBuilt, isMadeByTools } from '../../steps/places/builtFiles'
 import { changedPaths } from '../../steps/places/changedPaths'
 import { changesNothing } from '../../steps/readOnlyCommand'
 import type { Ground, StepInput } from '../../steps/scene'
@@ -27,14 +28,8 @@ export const atStakeMethods = {
   keepAtStake(this: Office, turn: TurnRecord, callId: string, input: StepInput, ground: Ground): void {
     if (turn.runner) return
     try {
-      let bytes = 0
-      const kept = ground.allowance
-        .within(() => filesAtStake(input, ground), [])
-        .filter(path => !turn.files.has(path) && this.isOwnersFile(path))
-        // How a file was before a turn can't be seen any more once it was written since.
-        .filter(path => (fileAt(path)?.ctimeMs ?? Infinity) < turn.startedAt)
-        .slice(0, MOST_FILES)
-        .filter(path => (bytes += fileAt(path)?.size ?? 0) <= MOST_BYTES)
+      const at = ground.allowance.within(() => filesAtStake(input, ground), [])
+      const kept = keepable(this.ownersAmong(at, turn))
       for (const path of kept) this.rememberOriginal(turn, path)
       if (kept.length) (turn.atStake ??= new Map()).set(callId, kept)
     } catch (error) {
@@ -51,10 +46,28 @@ export const atStakeMethods = {
     turn.atStake?.delete(callId)
   },
 
+  /** Those that were in the project before a turn, as they still are. */
+  ownersAmong(this: Office, paths: readonly string[], turn: TurnRecord): readonly string[] {
+    return (
+      paths
+        .filter(path => turn.files.get(path) === undefined && this.isOwnersFile(path))
+        // How a file was before a turn can't be seen any more once it was written since.
+        .filter(path => (fileAt(path)?.ctimeMs ?? Infinity) < turn.startedAt)
+    )
+  },
+
   /** Whether a file lies in the project's folder, and neither the app nor git keeps it there for itself. */
   isOwnersFile(this: Office, path: string): boolean {
     return pathWithin(this.folder, path)?.startsWith('.') === false
   },
+}
+
+const keepable = (paths: readonly string[]): readonly string[] => {
+  let bytes = 0
+  return paths
+    .filter(path => (fileAt(path)?.size ?? 0) <= LARGEST_FILE)
+    .slice(0, MOST_FILES)
+    .filter(path => (bytes += fileAt(path)?.size ?? 0) <= MOST_BYTES)
 }
 
 /**
@@ -62,16 +75,13 @@ export const atStakeMethods = {
  * among them, or in a script that it runs.
  */
 const filesAtStake = (input: StepInput, ground: Ground): readonly string[] =>
-  unique(
-    commandsOf(input, ground)
+  unique([
+    ...deletedFiles(input, ground),
+    ...commandsOf(input, ground)
       .filter(mayChange)
       .flatMap(command => {
-        const place = whereItRuns(command, ground)
         const found = (names: readonly string[]): readonly string[] =>
-          unique(names)
-            .slice(0, MOST_NAMES)
-            .flatMap(name => filesAt(resolve(place.folder, expandHome(name, place))))
-            .slice(0, MOST_FILES)
+          namedPlaces(names, command, ground).filter(fileAt).slice(0, MOST_FILES)
         const written = changedPaths(command).flatMap(({ path, gets = [] }) => [
           path,
           ...gets.map(name => join(path, name)),
@@ -85,7 +95,45 @@ const filesAtStake = (input: StepInput, ground: Ground): readonly string[] =>
           ...inScripts.filter(path => textIn(path) === undefined),
         ]
       }),
-  )
+  ])
+
+/** The files that are gone after a command line, with those in its folders, but for what tools make again. */
+const deletedFiles = (input: StepInput, ground: Ground): readonly string[] =>
+  commandsOf(input, ground).flatMap(command => {
+    const changed = changedPaths(command)
+    // What is moved is still there.
+    if (changed.some(({ gets }) => gets)) return []
+    const deleted = changed.filter(
+      ({ path, removes }) => removes && !isBuilt(path, whereItRuns(command, ground)),
+    )
+    return namedPlaces(
+      deleted.map(({ path }) => path),
+      command,
+      ground,
+    ).flatMap(path => (fileAt(path) ? [path] : filesBelow(path)))
+  })
+
+/** The first thousand or so in a folder and below. */
+const filesBelow = (folder: string): readonly string[] => {
+  const files: string[] = []
+  const folders = [folder]
+  for (const at of folders) {
+    for (const entry of entriesIn(at)) {
+      if (entry.isFile()) files.push(join(at, entry.name))
+      else if (entry.isDirectory() && !isMadeByTools(entry.name)) folders.push(join(at, entry.name))
+    }
+    if (files.length + folders.length > MOST_NAMES) break
+  }
+  return files
+}
+
+const entriesIn = (folder: string): readonly Dirent[] => {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return [] // It isn't there, or can't be read.
+  }
+}
 
 /** What only looks at files can't lose any, but for the list of a loop, whose commands name only its variable. */
 const mayChange = (command: SimpleCommand): boolean => command.sets !== undefined || !changesNothing(command)
@@ -99,17 +147,24 @@ const namesIn = ({ words, heredoc = '' }: SimpleCommand): readonly string[] => [
 const quotedIn = (code: string): readonly string[] =>
   Array.from(code.matchAll(/(["'])([^"'\n]{1,255})\1/g), ([, , quoted = '']) => quoted)
 
-/** The file at a path, or those that its last part stands for, as in "photos/*.jpg". */
-const filesAt = (path: string): readonly string[] => {
+/** The whole paths of what a command names. */
+const namedPlaces = (names: readonly string[], command: SimpleCommand, ground: Ground): readonly string[] => {
+  const place = whereItRuns(command, ground)
+  return unique(names)
+    .slice(0, MOST_NAMES)
+    .flatMap(name => placesAt(resolve(place.folder, expandHome(name, place))))
+}
+
+/** A path, or those that its last part stands for, as in "photos/*.jpg". */
+const placesAt = (path: string): readonly string[] => {
   if (path.length > LONGEST_PATH) return []
   const [start = '', end, ...more] = basename(path).split('*')
-  if (end === undefined) return fileAt(path) ? [path] : []
+  if (end === undefined) return [path]
   if (more.length) return []
   const folder = dirname(path)
   return namesInFolder(folder)
     .filter(name => name.startsWith(start) && name.endsWith(end) && name.length >= start.length + end.length)
     .map(name => join(folder, name))
-    .filter(fileAt)
 }
 
 const fileAt = (path: string) => {
