@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
+import { LARGEST_FILE } from '../../../src/main/files/project/checkpoints'
 import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
 import { atEnd } from '../../kit/cleanup'
 import { idle, say } from '../../kit/lead'
@@ -99,6 +100,26 @@ test('a folder that a command deleted comes back with all in it', async () => {
   project.office.undoTurn(project.office.state.turns[0]?.id ?? '')
   expect(Object.keys(files).map(file => textOf(project, file))).toEqual(Object.values(files))
 })
+
+test.each(['simple', 'developer'] as const)(
+  'in the %s view, nothing that no copy can be kept of is deleted without asking',
+  async view => {
+    setAppView(view)
+    atEnd(() => setAppView('simple'))
+    const model = await scriptedModel()
+    const project = await openOffice(await temporaryProject({ git: false }))
+    const { office } = project
+    const film = join(office.folder, 'Field film.mp4')
+    writeFileSync(film, Buffer.alloc(LARGEST_FILE + 1))
+    model.replies(tool('Bash', { command: "rm 'Field film.mp4'" }), 'Done.')
+    say(project, 'Make room')
+    await vi.waitFor(() => expect(office.permissions.size).toBe(1))
+    expect(existsSync(film)).toBe(true)
+    for (const id of office.permissions.keys()) office.act({ type: 'permission_decision', id, allow: true })
+    await idle(project)
+    expect(existsSync(film)).toBe(false)
+  },
+)
 
 test('what a turn changed is told apart from all else in its files, which git may never have seen', async () => {
   const project = await openOffice(await temporaryProject())

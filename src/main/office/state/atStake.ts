@@ -5,6 +5,7 @@
 import { type Dirent, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
+import { mayBeTracked } from '../../files/gitIndex'
 import { pathWithin } from '../../files/isWithin'
 import { LARGEST_FILE, textIn } from '../../files/project/checkpoints'
 import { namesInFolder } from '../../files/readFile'
@@ -44,6 +45,16 @@ export const atStakeMethods = {
       this.noteEdit(turn, path)
     }
     turn.atStake?.delete(callId)
+  },
+
+  /** Whether a command line deletes the person's files for good: those that are too large for copies, or too many, or both. */
+  deletesForGood(this: Office, turn: TurnRecord, input: StepInput, ground: Ground): boolean {
+    if (turn.runner) return false
+    const deleted = ground.allowance.within(() => deletedFiles(input, ground), [])
+    const files = this.ownersAmong(deleted, turn)
+    const kept = new Set(keepable(files))
+    const lost = files.filter(path => !kept.has(path))
+    return lost.slice(0, MOST_FILES).some(path => !mayBeTracked(path))
   },
 
   /** Those that were in the project before a turn, as they still are. */
