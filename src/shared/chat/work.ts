@@ -46,6 +46,13 @@ export const saidChanges = (
     ? { paths: pathsOf({ files: turn.files }), more: 0 }
     : { paths: pathsOf(turn), more: turn.moreByCommands ?? 0 }
 
+/**
+ * Whether a file lies where people keep theirs, below their home folder: in no hidden folder, which are for programs. An
+ * agent may work on such files outside its project once the person allows it.
+ */
+export const isInSight = (path: string, home: string): boolean =>
+  home !== '' && path.startsWith(home) && /^(?:[/\\][^./\\][^/\\]*)+$/.test(path.slice(home.length))
+
 /** A turn whose files have other paths by now. */
 export const withPaths = (turn: TurnChanges, pathNow: (path: string) => string): TurnChanges => ({
   ...turn,

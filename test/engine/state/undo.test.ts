@@ -5,11 +5,11 @@ import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
 import { LARGEST_FILE } from '../../../src/main/files/project/checkpoints'
 import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
-import { atEnd } from '../../kit/cleanup'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { idle, say } from '../../kit/lead'
 import { scriptedModel, tool } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
-import { temporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
 
 const opened = async (): Promise<OpenedOffice> =>
   openOffice(await temporaryProject({ files: { 'a.ts': 'before', 'b.ts': 'before' }, git: false }))
@@ -120,6 +120,25 @@ test.each(['simple', 'developer'] as const)(
     expect(existsSync(film)).toBe(false)
   },
 )
+
+test('what a command changed elsewhere in the home folder is listed, shown and undone as well', async () => {
+  const home = await temporaryFolder()
+  setEnvironment({ HOME: home, USERPROFILE: home })
+  const [script, thesis, hidden] = [join(home, 'count.R'), join(home, 'Thesis.docx'), join(home, '.settings')]
+  for (const file of [script, thesis, hidden]) writeFileSync(file, 'old')
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ git: false }))
+  const { office } = project
+  const command = `echo new > '${script}' && echo new > '${hidden}' && rm '${thesis}'`
+  model.replies(tool('Bash', { command }), 'Done.')
+  say(project, 'Tidy up')
+  await idle(project)
+  const id = office.state.turns[0]?.id ?? ''
+  expect(new Set(office.turnFiles(id).map(({ path }) => path))).toEqual(new Set([script, thesis]))
+  expect(await office.turnVersions(id, script)).toMatchObject({ original: 'old', modified: 'new\n' })
+  office.undoTurn(id)
+  expect([script, thesis].map(file => readFileSync(file, 'utf8'))).toEqual(['old', 'old'])
+})
 
 test('what a turn changed is told apart from all else in its files, which git may never have seen', async () => {
   const project = await openOffice(await temporaryProject())

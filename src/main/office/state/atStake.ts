@@ -5,6 +5,8 @@
 import { type Dirent, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
+import { isInSight } from '../../../shared/chat/work'
+import { homeFolder } from '../../../shell/folders'
 import { mayBeTracked } from '../../files/gitIndex'
 import { pathWithin } from '../../files/isWithin'
 import { LARGEST_FILE, textIn } from '../../files/project/checkpoints'
@@ -25,7 +27,7 @@ const MOST_BYTES = 100 * 1024 ** 2
 const MOST_NAMES = 1000
 
 export const atStakeMethods = {
-  /** Keeps the files of the project that a command line may change, before it runs. */
+  /** Keeps the person's files that a command line may change, before it runs. */
   keepAtStake(this: Office, turn: TurnRecord, callId: string, input: StepInput, ground: Ground): void {
     if (turn.runner) return
     try {
@@ -57,7 +59,7 @@ export const atStakeMethods = {
     return lost.slice(0, MOST_FILES).some(path => !mayBeTracked(path))
   },
 
-  /** Those that were in the project before a turn, as they still are. */
+  /** Those of the person's files that are still as they were before a turn. */
   ownersAmong(this: Office, paths: readonly string[], turn: TurnRecord): readonly string[] {
     return (
       paths
@@ -67,9 +69,13 @@ export const atStakeMethods = {
     )
   },
 
-  /** Whether a file lies in the project's folder, and neither the app nor git keeps it there for itself. */
+  /**
+   * Whether a file lies in the project's folder, and neither the app nor git keeps it there for itself, or is the person's
+   * own elsewhere.
+   */
   isOwnersFile(this: Office, path: string): boolean {
-    return pathWithin(this.folder, path)?.startsWith('.') === false
+    const inProject = pathWithin(this.folder, path)
+    return inProject === undefined ? isInSight(path, homeFolder()) : !inProject.startsWith('.')
   },
 }
 

@@ -2,7 +2,7 @@
  * What a turn itself changed, from the copies that are kept for undoing it. Git only knows what is there since the last
  * commit, and the owner of a business makes none.
  */
-import { join } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import type { FileVersions } from '../../../shared/channels/branches'
 import type { FileChange } from '../../../shared/channels/git'
@@ -17,12 +17,12 @@ import type { Office } from '../office'
 type Sides = { readonly original: string; readonly modified: string }
 
 export const turnChangesMethods = {
-  /** The files in the project's folder that a turn changed, and how many lines of each. */
+  /** The files that a turn changed in the project's folder, or of the person's elsewhere, and how many lines of each. */
   turnFiles(this: Office, turnId: string): readonly FileChange[] {
     const turn = this.state.turns.find(({ id }) => id === turnId)
     if (!turn) return []
     return unique(pathsOf(turn)).flatMap(path => {
-      const shown = pathWithin(this.folder, path)
+      const shown = pathWithin(this.folder, path) ?? (this.isOwnersFile(path) ? path : undefined)
       if (shown === undefined) return []
       const isNew = turn.files.some(file => file.path === path && !file.existed)
       const sides = this.turnSides(turn, path)
@@ -31,11 +31,12 @@ export const turnChangesMethods = {
     })
   },
 
-  /** A file, named from the project's folder, as a turn found it and as the turn left it. */
+  /** A file, as `turnFiles` names it, as a turn found it and as the turn left it. */
   async turnVersions(this: Office, turnId: string, file: string): Promise<FileVersions> {
     const turn = this.state.turns.find(({ id }) => id === turnId)
-    const sides = turn && this.turnSides(turn, join(this.folder, file))
+    const sides = turn && this.turnSides(turn, resolve(this.folder, file))
     if (sides) return { ...sides, binary: false }
+    if (isAbsolute(file)) return { original: '', modified: '', binary: true }
     // Of what a command wrote there is no copy, nor of a text in what is none.
     return gitFileVersions(this.folder, (await pathFromRoot(this.folder)) + file, { kind: 'working' })
   },

@@ -2,11 +2,12 @@
 import { useContext, useState } from 'react'
 import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
-import { saidChanges } from '../../../shared/chat/work'
+import { isInSight, saidChanges } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
 import { useView } from '../../app/view'
+import { tildify } from '../../ui/format'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
@@ -35,8 +36,10 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const worktree = turn.landed ? undefined : card && checkoutOf(card, office.worktrees)
   const root = worktree?.path ?? folder
   const { paths, more } = saidChanges(turn)
+  const isAtHand = (path: string): boolean =>
+    isBelow(path, folder) || Boolean(worktree && isBelow(path, worktree.path))
   const files = paths
-    .filter(path => isBelow(path, folder) || (worktree && isBelow(path, worktree.path)))
+    .filter(path => isAtHand(path) || isInSight(tildify(path), '~'))
     .map(path => ({ path, shown: within(path, root) }))
   if (!files.length) return null
 
@@ -48,7 +51,9 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
     : worktree && card && changesOf(card, office.worktrees)
   /** An owner reads what the turn did. A developer goes over the files as they are now, and edits them there. */
   const changesTo = (only: readonly string[], title: string): ReviewSource =>
-    isAdvanced ? { kind: 'working', only, title } : { kind: 'turn', turnId, only, title }
+    isAdvanced && files.every(({ path }) => isAtHand(path))
+      ? { kind: 'working', only, title }
+      : { kind: 'turn', turnId, only, title }
   const reviewAll = (): void => {
     const all = files.map(({ shown }) => shown)
     setReview({ source: whole ?? changesTo(all, 'Changes from this turn') })
@@ -57,7 +62,8 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
     noteTitle(path, folder, office.notes) ?? path.slice(path.lastIndexOf('/') + 1)
   const opensFiles = isAdvanced && open && !commit
   const openFile = (path: string, shown: string): void => {
-    if (opensFiles) open(worktree ? path : shown)
+    if (!isAtHand(path)) setReview({ source: { kind: 'turn', turnId, only: [path], title: tildify(path) } })
+    else if (opensFiles) open(worktree ? path : shown)
     else setReview(whole ? { source: whole, path: shown } : { source: changesTo([shown], shown) })
   }
   const undo = async (): Promise<void> => {
@@ -89,7 +95,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
           key={path}
           type="button"
           className="changes-file"
-          data-tip={opensFiles ? `Open ${shown}` : `See what changed in ${shown}`}
+          data-tip={opensFiles && isAtHand(path) ? `Open ${shown}` : `See what changed in ${tildify(shown)}`}
           onClick={() => openFile(path, shown)}
         >
           {nameOf(path)}
