@@ -56,8 +56,12 @@ export const whatRuns = ({ input }: Pick<PermissionRequest, 'input'>): string =>
 }
 
 /** A step that may do more than it seems to: nobody is to allow it by the way. */
-export const isRisky = ({ risk, changesWhatRuns }: Pick<PermissionRequest, 'risk' | 'changesWhatRuns'>) =>
-  Boolean(risk ?? changesWhatRuns)
+export const isRisky = ({
+  risk,
+  changesWhatRuns,
+  losesFiles,
+}: Pick<PermissionRequest, 'risk' | 'changesWhatRuns' | 'losesFiles'>) =>
+  Boolean(risk ?? changesWhatRuns ?? losesFiles)
 
 type Asked = Pick<
   PermissionRequest,

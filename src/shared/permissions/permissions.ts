@@ -52,6 +52,8 @@ export type PermissionRequest = {
   readonly isOtherProject?: boolean
   /** It changes a file that decides which programs start in the project, or what agents may do. */
   readonly changesWhatRuns?: boolean
+  /** The names of files that it deletes and that no undo brings back. */
+  readonly losesFiles?: readonly string[]
   /** The program the step starts in which the risk was found; empty for code written into the step itself. */
   readonly program?: string
   /** The host of the checkout page. */

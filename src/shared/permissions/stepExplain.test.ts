@@ -60,6 +60,13 @@ test.each(titles)('the title of %j', (about, what) => {
   expect(permissionTitle(ask(about), 'Mika')).toBe(`Mika wants to ${what}`)
 })
 
+test('what a step deletes for good is named, for the most part', () => {
+  const what = (...losesFiles: readonly string[]): string =>
+    stepExplain(ask({ input: { command: 'rm *' }, losesFiles }), 'Mika').what
+  expect(what('a.mp4')).toBe('Delete a file. Afterwards nothing here brings “a.mp4” back.')
+  expect(what('a', 'b', 'c', 'd')).toMatch('brings “a”, “b”, “c” and other files back.')
+})
+
 const push = { risk: 'send', input: { command: 'cd site && git push' } } as const
 const explained: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [

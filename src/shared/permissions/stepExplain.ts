@@ -1,7 +1,7 @@
 /** A step that an agent asks leave for, explained to an owner who isn't technical. */
 import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
-import { andList, capitalized } from '../basics/words'
+import { andList, capitalized, quoted } from '../basics/words'
 import {
   connectedHosts,
   firstCommand,
@@ -37,6 +37,7 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
     what: [
       (request.risk || !request.changesWhatRuns) && whatOf(request),
       request.changesWhatRuns && changesOf(request),
+      lossOf(request),
     ]
       .filter(Boolean)
       .join(' '),
@@ -46,6 +47,16 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
     ifNo: `${name} will carry on without it or ask you another way.`,
     exact: exactStep(request),
   }
+}
+
+/** How many files are named. */
+const NAMED = 3
+
+/** What can't be undone after the step; nothing for most steps. */
+export const lossOf = ({ losesFiles = [] }: Pick<PermissionRequest, 'losesFiles'>): string => {
+  const named = losesFiles.slice(0, NAMED).map(quoted)
+  const all = andList(losesFiles.length > NAMED ? [...named, 'other files'] : named)
+  return all && `Afterwards nothing here brings ${all} back.`
 }
 
 const changesOf = (request: PermissionRequest): string => {

@@ -115,6 +115,7 @@ test.each(['simple', 'developer'] as const)(
     say(project, 'Make room')
     await vi.waitFor(() => expect(office.permissions.size).toBe(1))
     expect(existsSync(film)).toBe(true)
+    expect([...office.permissions.values()][0]?.request).toMatchObject({ losesFiles: ['Field film.mp4'] })
     for (const id of office.permissions.keys()) office.act({ type: 'permission_decision', id, allow: true })
     await idle(project)
     expect(existsSync(film)).toBe(false)

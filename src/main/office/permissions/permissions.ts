@@ -113,6 +113,7 @@ export const permissionsMethods = {
       !isRead &&
       finding?.risk !== 'unchecked' &&
       this.changesWhatRuns(agent, toolName, input, scene)
+    const losesFiles = isQuestion ? undefined : this.losesFiles(agent, input, scene)
     const job = this.taskById(agent.turn?.taskId)?.title
     const reason = isText(input.description) ? clip(input.description.trim(), LONGEST_REASON) : ''
     const request: PermissionRequest = {
@@ -125,6 +126,7 @@ export const permissionsMethods = {
       ...finding,
       ...(place !== undefined && { target: place }),
       ...(changesWhatRuns && { changesWhatRuns }),
+      ...(losesFiles && { losesFiles }),
       ...(job && { job }),
       ...(reason && { reason }),
     }

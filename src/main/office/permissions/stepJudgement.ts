@@ -83,7 +83,7 @@ export const stepJudgementMethods = {
   ): boolean {
     if (this.liveMode(agent) === 'bypassPermissions') return false
     if (this.changesWhatRuns(agent, toolName, input, scene) || startsAgent(input, scene)) return true
-    if (agent.turn && hasCommand(input) && this.deletesForGood(agent.turn, input, scene)) return true
+    if (this.losesFiles(agent, input, scene)) return true
     // Whoever reviews a card looks at it and changes nothing.
     const isOtherCommand = hasCommand(input) && toolName !== RUN_CHECKS && !readOnlyCommand(input, scene)
     if (agent.turn?.cardId !== undefined && isOtherCommand) return true

@@ -11,6 +11,7 @@ import { mayBeTracked } from '../../files/gitIndex'
 import { pathWithin } from '../../files/isWithin'
 import { LARGEST_FILE, textIn } from '../../files/project/checkpoints'
 import { namesInFolder } from '../../files/readFile'
+import { hasCommand } from '../../steps/commandLine/commandText'
 import { expandHome, LONGEST_PATH } from '../../steps/commandLine/paths'
 import type { SimpleCommand } from '../../steps/commandLine/shellCommands'
 import { commandsOf, whereItRuns } from '../../steps/commandsOf'
@@ -18,7 +19,7 @@ import { isBuilt, isMadeByTools } from '../../steps/places/builtFiles'
 import { changedPaths } from '../../steps/places/changedPaths'
 import { changesNothing } from '../../steps/readOnlyCommand'
 import type { Ground, StepInput } from '../../steps/scene'
-import type { TurnRecord } from '../agents/liveAgent'
+import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
 /** Of one command line, which waits while the copies are made. */
@@ -49,14 +50,22 @@ export const atStakeMethods = {
     turn.atStake?.delete(callId)
   },
 
-  /** Whether a command line deletes the person's files for good: those that are too large for copies, or too many, or both. */
-  deletesForGood(this: Office, turn: TurnRecord, input: StepInput, ground: Ground): boolean {
-    if (turn.runner) return false
+  /** The person's files that a command line deletes for good: they are too large for copies, or too many. */
+  losesFiles(
+    this: Office,
+    { turn }: LiveAgent,
+    input: StepInput,
+    ground: Ground,
+  ): readonly string[] | undefined {
+    if (!turn || turn.runner || !hasCommand(input)) return undefined
     const deleted = ground.allowance.within(() => deletedFiles(input, ground), [])
     const files = this.ownersAmong(deleted, turn)
     const kept = new Set(keepable(files))
-    const lost = files.filter(path => !kept.has(path))
-    return lost.slice(0, MOST_FILES).some(path => !mayBeTracked(path))
+    const lost = files
+      .filter(path => !kept.has(path))
+      .slice(0, MOST_FILES)
+      .filter(path => !mayBeTracked(path))
+    return lost.length ? lost.map(path => basename(path)) : undefined
   },
 
   /** Those of the person's files that are still as they were before a turn. */

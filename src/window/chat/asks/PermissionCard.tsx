@@ -5,7 +5,7 @@ import { capitalized } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { permissionWhat } from '../../../shared/permissions/askWords'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
-import { exactStep, permissionTitle, stepExplain } from '../../../shared/permissions/stepExplain'
+import { exactStep, permissionTitle, lossOf, stepExplain } from '../../../shared/permissions/stepExplain'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
 import { useView } from '../../app/view'
 import { visibleStep, visibleText } from '../../markdown/visibleText'
@@ -76,6 +76,7 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
       {changesWhatRuns && (
         <p className="ask-hint">{capitalized(permissionWhat({ ...request, risk: undefined }).what)}.</p>
       )}
+      {request.losesFiles && <p className="ask-hint">{visibleText(lossOf(request))}</p>}
       {risk === 'brought' && <p className="ask-hint">{visibleText(stepExplain(request, name).what)}</p>}
       {risk === 'send' && target && !detail.includes(target) && (
         <p className="ask-hint">It goes to {visibleText(target)}.</p>
