@@ -1,7 +1,8 @@
-import { useContext, useState } from 'react'
+import { useContext, useEffect, useReducer, useState } from 'react'
 import { workUrl } from '../../shared/app/fileUrl'
 import { OfficeContext } from '../app/officeContext'
 import { shorten } from '../../shared/basics/cutText'
+import type { Timestamp } from '../../shared/basics/timestamp'
 import { Button } from '../ui/buttons/Button'
 import { addressAsOf, openImageFrom } from '../ui/images'
 import { noteShape } from '../ui/pictureShape'
@@ -26,7 +27,8 @@ type PictureProps = {
  */
 export const Picture = ({ src: written, alt }: PictureProps) => {
   const { projectId, folder } = useContext(OfficeContext)
-  const { at, wtCard: cardId } = useContext(Written) ?? {}
+  const lookedAt = useLookedAt()
+  const { at = lookedAt, wtCard: cardId } = useContext(Written) ?? {}
   const source = pictureSource(written, folder)
   const [, setAsked] = useState(false)
   const [missing, setMissing] = useState<string>()
@@ -36,7 +38,7 @@ export const Picture = ({ src: written, alt }: PictureProps) => {
   const isOfWork = file !== undefined && cardId !== undefined && projectId !== undefined
   const path = isOfWork ? undefined : file
   const address = isOfWork ? workUrl({ projectId, cardId, path: file }) : source.src
-  const src = file && at !== undefined ? addressAsOf(address, at) : address
+  const src = file ? addressAsOf(address, at) : address
 
   if (source.from === 'web' && !askedFor.has(src)) {
     const show = (): void => {
@@ -69,4 +71,14 @@ export const Picture = ({ src: written, alt }: PictureProps) => {
       />
     </button>
   )
+}
+
+/** When the person began to look, and whenever they come back to the app: they may have changed a file in its program. */
+const useLookedAt = (): Timestamp => {
+  const [at, look] = useReducer(Date.now, undefined, Date.now)
+  useEffect(() => {
+    window.addEventListener('focus', look)
+    return () => window.removeEventListener('focus', look)
+  }, [])
+  return at
 }

@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { editorOf } from '../../kit/editor'
@@ -185,6 +187,7 @@ test('an agent’s picture shows as it is on its card’s branch, also once that
     project,
     act,
     cardOf,
+    office,
   } = await openTeam([logo], { files: { ...settings, ...REVIEWER_FILES, 'logo.svg': drawing(40) } })
   const { page } = started
   const { press, sees, textsOf } = screenOf(page)
@@ -198,6 +201,31 @@ test('an agent’s picture shows as it is on its card’s branch, also once that
   )
   await act({ type: 'card_move', id: 'Logo', column: 'doing' })
   await expect.poll(() => cardOf('Logo'), SLOW).toMatchObject({ column: 'review' })
+
+  // Whoever retouches it before they approve it sees that at the next look.
+  const checkout = (await office()).worktrees.Logo?.path ?? expect.unreachable()
+  const retouch = (width: number) => writeFile(join(checkout, 'logo.svg'), drawing(width))
+  const lookAtCard = async (): Promise<void> => {
+    await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-card', { detail: { cardId: 'Logo' } })))
+    await press('Show full report')
+  }
+  const seesWidth = (width: number) =>
+    page.waitForFunction(
+      width => document.querySelector<HTMLImageElement>('dialog .md-picture img')?.naturalWidth === width,
+      SLOW,
+      width,
+    )
+  await lookAtCard()
+  await seesWidth(55)
+  await page.keyboard.press('Escape')
+  await retouch(66)
+  await lookAtCard()
+  await seesWidth(66)
+  await retouch(55)
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await seesWidth(55)
+  await page.keyboard.press('Escape')
+
   await page.locator('.sidebar ::-p-text(Ada)').click()
   const widths = () =>
     page.$$eval('.md-picture img', images =>
