@@ -1,17 +1,17 @@
 /** The files in a project's Documents: in its own folder, or with the team while it is shared. None is ever run. */
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { chmod, copyFile, mkdir, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { copyFile, mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { Project } from '../../shared/app/projects'
 import { messageOf } from '../../shared/basics/messageOf'
 import { mimeFor, opensAsDocument, PREVIEWABLE } from '../../shared/documents/fileKinds'
 import { type FileDoc, type FileListing, fileTooBig, MAX_FILE_BYTES } from '../../shared/documents/files'
-import { markAsDownloaded, openDocument, showInFolder } from '../../shell/open'
+import { openDocument, showInFolder } from '../../shell/open'
 import { isInPlace } from '../files/projectPlace'
 import { replaceWhole } from '../files/replaceWhole'
+import { copyToOpen } from './copyToOpen'
 import { fileFolder, fileName, localPath, readIndex, writeIndex } from './fileIndex'
 
 type Place = Pick<Project, 'folder' | 'share'>
@@ -144,7 +144,6 @@ export const deleteFile = async (place: Place, fileId: string, cloud: Cloud): Pr
   )
 }
 
-/** The copy stays for the program that has it, until the system clears its temporary folder. */
 export const openFile = async (place: Place, fileId: string, cloud: Cloud): Promise<'opened' | 'shown'> => {
   const copy = await tempCopy(place, fileId, cloud)
   if (opensAsDocument(basename(copy))) return openDocument(copy).then(() => 'opened')
@@ -172,24 +171,5 @@ const localFile = ({ folder }: Place, fileId: string): { readonly file: FileDoc;
   return { file, path }
 }
 
-/** A copy in a private folder, which nothing can run unchecked. */
-const tempCopy = async (place: Place, fileId: string, cloud: Cloud): Promise<string> => {
-  const folder = await mkdtemp(join(tmpdir(), 'doc-file-'))
-  try {
-    const { name } = await downloadFile(place, fileId, join(folder, 'download'), cloud)
-    const copy = join(folder, fileName(name))
-    await rename(join(folder, 'download'), copy)
-    await quarantine(copy)
-    return copy
-  } catch (error) {
-    await rm(folder, { recursive: true, force: true })
-    throw error
-  }
-}
-
-/** Nobody can save into it either: that would only change the copy. */
-const quarantine = async (path: string): Promise<void> => {
-  await chmod(path, 0o644)
-  await markAsDownloaded(path)
-  await chmod(path, 0o444)
-}
+const tempCopy = (place: Place, fileId: string, cloud: Cloud): Promise<string> =>
+  copyToOpen(target => downloadFile(place, fileId, target, cloud))

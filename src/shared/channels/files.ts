@@ -31,7 +31,7 @@ export type CodeFile = { readonly path: string; readonly text: string }
 export type TerminalReplay = { readonly replay: string; readonly exitCode: number | null }
 
 export type FilesRequests = {
-  /** Opens a file with its default application, or shows it in the file manager. */
+  /** Opens a file with its default application, or shows it in the file manager. Takes a `workUrl` as well. */
   'path:open': (path: string, reveal?: boolean) => void
   /** Puts an image file on the clipboard. */
   'image:copy': (path: string) => void

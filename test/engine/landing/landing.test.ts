@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { flushSaves } from '../../../src/main/files/store'
@@ -119,6 +119,16 @@ test.each([{}, SAME_TIME])(
       { path: 'menu.md', isNew: true, ...onDev },
       undefined,
     ])
+
+    // Another program gets it as it landed, and the folder's own once that has taken it in.
+    const opens = async (file: string): Promise<string> => {
+      const found = await office.fileToOpen('menu', file)
+      return typeof found === 'string' ? relative(folder, found) : String(await found.read())
+    }
+    const files = ['soup.md', 'menu.md', 'plan.md']
+    expect(await Promise.all(files.map(opens))).toEqual(['Soup\nFish\n', 'Menu\n', 'plan.md'])
+    await shop.git('merge', '-q', 'dev')
+    expect(await Promise.all(files.map(opens))).toEqual(files)
 
     await shop.finish('lookup')
     expect(shop.cardOf('lookup')).toMatchObject({ column: 'done', doneNote: 'Done · changed no files' })

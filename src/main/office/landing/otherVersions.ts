@@ -62,6 +62,16 @@ export const otherVersionsMethods = {
       : undefined
   },
 
+  /** The same for another program: the project's own file as soon as its folder has taken the work in. */
+  async fileToOpen(this: Office, cardId: string, named: string): Promise<string | SeenFile> {
+    const path = (await this.pathInProject(named)) ?? named
+    const here = path.startsWith(sep) ? path : join(this.folder, path)
+    const ofWork = await this.fileOfWork(cardId, named)
+    if (ofWork === undefined || typeof ofWork === 'string') return ofWork ?? here
+    const branch = await this.branchAside()
+    return branch && (await changesFile(this.folder, branch, path)) ? ofWork : here
+  },
+
   /** A path from the project's folder. One in the checkout of a card that has landed leads to the same file. */
   async pathInProject(this: Office, named: string): Promise<string | undefined> {
     const path = join(named.startsWith(sep) ? '' : this.folder, named)

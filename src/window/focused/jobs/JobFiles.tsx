@@ -1,5 +1,6 @@
 import { use, useState } from 'react'
 import { PRODUCT_ID } from '../../../shared/app/brand'
+import { workUrl } from '../../../shared/app/fileUrl'
 import { unique } from '../../../shared/basics/lists'
 import { andList, isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
@@ -17,7 +18,7 @@ type JobFilesProps = { readonly card: BoardCard; readonly office: OfficeState }
 
 /** The files that a job made, such as a spreadsheet. Each opens in the program that this computer has for it. */
 export const JobFiles = ({ card, office }: JobFilesProps) => {
-  const { folder = '' } = use(OfficeContext)
+  const { projectId = '', folder = '' } = use(OfficeContext)
   const [failed, setFailed] = useState<string>()
   const elsewhere = changesElsewhere(card, findTask(tasksById(office.tasks), card.taskId))
   if (elsewhere) {
@@ -28,11 +29,9 @@ export const JobFiles = ({ card, office }: JobFilesProps) => {
   }
   const files = jobFiles(card, office, folder)
   if (!files.length) return null
-  const place = office.worktrees[card.id]?.path ?? folder
   const open = (file: string): void => {
     setFailed(undefined)
-    const path = file.startsWith('/') ? file : `${place}/${file}`
-    api.openPath(path).catch(() => setFailed(file))
+    api.openPath(workUrl({ projectId, cardId: card.id, path: file })).catch(() => setFailed(file))
   }
   return (
     <>
