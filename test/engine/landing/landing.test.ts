@@ -1,6 +1,6 @@
 /** Cards land on the work branch while the person goes on with their own work. */
 import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join, relative } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -134,6 +134,34 @@ test.each([{}, SAME_TIME])(
     expect(shop.cardOf('lookup')).toMatchObject({ column: 'done', doneNote: 'Done · changed no files' })
   },
 )
+
+test('what a card made and git ignores goes to the project’s folder before its checkout goes', async () => {
+  const shop = await openShop({ files: { '.gitignore': '*.zip\n*.log\ndist/\n' } })
+  await shop.write({ 'print.zip': 'Mine' })
+  await shop.begin('guide', {
+    'guide.md': 'Guide\n',
+    'film.zip': 'Film',
+    'print.zip': 'New',
+    'tool.log': 'Noise',
+    'dist/guide.pdf': 'PDF',
+    'dist/logo.png': 'Built',
+  })
+  await shop.inCheckout('guide', 'ln -s /etc/hostname private.zip')
+  const task = shop.taskOf('guide')
+  shop.office.updateTask(task, { endedDone: true })
+  await shop.office.finishTask(task.id, { ok: true, text: 'Print `./dist/guide.pdf`, please.' })
+  await shop.quiet()
+  expect(shop.cardOf('guide').column).toBe('done')
+
+  const made = shop.taskOf('guide').madeFiles ?? []
+  expect(made).toEqual(['film.zip', expect.stringMatching(/^print \d.+\.zip$/), 'dist/guide.pdf'])
+  const read = (file: string) => readFile(join(shop.folder, file), 'utf8')
+  expect(await Promise.all(['print.zip', ...made].map(read))).toEqual(['Mine', 'Film', 'New', 'PDF'])
+  expect(await readdir(join(shop.folder, 'dist'))).toEqual(['guide.pdf'])
+  expect(shop.notesOf('lead').join('\n')).toMatch(
+    /^Git ignores film\.zip, print .+ and dist\/guide\.pdf, which “guide” made/m,
+  )
+})
 
 test.for(['my notes.txt', 'Übersicht.md'])(
   "the person's edit of %s holds a card back until it is saved",

@@ -12,6 +12,7 @@ import {
 } from '../../git/checkouts/offering'
 import { listWorktrees } from '../../git/checkouts/places'
 import { rebaseOnBase } from '../../git/checkouts/rebasing'
+import { bringIgnoredWork } from '../../git/checkouts/ignoredWork'
 import { cleanupMerged, removeWorktree, setAsideWorktree } from '../../git/checkouts/removing'
 import { commitOwnEdits, folderStatus, landLocally } from '../../git/checkouts/squash'
 import { commitAll, hasUncommitted, landedIn, lastActivity } from '../../git/checkouts/work'
@@ -36,6 +37,7 @@ export const landingOps = {
   landingCommit,
   folderStatus,
   ignoredAmong,
+  bringIgnoredWork,
 
   commitAll,
   rebaseOnBase,

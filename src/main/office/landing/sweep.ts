@@ -4,6 +4,8 @@ import { PRODUCT_NAME } from '../../../shared/app/brand'
 import { DAY } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { Timestamp } from '../../../shared/basics/timestamp'
+import { unique } from '../../../shared/basics/lists'
+import { andList } from '../../../shared/basics/words'
 import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
 import { setAsideName } from '../../../shared/landing/outcome'
 import { sweepVerdict } from '../../../shared/landing/rules'
@@ -134,6 +136,7 @@ export const sweepMethods = {
     title: string,
     isWhole: () => Promise<boolean>,
   ): Promise<void> {
+    await this.bringIgnoredWork(checkout)
     // A new environment file is in no commit.
     const hasMore =
       (await landingOps.hasUncommitted(checkout)) &&
@@ -141,6 +144,19 @@ export const sweepMethods = {
     if (!hasMore && (await isWhole())) return
     const savedAs = await this.setCheckoutAside(checkout, Date.now())
     const text = `“${title}” has merged, but its checkout had changes since. They are saved on the branch ${savedAs}.`
+    tellLead(this, 'info', text)
+  },
+
+  /** What git ignores would go with the checkout. The person hears where it is now. */
+  async bringIgnoredWork(this: Office, checkout: Checkout): Promise<void> {
+    const [cardId = ''] = [...this.state.worktrees].find(([, { branch }]) => branch === checkout.branch) ?? []
+    const tasks = this.cardsIn(cardId).flatMap(({ taskId }) => this.taskById(taskId) ?? [])
+    const report = tasks.map(({ result }) => result).join('\n')
+    const files = await landingOps.bringIgnoredWork(this.folder, checkout, report)
+    if (!files.length) return
+    const task = this.taskById(this.board.get(cardId)?.taskId)
+    if (task) this.updateTask(task, { madeFiles: unique([...(task.madeFiles ?? []), ...files]) })
+    const text = `Git ignores ${andList(files)}, which “${this.titleOf(cardId)}” made. You find ${files.length > 1 ? 'them' : 'it'} in the project's folder.`
     tellLead(this, 'info', text)
   },
 
@@ -185,7 +201,10 @@ export const sweepMethods = {
     if (judged.verdict === 'keep') return undefined
     await stopPreviewIn(checkout.path)
     const savedAs = judged.verdict === 'setAside' ? await this.setCheckoutAside(checkout, now) : undefined
-    if (!savedAs) await landingOps.removeWorktree(folder, checkout, true)
+    if (!savedAs) {
+      await this.bringIgnoredWork(checkout)
+      await landingOps.removeWorktree(folder, checkout, true)
+    }
     if (this.isCardsCheckout(found)) this.dropCheckout(cardId)
     return { title, branch, reason: judged.reason, savedAs }
   },
@@ -196,7 +215,8 @@ export const sweepMethods = {
   },
 
   /** Keeps all of a checkout's work on a branch of another name, which it gives, and removes the checkout. */
-  setCheckoutAside(this: Office, checkout: Checkout, now: Timestamp): Promise<string> {
+  async setCheckoutAside(this: Office, checkout: Checkout, now: Timestamp): Promise<string> {
+    await this.bringIgnoredWork(checkout)
     return landingOps.setAsideWorktree(this.folder, checkout, setAsideName(checkout.branch, now), SAVED)
   },
 }
