@@ -127,7 +127,8 @@ export const changeSummary = (
   const written = runs.flatMap(({ startedAt = Infinity, ...run }) =>
     outputs.filter(({ agentId: by, at }) => by === run.agentId && at >= startedAt && at <= run.at),
   )
-  const shots = unique([...(task.changedFiles ?? []), ...written.map(({ path }) => path)])
+  const { changedFiles = [], madeFiles = [] } = task
+  const shots = unique([...changedFiles, ...madeFiles, ...written.map(({ path }) => path)])
     .filter(path => /\.(?:png|jpe?g|gif|webp)$/i.test(path))
     .slice(0, MOST_SHOTS)
   return { summary: task.result?.trim() || undefined, shots }

@@ -116,7 +116,13 @@ test('planning times and checkpoints', () => {
 })
 
 test("a card's pictures are those of its own runs", () => {
-  const ran = task('t', 'done', { createdAt: 5, updatedAt: 6, changedFiles: ['a.PNG', 'a.ts'], result: ' ' })
+  const ran = task('t', 'done', {
+    createdAt: 5,
+    updatedAt: 6,
+    changedFiles: ['a.PNG', 'a.ts'],
+    madeFiles: ['drawn.webp'],
+    result: ' ',
+  })
   const outputs = Object.entries({ 'old.png': 4, 'new.jpeg': 5, 'a.PNG': 6, 'later.png': 7 }).map(
     ([path, at]) => ({
       path,
@@ -125,14 +131,16 @@ test("a card's pictures are those of its own runs", () => {
       tool: 'Write',
     }),
   )
-  expect(changeSummary(card('c', { taskId: 't' }), [ran], outputs)).toEqual({ shots: ['a.PNG', 'new.jpeg'] })
+  expect(changeSummary(card('c', { taskId: 't' }), [ran], outputs)).toEqual({
+    shots: ['a.PNG', 'drawn.webp', 'new.jpeg'],
+  })
   const first = { id: 'e', at: 4, startedAt: 3, kind: 'finished', agentId: 'ada', summary: '' } as const
   expect(
     changeSummary(card('c', { taskId: 't' }), [ran], outputs, [
       { ...first, cardId: 'c' },
       { ...first, cardId: 'other', at: 7, startedAt: 7 },
     ]).shots,
-  ).toEqual(['a.PNG', 'new.jpeg', 'old.png'])
+  ).toEqual(['a.PNG', 'drawn.webp', 'new.jpeg', 'old.png'])
   const going = { ...ran, status: 'running' } as const
   expect(changeSummary(card('c', { taskId: 't' }), [going], outputs).shots).toContain('later.png')
 })

@@ -1,6 +1,6 @@
 import { Fragment, use, useMemo, useState } from 'react'
+import { workUrl } from '../../../shared/app/fileUrl'
 import { unique } from '../../../shared/basics/lists'
-import type { Timestamp } from '../../../shared/basics/timestamp'
 import { type BoardCard, isFinishedColumn } from '../../../shared/board/board'
 import { resultOf } from '../../../shared/focused/jobs/jobTexts'
 import { briefRows, simpleCost, simpleStatus } from '../../../shared/focused/jobs/simpleBoard'
@@ -50,7 +50,7 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
 
   return (
     <article className={classes('card simple-card', need && 'simple-card-needs')} aria-label={title}>
-      <Picture {...{ shots, title }} at={card.updatedAt} />
+      <Picture {...{ shots, title, card }} />
       <button type="button" className="simple-card-title" data-tip={title} onClick={open}>
         <span>{title}</span>
       </button>
@@ -92,18 +92,20 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
 type PictureProps = {
   readonly shots: readonly string[]
   readonly title: string
-  /** When the job last changed, and they may have with it. */
-  readonly at: Timestamp
+  readonly card: BoardCard
 }
 
 /** The first picture, which opens them all. One whose file is gone leaves no hole. */
-const Picture = ({ shots, title, at }: PictureProps) => {
-  const { folder = '' } = use(OfficeContext)
+const Picture = ({ shots, title, card: { id, landedAs, updatedAt } }: PictureProps) => {
+  const { projectId, folder = '' } = use(OfficeContext)
   const [missing, setMissing] = useState<string>()
   // One file can be named twice: by its whole path, and from the project's folder.
   const pictures = unique(shots.map(shot => pictureAt(shot, folder).path)).map(path => {
-    const picture = pictureAt(path, folder)
-    return { ...picture, src: addressAsOf(picture.src, at) }
+    const { name, ...file } = pictureAt(path, folder)
+    // The project's folder may have an older one, or none yet.
+    const picture = projectId && landedAs ? { src: workUrl({ projectId, cardId: id, path }) } : file
+    // They may have changed with the job.
+    return { name, ...picture, src: addressAsOf(picture.src, updatedAt) }
   })
   const src = pictures[0]?.src
   if (!src || src === missing) return null
