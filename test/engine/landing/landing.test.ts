@@ -137,11 +137,12 @@ test.each([{}, SAME_TIME])(
 
 test('what a card made and git ignores goes to the project’s folder before its checkout goes', async () => {
   const shop = await openShop({ files: { '.gitignore': '*.zip\n*.log\ndist/\n' } })
-  await shop.write({ 'print.zip': 'Mine' })
+  await shop.write({ 'print.zip': 'Mine', 'built.zip': 'Old' })
   await shop.begin('guide', {
     'guide.md': 'Guide\n',
     'film.zip': 'Film',
     'print.zip': 'New',
+    'built.zip': 'Built anew',
     'tool.log': 'Noise',
     'dist/guide.pdf': 'PDF',
     'dist/logo.png': 'Built',
@@ -149,17 +150,20 @@ test('what a card made and git ignores goes to the project’s folder before its
   await shop.inCheckout('guide', 'ln -s /etc/hostname private.zip')
   const task = shop.taskOf('guide')
   shop.office.updateTask(task, { endedDone: true })
-  await shop.office.finishTask(task.id, { ok: true, text: 'Print `./dist/guide.pdf`, please.' })
+  await shop.office.finishTask(task.id, {
+    ok: true,
+    text: 'Print `./dist/guide.pdf`, please, or all of print.zip.',
+  })
   await shop.quiet()
   expect(shop.cardOf('guide').column).toBe('done')
 
   const made = shop.taskOf('guide').madeFiles ?? []
-  expect(made).toEqual(['film.zip', expect.stringMatching(/^print \d.+\.zip$/), 'dist/guide.pdf'])
+  expect(made).toEqual(['film.zip', 'dist/guide.pdf', expect.stringMatching(/^print \d.+\.zip$/)])
   const read = (file: string) => readFile(join(shop.folder, file), 'utf8')
-  expect(await Promise.all(['print.zip', ...made].map(read))).toEqual(['Mine', 'Film', 'New', 'PDF'])
+  expect(await Promise.all(['print.zip', ...made].map(read))).toEqual(['Mine', 'Film', 'PDF', 'New'])
   expect(await readdir(join(shop.folder, 'dist'))).toEqual(['guide.pdf'])
   expect(shop.notesOf('lead').join('\n')).toMatch(
-    /^Git ignores film\.zip, print .+ and dist\/guide\.pdf, which “guide” made/m,
+    /^Git ignores film\.zip, dist\/guide\.pdf and print .+, which “guide” made/m,
   )
 })
 
