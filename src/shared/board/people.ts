@@ -57,12 +57,25 @@ export const awaitingPerson = (
 ): string | undefined => {
   const reviewer = reviewerOf(card, settings)
   if (card.column !== 'review' || !isPerson(reviewer)) return undefined
-  const { verdict, by, sentBack } = card.review ?? {}
-  if (settings.reviewMode === 'agent+human' && verdict !== 'pass') return undefined
-  // They have decided already, and the computer that did the work is yet to land it, or to go on with it.
-  const isDecided = verdict === 'pass' || (sentBack !== undefined && sentBack === card.taskId)
-  if (isDecided && by === reviewer) return undefined
+  if (settings.reviewMode === 'agent+human' && card.review?.verdict !== 'pass') return undefined
+  if (isDecided(card) && card.review?.by === reviewer) return undefined
   return reviewer === 'me' ? 'you' : reviewer.slice(PERSON.length)
+}
+
+/** Whoever reviewed a card has decided, and the computer that did the work is yet to land it, or to go on with it. */
+const isDecided = ({ taskId, review }: Pick<BoardCard, 'taskId' | 'review'>): boolean =>
+  review?.verdict === 'pass' || (review?.sentBack !== undefined && review.sentBack === taskId)
+
+/** Whether work on one of the person's own computers waits for their approval, whoever else may have checked it. */
+export const asksOwner = ({
+  column,
+  taskId,
+  merging,
+  report,
+  review,
+}: Pick<BoardCard, 'column' | 'taskId' | 'merging' | 'report' | 'review'>): boolean => {
+  if (column !== 'review' || merging || !report?.asks || report.at !== 'me') return false
+  return !isDecided({ taskId, review }) || !isPerson(review?.by)
 }
 
 /** All by which a card tells that it waits for the review of the person at this computer. */
@@ -86,7 +99,7 @@ export const needsMyReview = (
   // One that merges has been approved.
   if (!mine || card.merging) return false
   const name = awaitingPerson(card, mine)
-  if (!name) return isLeftOnGitHub(card)
+  if (!name) return isLeftOnGitHub(card) || asksOwner(card)
   if (mine.alone || reviewerOf(card, mine) === 'me') return true
   return mine.people.some(person => sameName(person.name, name))
 }

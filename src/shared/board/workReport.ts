@@ -12,6 +12,8 @@ export type WorkReport = {
   readonly files: readonly string[]
   /** Whose computer has the work: "me" or "person:<name>". */
   readonly at: string
+  /** It lands only with their approval, which they can give on any computer of theirs. */
+  readonly asks?: true
 }
 
 type Reported = Pick<BoardCard, 'column' | 'taskId' | 'report' | 'branch' | 'prUrl'>

@@ -9,7 +9,7 @@ import { oncePer } from '../basics/oncePer'
 import type { BoardCard, CardInput, CardWait, LandError } from '../board/board'
 import { cardsById } from '../board/cardIndex'
 import type { TeamBudget } from '../channels/officeEvents'
-import { awaitingPerson, isPerson, type MyReviews, needsMyReview } from '../board/people'
+import { asksOwner, awaitingPerson, isPerson, type MyReviews, needsMyReview } from '../board/people'
 import { isLeftOnGitHub } from '../board/leftWork'
 import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
 import type { AutopilotRun, Blocker } from '../planning/autopilot'
@@ -173,7 +173,9 @@ export const awaitsMe = (
     return needsMyReview(card, myReviews)
   // Once a person has approved it, it lands by itself.
   if (review?.verdict === 'pass' && isPerson(review.by)) return false
-  return findTask(tasks, taskId)?.status === 'done' && !landsWithParent(card, worktrees)
+  const task = findTask(tasks, taskId)
+  if (!task && myReviews) return asksOwner(card)
+  return task?.status === 'done' && !landsWithParent(card, worktrees)
 }
 
 /** In a shared project, what a teammate's computer did is that computer's to land. */

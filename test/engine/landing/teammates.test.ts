@@ -1,8 +1,11 @@
 /** Decisions that teammates make, on their own computers, about work that was done here. */
 import { expect, test, vi } from 'vitest'
 import { flushSaves } from '../../../src/main/files/store'
+import type { TeamSync } from '../../../src/main/office/board/sharing'
+import type { Office } from '../../../src/main/office/office'
 import { type BoardCard, PARK_OPTIONS } from '../../../src/shared/board/board'
 import type { OfficeAction } from '../../../src/shared/channels/actions'
+import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { openShop, REVIEWER_FILES, type Shop, shopOf } from '../../kit/branches'
 import { openOffice } from '../../kit/office'
@@ -73,6 +76,43 @@ test('a reviewer decides on their own computer, and the one that did the work fo
     review: { verdict: 'fail', by: 'person:Robin' },
     description: expect.stringContaining('Say closed'),
   })
+})
+
+test('an owner approves on one of their computers what was done on the other, which nobody else is asked about', async () => {
+  const shop = await openShop({ files: REVIEWER_FILES, focused: true })
+  const share = (office: Office, userId: string, push: TeamSync['push']): void => {
+    vi.spyOn(office, 'isShared').mockReturnValue(true)
+    office.setTeamMembers([
+      { name: 'Kim', userId: 'kim' },
+      { name: 'Robin', userId: 'robin' },
+    ])
+    office.setSync({ userId, stop: () => undefined, push })
+  }
+  share(shop.office, 'kim', async () => undefined)
+  await shop.finish('menu', { 'menu.md': 'Soup\n' })
+  await shop.review('menu', 'VERDICT: PASS')
+  const card = shop.cardOf('menu')
+  expect(card.column).toBe('review')
+
+  const open = async (userId: string) => {
+    const opened = await openOffice(await temporaryProject())
+    share(opened.office, userId, async ({ card: changed }) => {
+      if (changed) shop.office.applyRemote({ cards: [changed] })
+    })
+    const at = userId === 'kim' ? 'me' : 'person:Kim'
+    opened.office.applyRemote({
+      cards: [{ ...card, ...(card.report && { report: { ...card.report, at } }) }],
+    })
+    const needs = () => needsYouItems(opened.office.snapshot())
+    return { ...opened, needs }
+  }
+  expect((await open('robin')).needs()).toEqual([])
+  const other = await open('kim')
+  expect(other.needs()).toMatchObject([{ kind: 'review', title: 'menu', cardId: 'menu' }])
+  other.office.decideReview('menu', 'approve')
+  expect(other.needs()).toEqual([])
+  await shop.columnIs('menu', 'done')
+  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
 })
 
 test('teammates can read what was done while it is still checked', async () => {

@@ -166,7 +166,7 @@ export const finishedJob = (job: Job, agents: Named, isFirst: boolean): NeedsYou
   }
 }
 
-/** It was finished on a teammate's computer, who asked the owner to review it. What it changed may be seen only there. */
+/** It was finished on another computer, and waits for the owner's review. What it changed may be seen only there. */
 export const teammatesJob = (card: BoardCard, agents: Named): NeedsYouItem => {
   const name = nameIn(agents, card.assignee)
   const [words, ways] = toLookAt(changesElsewhere(card, undefined))

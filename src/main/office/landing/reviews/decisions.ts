@@ -89,7 +89,8 @@ export const decisionsMethods = {
     endCall(this, card)
     this.note(fromId ?? this.leadId, `${whoIs(by)} approved “${title}”.`)
     if (this.reviewsFocused()) {
-      if (review?.by !== 'me') this.countTrust(agentId, 1)
+      // What the owner had sent back counts only if it was checked since.
+      if (review?.by !== 'me' || review.verdict === 'pass') this.countTrust(agentId, 1)
       this.soon(() => this.afterJobDone(card))
     }
     if (!record) return this.closeWith(card, 'Done · approved')

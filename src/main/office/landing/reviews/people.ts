@@ -3,6 +3,7 @@ import { sameValue } from '../../../../shared/basics/sameValue'
 import { sameName } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
 import { awaitingPerson, type MyReviews, needsMyReview, type Person } from '../../../../shared/board/people'
+import { landsWithParent } from '../../../../shared/landing/outcome'
 import type { TeamMember } from '../../../../shared/server/teamServer'
 import type { Office } from '../../office'
 import { callPerson, tellLead } from '../telling'
@@ -70,6 +71,17 @@ export const peopleMethods = {
       if (mine.alone)
         tellLead(this, 'info', `“${card.title}” is in Review for ${awaitingPerson(card, mine)}.`)
     }
+  },
+
+  /** Calls the person to work that lands only with their approval. Their other computers hear of that with the card. */
+  askOwner(this: Office, { id }: BoardCard, text: string): void {
+    const card = this.board.get(id)
+    if (!card) return
+    this.forgetLeftReview()
+    if (!this.state.reviewAsked.includes(id)) this.markAsked(id)
+    const isDecidedHere = !landsWithParent(card, this.state.worktrees)
+    if (card.report && isDecidedHere) this.saveCard({ id, report: { ...card.report, asks: true } })
+    callPerson(this, card, text)
   },
 
   markAsked(this: Office, cardId: string): void {

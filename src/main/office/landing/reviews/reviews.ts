@@ -8,7 +8,7 @@ import { addReviewer } from '../../../agents/newAgents'
 import { branchFiles } from '../../../git/checkouts/work'
 import type { LiveAgent, QueueItem } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { callPerson, tellLead } from '../telling'
+import { tellLead } from '../telling'
 import type { Triage } from './reviewers'
 
 /** How a card ends whose branch the person didn't want landed. */
@@ -93,7 +93,7 @@ export const reviewsMethods = {
     const { id, title, column } = card
     if (column !== 'review') this.moveCard(id, 'review')
     this.saveCard({ id, firstJobs: isNewHires || undefined })
-    callPerson(this, card, `${isNewHires ? "New hire's job" : 'Ready to look at'}: ${title}`)
+    this.askOwner(card, `${isNewHires ? "New hire's job" : 'Ready to look at'}: ${title}`)
     this.refreshOutcome(card)
   },
 

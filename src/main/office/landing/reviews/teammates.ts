@@ -5,7 +5,7 @@
 import { clip } from '../../../../shared/basics/cutText'
 import { type BoardCard, inColumn, isUnstartedColumn } from '../../../../shared/board/board'
 import { wasCancelled } from '../../../../shared/board/doneNotes'
-import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
+import { asksOwner, needsMyReview, reviewerOf } from '../../../../shared/board/people'
 import { justAfter } from '../../../../shared/basics/timestamp'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import { cardFromTeam, withRunOf } from '../../../../shared/server/teamCards'
@@ -25,7 +25,7 @@ export const teammatesMethods = {
     decision: FieldsOf<'card_review'>['decision'],
     note: string,
   ): void {
-    const by = reviewerOf(card, this.settings)
+    const by = asksOwner(card) ? 'me' : reviewerOf(card, this.settings)
     if (!by || !this.isShared() || !needsMyReview(card, this.myReviews())) return
     const { id } = card
     endCall(this, card)
@@ -48,7 +48,7 @@ export const teammatesMethods = {
     if (card.column !== 'review' || task?.status !== 'done' || !this.isShared()) return card
     const { result = '', changedFiles = [] } = task
     const text = clip(result, LONGEST_REPORT)
-    return { ...card, report: { text, files: changedFiles.slice(0, MOST_FILES), at: 'me' } }
+    return { ...card, report: { ...card.report, text, files: changedFiles.slice(0, MOST_FILES), at: 'me' } }
   },
 
   /** A card as a teammate has changed it. Work that was done on this computer has to land before its card is done. */
@@ -126,12 +126,12 @@ export const teammatesMethods = {
     return settled
   },
 
-  /** A teammate has ended the review that runs here, or has decided on the work in the reviewer's place. */
+  /** A teammate has ended the review that runs here, or whoever reviews the work has decided on another computer. */
   followReview(this: Office, before: BoardCard, card: BoardCard): void {
     const { id, review } = card
     if (before.review?.verdict === 'running' && !review) this.stopReviewers(id)
     const isDecided = review && review.at !== before.review?.at && review.verdict !== 'running'
-    if (!isDecided || review.by !== reviewerOf(card, this.settings)) return
+    if (!isDecided || review.by !== (asksOwner(before) ? 'me' : reviewerOf(card, this.settings))) return
     this.decideReview(id, review.verdict === 'pass' ? 'approve' : 'send_back', review.notes, review.by)
   },
 }

@@ -10,7 +10,7 @@ import { firstReasons, parseVerdict, type Verdict } from '../../../../shared/lan
 import { isActiveTask } from '../../../../shared/tasks/tasks'
 import type { LiveAgent, TurnResult } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { callPerson, tellLead } from '../telling'
+import { tellLead } from '../telling'
 
 /** From this round on, a card that fails needs more than its worker. */
 const LAST_ROUND = 2
@@ -104,7 +104,7 @@ export const verdictsMethods = {
     if (!waits && focused) this.soon(() => this.afterJobDone(card))
     if (!waits) return
     if (person) this.messageReviewer(id)
-    else callPerson(this, card, `${isSensitive ? 'Ready to send' : 'Passed review'}: ${title}`)
+    else this.askOwner(card, `${isSensitive ? 'Ready to send' : 'Passed review'}: ${title}`)
   },
 
   reviewFailed(this: Office, before: BoardCard, notes: string, reviewer: LiveAgent): void {
