@@ -81,6 +81,8 @@ it('draws who says what, and only links that are safe', async () => {
     all.map(head => Array.from(head.querySelectorAll('.clip'), ({ textContent }) => textContent)),
   )
   expect(heads).toEqual([['Ben'], ['Avery', "Ben's agent"], ['You']])
+  // Whoever joins late reads what was said weeks ago.
+  expect(await page.$eval('.message-head time', time => time.textContent)).toMatch(/^Jan 5, /)
 
   // One message may come from its channel and from the inbox.
   const next = said('ben', 'Once')

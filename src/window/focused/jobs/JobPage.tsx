@@ -36,7 +36,7 @@ import { JobActions, JobNeed } from './JobNeed'
 import { SeeSite } from './SeeSite'
 import { UndoJob } from './UndoJob'
 import { useReply } from './useReply'
-import { when } from './when'
+import { when } from '../../ui/when'
 import './JobPage.css'
 
 type Open = (id: string) => void

@@ -1,11 +1,10 @@
 import { memo, use, useEffect, useLayoutEffect, useRef } from 'react'
-import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { ChatAttachment, TeamMessage } from '../../../shared/server/teamServer'
 import { Avatar } from '../../agents/Avatar'
 import { visibleText } from '../../markdown/visibleText'
 import { classes } from '../../ui/classes'
-import { clockTime } from '../../ui/format'
 import { useNow } from '../../ui/useNow'
+import { when } from '../../ui/when'
 import { ChatLinks, ChatMarkdown } from './ChatMarkdown'
 import { ChatRef } from './ChatRef'
 import './MessageList.css'
@@ -48,7 +47,7 @@ export const MessageList = ({ messages, userId, soughtId, onFound }: MessageList
             {...{ message, userId }}
             isGrouped={goesOn(messages[at - 1], message)}
             isSought={message.id === soughtId}
-            isNew={now - message.at < NEW_MS}
+            time={now - message.at < NEW_MS ? 'just now' : when(message.at, now)}
           />
         ))}
       </ol>
@@ -74,10 +73,10 @@ type MessageProps = {
   readonly userId: string | undefined
   readonly isGrouped: boolean
   readonly isSought: boolean
-  readonly isNew: boolean
+  readonly time: string
 }
 
-const Message = memo(({ message, userId, isGrouped, isSought, isNew }: MessageProps) => {
+const Message = memo(({ message, userId, isGrouped, isSought, time }: MessageProps) => {
   const { authorId, body, attachments } = message
   const agent = agentOf(message)
   const isMine = authorId === userId
@@ -92,7 +91,7 @@ const Message = memo(({ message, userId, isGrouped, isSought, isNew }: MessagePr
         isSought && 'message-sought',
       )}
     >
-      {!isGrouped && <Head {...{ message, agent, isMine, isNew }} />}
+      {!isGrouped && <Head {...{ message, agent, isMine, time }} />}
       {body && (
         <div className="message-text">
           <ChatMarkdown body={body} />
@@ -114,22 +113,18 @@ type HeadProps = {
   readonly message: TeamMessage
   readonly agent: ChatAttachment | undefined
   readonly isMine: boolean
-  readonly isNew: boolean
+  readonly time: string
 }
 
-const Head = ({ message: { authorName, at }, agent, isMine, isNew }: HeadProps) => (
+const Head = ({ message: { authorName, at }, agent, isMine, time }: HeadProps) => (
   <p className="message-head">
     {agent && <AgentFace name={agent.id} isMine={isMine} />}
     <span className="message-name clip">{visibleText(agent?.id ?? (isMine ? 'You' : authorName))}</span>
     {agent && <span className="clip">{isMine ? 'your agent' : `${visibleText(authorName)}'s agent`}</span>}
-    <Time at={at} isNew={isNew} />
+    <time dateTime={new Date(at).toISOString()} data-tip={new Date(at).toLocaleString()}>
+      {time}
+    </time>
   </p>
-)
-
-const Time = ({ at, isNew }: { readonly at: Timestamp; readonly isNew: boolean }) => (
-  <time dateTime={new Date(at).toISOString()} data-tip={new Date(at).toLocaleString()}>
-    {isNew ? 'just now' : clockTime(at)}
-  </time>
 )
 
 /** A teammate's agent looks like nobody's here. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clockTime } from '../../ui/format'
+import { clockTime } from './format'
 import { when } from './when'
 
 const NOW = new Date(2026, 2, 30, 0, 5).getTime()

@@ -1,8 +1,8 @@
-import { daysAgo } from '../../../shared/basics/localDay'
-import type { Timestamp } from '../../../shared/basics/timestamp'
-import { clockTime } from '../../ui/format'
+import { daysAgo } from '../../shared/basics/localDay'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import { clockTime } from './format'
 
-/** The time of a step in a job's progress: "9:25 AM", "Yesterday 9:25 AM" or "Dec 14, 9:25 AM". */
+/** A time among others of several days: "9:25 AM", "Yesterday 9:25 AM" or "Dec 14, 9:25 AM". */
 export const when = (at: Timestamp, now: Timestamp): string => {
   const days = daysAgo(at, now)
   if (days === 0) return clockTime(at)
