@@ -36,6 +36,7 @@ export const App = () => {
         ? {
             projectId: project.id,
             folder: project.folder,
+            teamId: project.share?.teamId,
             teamName: project.share?.teamName,
             office,
             act: here,

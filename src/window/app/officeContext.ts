@@ -8,6 +8,7 @@ type OpenOffice = {
   /** The project's folder, as an absolute path. */
   readonly folder?: string
   /** The team that it is shared with. */
+  readonly teamId?: string | undefined
   readonly teamName?: string | undefined
   readonly office?: OfficeState
   /** Asks the engine to change this project's office. */

@@ -1,10 +1,15 @@
-import { outOfReachText } from '../../shared/server/noServer'
+import { use } from 'react'
+import { notInTeamText, outOfReachText } from '../../shared/server/noServer'
+import { OfficeContext } from '../app/officeContext'
 import type { OfficeState } from '../app/state/officeState'
 import { useView } from '../app/view'
 import { Banner } from '../ui/Banner'
 import { useKnownTeam } from './useTeam'
 
-/** Says where a shared project's work is started that the team server is out of reach, and what that means there. */
+/**
+ * Says where a shared project's work is started why it doesn't reach the team: the server is out of reach, or the person
+ * has left the team.
+ */
 export const ServerAway = ({
   office: { myReviews },
 }: {
@@ -12,7 +17,12 @@ export const ServerAway = ({
 }) => {
   const team = useKnownTeam()
   const view = useView()
-  if (!team?.isAway || !myReviews || myReviews.alone) return null
+  const { teamId, teamName = '' } = use(OfficeContext)
+  if (!team || !myReviews || myReviews.alone) return null
+  if (!team.isAway) {
+    const isOut = team.signedIn && teamId !== undefined && !team.teams.some(({ id }) => id === teamId)
+    return isOut ? <Banner tone="warn">{notInTeamText(teamName)}</Banner> : null
+  }
   const [away, them] =
     view === 'simple'
       ? ["There's no connection to your teammates.", 'them']

@@ -3,7 +3,9 @@ import type { Project } from '../../../src/shared/app/projects'
 import { card } from '../../kit/card'
 import { hasKeyring } from '../../kit/keyring'
 import { startFor, type Teammate } from '../../kit/teammates'
+import { emptySnapshot } from '../../kit/snapshot'
 import { newPerson, newTeam, teamServer } from '../../kit/teamServer'
+import { lead, openWindow } from '../../kit/window'
 
 const projectOf = ({ app }: Teammate): Promise<Project | undefined> =>
   app.page.evaluate(async () => (await globalThis.app.getSnapshot()).projects[0])
@@ -98,4 +100,21 @@ it.runIf(hasKeyring)('two people share a board, its notes and its sprints', asyn
   expect([(await ana.cardOf('card8'))?.title, (await ben.cardOf('card9'))?.title]).toEqual(['card8', 'card9'])
   const notes = await sql('select title from notes where project_id = $1 order by title', remoteId)
   expect(notes).toEqual([{ title: 'Noted away' }, { title: 'Recipe' }])
+})
+
+it('tells whoever has left the team that their board reaches nobody', async () => {
+  const office = { ...emptySnapshot, agents: [lead], myReviews: { people: [] } }
+  const share = { teamId: 'bakery', remoteId: 'r', teamName: 'Bakery' }
+  const projects = [{ id: 'p', name: 'Shop', folder: '/shop', share }]
+  const state = { server: 'http://s.test', signedIn: true, userId: 'ana', teams: [] }
+  const { page, tell } = await openWindow(office, {
+    answers: {
+      'app:snapshot': () => ({ projects, offices: { p: office }, version: '1' }),
+      'team:state': () => state,
+    },
+  })
+  await page.locator('.place::-p-text(Board)').click()
+  await page.waitForSelector(".board > .banner::-p-text(You aren't in Bakery)")
+  tell('team:changed', { ...state, teams: [{ id: 'bakery', name: 'Bakery', plan: 'free', role: 'member' }] })
+  await page.waitForSelector('.board:not(:has(> .banner))')
 })
