@@ -147,6 +147,12 @@ export type BoardCard = BriefSections &
 /** The fields to change on a card; one that is given without a value is removed. */
 export type CardPatch = Partial<BoardCard>
 
+/**
+ * Puts cards in the order in which they stand in their column. Two computers of a team may put a card at one place in the
+ * same moment, and then everybody sees the older one first.
+ */
+export const byPlace = (a: BoardCard, b: BoardCard): number => a.order - b.order || a.createdAt - b.createdAt
+
 /** A card in a column, without what only counts in the one it left. */
 export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
   ...card,

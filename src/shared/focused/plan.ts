@@ -3,7 +3,7 @@ import type { Proposal, ProposedHire } from '../agents/proposals'
 import { suggestedHire } from '../agents/roleOf'
 import { sum } from '../basics/lists'
 import { asSentence } from '../basics/words'
-import type { BoardCard } from '../board/board'
+import { type BoardCard, byPlace } from '../board/board'
 import { cardsById } from '../board/cardIndex'
 import { isPerson } from '../board/people'
 import type { OfficeAction } from '../channels/actions'
@@ -83,7 +83,7 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
       !stalled || isHeldBack(card, autopilot) || (isLeft(card) && !startsByItself(sprint, office))
     const steps = board
       .filter(card => card.sprintId === id && !card.mergedInto && isOffered(card))
-      .toSorted((a, b) => a.order - b.order)
+      .toSorted(byPlace)
       .map(card => stepOf(card, isPerson(card.assignee) ? undefined : card.assignee))
     if (steps.length) return { source: 'goal', sprintId: id, stalled, steps }
   }

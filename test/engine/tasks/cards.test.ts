@@ -25,6 +25,15 @@ test('a new card comes last in its column, with what it lacks filled in', async 
   })
 })
 
+test('two cards that teammates put at one place stand in one order for everybody', async () => {
+  const office = await emptyOffice()
+  const heard = (id: string, createdAt: number): void =>
+    office.board.put({ ...office.saveCard({ id }), order: 0, createdAt })
+  heard('later', 2)
+  heard('earlier', 1)
+  expect(office.board.idsIn('todo')).toEqual(['earlier', 'later'])
+})
+
 const BRIEF = '## Problem\n\nOld\n\n## Solution\n\nNew'
 const SECTIONS = { problem: 'Old', solution: 'New' }
 

@@ -1,4 +1,4 @@
-import type { BoardCard, BoardColumn } from '../../../shared/board/board'
+import { type BoardCard, type BoardColumn, byPlace } from '../../../shared/board/board'
 import { Records } from '../state/records'
 
 type CardChanges = {
@@ -56,7 +56,7 @@ export class Cards extends Records<BoardCard> {
     const ids =
       this.ordered.get(column) ??
       this.withIds(this.byColumn.of(column))
-        .toSorted((a, b) => a.order - b.order)
+        .toSorted(byPlace)
         .map(({ id }) => id)
     this.ordered.set(column, ids)
     return ids

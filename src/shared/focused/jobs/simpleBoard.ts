@@ -1,5 +1,5 @@
 /** The board in four columns, and how a card stands there. */
-import { type BoardCard, type BoardColumn, type CardInput, wasReplaced } from '../../board/board'
+import { type BoardCard, type BoardColumn, byPlace, type CardInput, wasReplaced } from '../../board/board'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
 import { withoutMarks } from '../../documents/withoutMarks'
@@ -38,16 +38,15 @@ export const simpleLanes = (
     if (!wasReplaced(card)) lanes[simpleColumn(card.column)].push(card)
   }
   return {
-    ideas: lanes.ideas.toSorted(byOrder),
-    planned: lanes.planned.toSorted(byOrder),
+    ideas: lanes.ideas.toSorted(byPlace),
+    planned: lanes.planned.toSorted(byPlace),
     working: lanes.working.toSorted(
-      (a, b) => Number(standsFirst(b)) - Number(standsFirst(a)) || byOrder(a, b),
+      (a, b) => Number(standsFirst(b)) - Number(standsFirst(a)) || byPlace(a, b),
     ),
     done: lanes.done.toSorted((a, b) => (b.updatedAt || 0) - (a.updatedAt || 0)),
   }
 }
 
-const byOrder = (a: BoardCard, b: BoardCard): number => a.order - b.order
 const standsFirst = ({ column, needsInput }: BoardCard): boolean => column === 'review' || Boolean(needsInput)
 
 /** What a card has cost, or else what it is thought to. */

@@ -3,7 +3,7 @@ import type { AgentInfo } from '../../agents/agents'
 import type { Proposal } from '../../agents/proposals'
 import { suggestedHire } from '../../agents/roleOf'
 import { andList, asSentence, plural, quoted, withArticle } from '../../basics/words'
-import type { BoardCard } from '../../board/board'
+import { type BoardCard, byPlace } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
 import { isPerson } from '../../board/people'
 import type { Snapshot } from '../../channels/officeEvents'
@@ -133,7 +133,7 @@ export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office
     )
     .filter(({ id, sprintId, taskId }) => ![id, sprintId, taskId].some(named => awaitsGo.has(named)))
     .filter(card => findTask(tasks, card.taskId)?.status !== 'proposed' && !isTeammates(card))
-    .toSorted((a, b) => a.order - b.order)
+    .toSorted(byPlace)
 }
 
 export const nobodyNeed = (

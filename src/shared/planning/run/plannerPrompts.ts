@@ -1,6 +1,6 @@
 /** What the planner of a run is asked, and what code finds out about the cards before that. */
 import { cutText } from '../../basics/cutText'
-import { type BoardCard, type BoardColumn, isUnstartedColumn } from '../../board/board'
+import { type BoardCard, type BoardColumn, byPlace, isUnstartedColumn } from '../../board/board'
 import { isFollowUp, workOf } from '../../tasks/followUps'
 import { AUTOPILOT_NEEDS, type RunPhase } from '../autopilot'
 import { oneLine } from '../cardLines'
@@ -59,7 +59,7 @@ export const runPlanPrompt = (
   context: PlanContext = {},
 ): string => {
   const titles = new Map([...cards, ...board].map(({ id, title }) => [id, title]))
-  const done = board.filter(({ column }) => column === 'done').toSorted((a, b) => a.order - b.order)
+  const done = board.filter(({ column }) => column === 'done').toSorted(byPlace)
   const going = board.filter(({ column }) => column === 'doing' || column === 'review')
   return [
     '[Autopilot] The user wants the board run on Autopilot. Plan the run and call autopilot_plan once; the user approves it in one go, and then the cards run without asking.',

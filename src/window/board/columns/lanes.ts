@@ -1,7 +1,7 @@
 /** The cards of each column in their order, and the places between them where a held card can be put. */
 import { grouped } from '../../../shared/basics/lists'
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
-import { BOARD_COLUMNS } from '../../../shared/board/board'
+import { BOARD_COLUMNS, byPlace } from '../../../shared/board/board'
 
 export type Lane = {
   readonly id: BoardColumn
@@ -31,7 +31,7 @@ export const lanesOf = (
     ({ id, title }) => ({
       id,
       title,
-      cards: (byColumn.get(id) ?? []).toSorted((a, b) => a.order - b.order),
+      cards: (byColumn.get(id) ?? []).toSorted(byPlace),
     }),
   )
 }
