@@ -361,11 +361,12 @@ test.runIf(hasPrograms('soffice', 'pdftotext'))(
   },
 )
 
-test('the document that was open last stands beside the list again', async () => {
+test('the document that was open last stands beside the list again, where it was read last', async () => {
+  const lines = Array.from({ length: 100 }, (_, at) => `Line ${at}.`)
   const doc = (id: string, updatedAt: number): Note => ({
     id,
     title: id,
-    body: `All of ${id}.`,
+    body: [`All of ${id}.`, ...lines].join('\n\n'),
     kind: 'document',
     ownerId: 'lead',
     cardIds: [],
@@ -386,6 +387,28 @@ test('the document that was open last stands beside the list again', async () =>
   await sees('No scratchpads yet.')
   await go('Documents')
   await sees('All of Menu.')
+
+  const firstLine = () =>
+    page.$eval('.text-scroll', box => {
+      const { top } = box.getBoundingClientRect()
+      const shown = [...box.querySelectorAll('p')].find(line => line.getBoundingClientRect().top >= top - 1)
+      return shown?.textContent
+    })
+  await page.$eval('.text-scroll', box => {
+    box.querySelectorAll('p')[50]?.scrollIntoView({ block: 'start' })
+  })
+  expect(await firstLine()).toBe('Line 49.')
+  await go('Scratchpads')
+  await sees('No scratchpads yet.')
+  await go('Documents')
+  await expect.poll(firstLine).toBe('Line 49.')
+  // A page to read has other lines.
+  await page.evaluate(async () => {
+    const settings = await app.getSettings()
+    await app.setSettings({ ...settings, view: { ...settings.view, mode: 'simple' } })
+  })
+  await page.locator('.note-page').wait()
+  await expect.poll(firstLine).toBe('Line 49.')
 })
 
 test('a long price list shows formatted and goes on behind its table, and a text that can’t says so', async () => {

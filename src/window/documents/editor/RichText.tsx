@@ -28,6 +28,8 @@ export type RichTextProps = {
   readonly room?: (LiveRoom & { readonly noteId: string }) | undefined
   /** Where the person writes, for the editor that takes this one's place. */
   readonly caretRef?: RefObject<Caret | undefined>
+  /** The note: whoever opens it again reads on where they were. */
+  readonly placeKey?: string
 }
 
 /** A Markdown text, edited as a formatted one. A text that is too hard to read through is edited as it is. */

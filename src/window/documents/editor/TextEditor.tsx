@@ -12,6 +12,7 @@ import { noteText } from '../text/noteText'
 import type { Page } from './page'
 import type { RichTextProps } from './RichText'
 import { Toolbar } from './Toolbar'
+import { keepPlace, showPlace } from './readingPlace'
 import { caretIn, replaceText, resume } from './replaceText'
 import { useTextEditor } from './useTextEditor'
 import '../../markdown/CardLink.css'
@@ -49,6 +50,7 @@ export const TextEditor = ({
   formats,
   enter,
   caretRef,
+  placeKey,
   children,
 }: TextEditorProps) => {
   const text = useRef<NoteText>(undefined)
@@ -145,6 +147,13 @@ export const TextEditor = ({
       caretRef.current = caretIn(editor)
     }
   }, [editor, caretRef, isPart])
+  const scrolled = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const { current } = scrolled
+    if (placeKey === undefined || isPart || !current) return
+    showPlace(current, placeKey)
+    return () => keepPlace(current, placeKey)
+  }, [placeKey, isPart])
 
   return (
     <>
@@ -157,6 +166,7 @@ export const TextEditor = ({
       <EditorContent
         className={classes('text-scroll', isLong && 'text-long')}
         editor={editor}
+        ref={scrolled}
         data-image-group=""
       />
     </>

@@ -161,6 +161,7 @@ export const NoteEditor = ({
           simple={isPage}
           readOnly={readOnly}
           caretRef={caretRef}
+          placeKey={`${projectId} ${note.id}`}
           room={joined && { ...joined.room, noteId: note.id }}
           placeholder="Decisions, plans, meeting notes, links… Type # for a heading, - for a list, [ ] for a checklist."
         />
