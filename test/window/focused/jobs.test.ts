@@ -112,7 +112,10 @@ test('whatever the owner decides about on a page stands there: what was made, wh
         task('order', 'input', { result: '200 roses.', madeFiles: ['Order.xlsx'] }),
         task('offer', 'input'),
       ],
-      changelog: [finished('first', ['Suppliers.csv']), finished('order', [])],
+      changelog: [
+        finished('first', ['Suppliers.csv', 'Means.md', '.halvo/notes/a1.md']),
+        finished('order', []),
+      ],
       messages: {
         ada: [
           said('Something else.', 1),
@@ -130,7 +133,7 @@ test('whatever the owner decides about on a page stands there: what was made, wh
     expect.arrayContaining(['The total is wrong.', '200 roses.']),
   )
   expect(await textsOf(page, '.job-page-section h3')).toContain('What Quinn found')
-  expect(await textsOf(page, '.job-page-document')).toEqual(['Order.xlsx', 'Suppliers.csv'])
+  expect(await textsOf(page, '.job-page-document')).toEqual(['Order.xlsx', 'Suppliers.csv', 'Means.md'])
   expect(await problemsOf(page)).toEqual([])
   await press(page, '.job-page', 'Close')
 

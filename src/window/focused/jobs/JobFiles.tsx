@@ -57,8 +57,8 @@ export const JobFiles = ({ card, office }: JobFilesProps) => {
 }
 
 /**
- * What all runs of a job made: one that was sent back may have changed only a part. Documents have a list of their own,
- * and what the app keeps for itself is nobody's work.
+ * What all runs of a job made: one that was sent back may have changed only a part. What the app keeps for itself is nobody's
+ * work, and the documents among it have a list of their own.
  */
 const jobFiles = (
   card: BoardCard,
@@ -80,7 +80,7 @@ const jobFiles = (
       ...(findTask(known, taskId)?.madeFiles ?? []),
     ]),
   ]
-  return unique(files).filter(file => isWork(file) && !file.endsWith('.md'))
+  return unique(files).filter(isWork)
 }
 
 const MOST_NAMED = 5
