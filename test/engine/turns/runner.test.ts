@@ -9,9 +9,11 @@ import { saveUpload } from '../../../src/main/files/uploads'
 import { endAgentProcesses } from '../../../src/main/runtimes/agentProcesses'
 import { cloudLine } from '../../../src/main/runtimes/cloudSession'
 import { remoteCommand, sshSpawner, testRunner } from '../../../src/main/runtimes/ssh'
+import type { Runner } from '../../../src/shared/app/projects'
+import { ON_BRANCHES } from '../../kit/branches'
 import { isRunning } from '../../kit/isRunning'
 import { idle, say } from '../../kit/lead'
-import { scriptedModel, tool } from '../../kit/model'
+import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { SSHD, sshRunner } from '../../kit/sshRunner'
@@ -52,6 +54,30 @@ test('files that are sent to an agent there go along whole, or it says that it l
   expect(told).toContain(String.raw`prices.csv:\n\nSoup,4`)
   expect(told).toContain("- menu.docx (unknown type; it didn't come along")
   expect(told).not.toContain(office.dataDir)
+})
+
+test('a card that has a checkout here is finished in it', async () => {
+  const model = await scriptedModel()
+  let runner: Runner | undefined
+  const team = await openTeam({ runner: () => runner })
+  team.set({ ...ON_BRANCHES, reviewMode: 'off' })
+  const write = (dish: string) => tool('Bash', { command: `echo ${dish} >> menu.txt` })
+  const half = hold()
+  model.on(/Do menu\./, write('Soup'), half)
+  model.on(/\[Task update\]/, 'Good.')
+  team.start('menu')
+  await half.reached
+  runner = ELSEWHERE
+  team.office.stop('ada')
+  await team.taskIs('menu', 'failed')
+  await team.idle()
+
+  model.on(/Do menu\./, write('Fish'), 'The menu has both.')
+  team.office.act({ type: 'task_retry', taskId: team.taskOf('menu').id })
+  await expect.poll(() => team.cardOf('menu').column).toBe('done')
+  const landed = execFileSync('git', ['show', 'dev:menu.txt'], { cwd: team.office.folder, encoding: 'utf8' })
+  expect(landed).toBe('Soup\nFish\n')
+  await team.idle()
 })
 
 describe.runIf(hasPrograms(SSHD))('over ssh', () => {

@@ -33,7 +33,7 @@ const MOST_NOTES_APART = 10
 export const turnContextMethods = {
   /** A queued turn's prompt and files, with all that its session hasn't been told yet around them. */
   withContext(this: Office, agent: LiveAgent, item: QueueItem): Content {
-    const isAway = this.runtimeOf(agent) === CLAUDE && this.runner() !== undefined
+    const isAway = this.runtimeOf(agent) === CLAUDE && this.runnerFor(agent, item) !== undefined
     const content = userContent(item, isAway)
     agent.telling = undefined
     // A command of the agent's program only counts when it stands alone. The next turn brings the news.

@@ -161,7 +161,7 @@ const finishCard = defineTool({
 })
 
 /** The files of another computer aren't here to be run or looked at. */
-const isLocal = ({ office }: Caller): boolean => !office.runner()
+const isLocal = ({ office, agent: { turn } }: Caller): boolean => !(turn ? turn.runner : office.runner())
 
 const folderOf = ({ agent }: Caller): string => agent.turn?.cwd ?? agent.config.cwd
 

@@ -39,7 +39,8 @@ export const toolServersMethods = {
     where: () => string,
   ): Promise<ToolServer | undefined> {
     // The code of another computer isn't here to be read.
-    if (this.runner() || !this.codenav.available(where(), [this.folder])) return undefined
+    const runner = agent.turn ? agent.turn.runner : this.runner()
+    if (runner || !this.codenav.available(where(), [this.folder])) return undefined
     const { codenavServer } = await import('./codenavServer')
     return codenavServer({ office: this, agent }, where)
   },

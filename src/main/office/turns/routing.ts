@@ -7,6 +7,7 @@ import { familyOf } from '../../../shared/accounts/ladder'
 import { asRuntime, CLAUDE, planName, planOut } from '../../../shared/accounts/plans'
 import { route, type RoutingJob, TIER_MODELS, tierFor } from '../../../shared/accounts/routing'
 import { runtimeLabel } from '../../../shared/accounts/runtimeLabel'
+import type { Runner } from '../../../shared/app/projects'
 import { clock } from '../../../shared/basics/clock'
 import { HOUR } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
@@ -37,9 +38,17 @@ export const routingMethods = {
     return followsRunner ? CLAUDE : asRuntime(config.runtime)
   },
 
-  /** Why an agent's program can't work where this project's agents do; nothing when it can. */
-  cantRunThere(this: Office, agent: LiveAgent): string | undefined {
-    const [runner, runtime] = [this.runner(), this.runtimeOf(agent)]
+  /**
+   * The other computer that a turn works on; nothing for this one. A card that has a checkout is finished here: the other
+   * computer lacks what was done in it, and nothing would land of what is done there.
+   */
+  runnerFor(this: Office, agent: LiveAgent, item: QueueItem): Runner | undefined {
+    return this.workplaceOf(agent, item).wtCard ? undefined : this.runner()
+  },
+
+  /** Why an agent's program can't work where a turn does; nothing when it can. */
+  cantRunThere(this: Office, agent: LiveAgent, item: QueueItem): string | undefined {
+    const [runner, runtime] = [this.runnerFor(agent, item), this.runtimeOf(agent)]
     if (!runner || runtime === CLAUDE) return undefined
     const { name, command } = agent.config
     return `${name} runs on ${runtimeLabel(runtime, command)}, which can't run on ${runner.host}, where this project's agents work. Have ${name} run on Claude in the agent's settings.`

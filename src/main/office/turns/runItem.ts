@@ -168,7 +168,7 @@ export const runItemMethods = {
       if (draft) await Promise.race([draft, pause(AREA_NOTE_MS, undefined, { ref: false, signal })])
       signal?.throwIfAborted()
       // Asked before the agent's news is put around the prompt, which a turn that can't start would use up.
-      const problem = this.runtimeOf(agent) === CLAUDE ? connectionProblem() : this.cantRunThere(agent)
+      const problem = this.runtimeOf(agent) === CLAUDE ? connectionProblem() : this.cantRunThere(agent, item)
       if (problem) tell(problem)
       return problem ? { ok: false, text: problem } : await this.runWithContext(agent, item)
     }

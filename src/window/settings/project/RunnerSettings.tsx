@@ -85,7 +85,8 @@ export const RunnerSettings = ({ project: { id, runner } }: Pick<SectionProps, '
           </div>
           <p className="field-note">
             Agents run there; the board, notes, browser and approvals stay here. Clone the repo on the remote
-            machine yourself. The Changes pane still shows this {SYSTEM.computer}'s copy.
+            machine yourself. The Changes pane still shows this {SYSTEM.computer}'s copy, and cards that have
+            a branch here are finished here.
           </p>
         </>
       )}

@@ -44,7 +44,8 @@ export const claudeTurnMethods = {
     // The person doesn't wait in line behind the team's work.
     const started = item.source === 'user' ? undefined : await mayStartProgram(signal)
     const input = new TurnInput(prompt, item)
-    const turn: TurnRecord = { ...(await this.newTurn(agent, item, input)), runner: this.runner() }
+    const runner = this.runnerFor(agent, item)
+    const turn: TurnRecord = { ...(await this.newTurn(agent, item, input)), runner }
     agent.turn = turn
     const results: TurnResult[] = []
     const facts: Promise<void>[] = []
