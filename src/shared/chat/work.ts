@@ -110,6 +110,8 @@ export type WorktreeRecord = {
   readonly setup: string
   /** Its work isn't to land by itself without a review: a conflict came between, or it is a job for the checker. */
   readonly unreviewed?: true | undefined
+  /** The commit with which a teammate has landed the same card, and whether the person wants this to land over it. */
+  readonly theirs?: { readonly sha: string; readonly isOver?: true } | undefined
   /** Since when it is to land, */
   readonly landAsked?: Timestamp | undefined
   /** the commit that its landing has made, */

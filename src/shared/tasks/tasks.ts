@@ -100,6 +100,8 @@ export type Task = BriefSections &
     readonly session?: string | undefined
     /** The checkout that it worked in has gone, so its next turn needs a new one. */
     readonly needsCheckout?: true
+    /** Its card had been done before, here or by a teammate, and whoever started it again knew that. */
+    readonly isAgain?: true
     /** The card that a replaced run belonged to, or one whose card was deleted. */
     readonly runOf?: string
     /** What started a job that the owner had already agreed to. */

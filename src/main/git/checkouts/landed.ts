@@ -1,6 +1,7 @@
 /** What finished work has become on its base: mostly one commit, which is found before the branch has gone. */
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import { formerTips, isTakenOver } from '../formerTips'
-import { git } from '../git'
+import { git, tryGit } from '../git'
 import { baseRef, literal, localRef } from '../names'
 import { commitOf, isAncestor, root } from '../repository'
 import { type Checkout, isIntact, topOf } from './places'
@@ -49,6 +50,28 @@ export const landingCommit = async (
   return (
     (await git(await root(folder), [...since, '--', literal(file)])).trim().split('\n').at(-1) || undefined
   )
+}
+
+export type BroughtCommit = { readonly sha: string; readonly subject: string; readonly author: string }
+
+/** What others have committed to a branch since a moment, the newest first. Git remembers which commits were made here. */
+export const broughtSince = async (
+  folder: string,
+  branch: string,
+  at: Timestamp,
+): Promise<readonly BroughtCommit[]> => {
+  const ref = localRef(branch)
+  const since = `--since=@${Math.max(0, Math.floor(at / 1000))} +0000`
+  const flags = ['--no-show-signature', '--no-merges', since, '--format=%H%x00%s%x00%an']
+  const [said, tips] = await Promise.all([
+    tryGit(folder, ['log', ...flags, ref, '--']),
+    formerTips(folder, ref),
+  ])
+  const made = new Set(tips.flatMap(tip => (isTakenOver(tip) ? [] : tip.commit)))
+  return said.split('\n').flatMap(line => {
+    const [sha = '', subject = '', author = ''] = line.split('\0')
+    return sha && !made.has(sha) ? { sha, subject, author } : []
+  })
 }
 
 /** The branch's commit that its landing has taken. Git keeps it with the card's checkout. */

@@ -6,6 +6,7 @@ import { CheckoutUnready, LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
 import { isAway } from '../../git/github/gh'
 import type { Office } from '../office'
+import { LandedByOther } from './elsewhere'
 import { landingOps } from './landingOps'
 import { askedBy } from './personNeeded'
 import { callPerson, endCall, tellLead, tellNeed } from './telling'
@@ -26,6 +27,10 @@ export const conflictsMethods = {
       return this.endFailure(cardId)
     }
     this.endLanding(cardId)
+    if (error instanceof LandedByOther) {
+      const note = `“${card.title}” wasn't merged: a teammate has done it already. It needs you.`
+      return quiet ? undefined : this.parkConflict(card, error.message, note)
+    }
     if (!isConflict) return this.landFailed(cardId, why, status)
 
     if (card.landError) this.saveCard({ id: cardId, landError: undefined })
@@ -115,6 +120,8 @@ export const conflictsMethods = {
       const card = this.board.get(id)
       const record = this.state.worktrees.get(id)
       if (!record || !isParked(card) || this.disposed || this.isInUse(id)) continue
+      // Nothing that lands changes that a teammate has done it.
+      if (record.theirs && !record.theirs.isOver) continue
       if (!record.unreviewed) {
         await this.land(id, true)
         continue

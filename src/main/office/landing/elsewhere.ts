@@ -6,11 +6,14 @@
 import { messageOf } from '../../../shared/basics/messageOf'
 import { type BoardCard, isUnstartedColumn, PARK_OPTIONS, parkChoice } from '../../../shared/board/board'
 import { isLeftOnGitHub } from '../../../shared/board/leftWork'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { cardsInCommits } from '../../../shared/git/promote'
 import { ELSEWHERE_OPTIONS, WORK_ELSEWHERE } from '../../../shared/landing/texts'
 import { BRANCH_PREFIX, checkoutName, idEnding } from '../../git/checkouts/places'
 import { lockCheckout, lockWorktree } from '../../git/checkouts/lock'
 import { hasBranch } from '../../git/repository'
 import type { Office } from '../office'
+import { landingOps } from './landingOps'
 import { stopPreviewIn } from './previews'
 import { callPerson, endCall } from './telling'
 
@@ -163,6 +166,27 @@ export const elsewhereMethods = {
     else void (column === 'review' ? this.carryOnLanding(id) : this.startFound(id))
   },
 
+  /**
+   * Fails when a teammate has landed the same card meanwhile. Without the team server nobody could hear of the other's run,
+   * and what landed first would be gone unseen. Once the person knows of it, this lands over it if they say so.
+   */
+  async refuseOverTheirs(
+    this: Office,
+    card: BoardCard,
+    { base, theirs: known }: WorktreeRecord,
+  ): Promise<void> {
+    if (!this.isShared()) return
+    const task = this.taskById(card.taskId)
+    const since = task?.isAgain ? task.createdAt : card.createdAt
+    const brought = await landingOps.broughtSince(this.folder, base, since)
+    const theirs = brought.find(commit => cardsInCommits([card], [commit]).length)
+    if (!theirs || (known?.isOver && known.sha === theirs.sha)) return
+    this.changeCheckout(card.id, { theirs: { sha: theirs.sha } })
+    throw new LandedByOther(
+      `${theirs.author} has merged “${theirs.subject}” into ${base} already, so this may be the same work once more. Carry on merges it over theirs.`,
+    )
+  },
+
   /** Does a card anew on this computer. A run of it that still goes on elsewhere ends by that. */
   startOver(this: Office, { id, taskId }: BoardCard): void {
     const isTheirs = taskId !== undefined && !this.taskById(taskId)
@@ -179,6 +203,9 @@ export const elsewhereMethods = {
     if (card && this.isAgentCard(card)) this.startCard(card, { now: true })
   },
 }
+
+/** The card's work has landed from another computer. The message asks the person what is to become of this one's. */
+export class LandedByOther extends Error {}
 
 /** Whether a branch is one that the app made for a card. The board may name any. */
 export const isBranchOf = ({ id }: BoardCard, branch: string | undefined): branch is string =>

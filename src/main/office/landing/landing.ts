@@ -147,6 +147,7 @@ export const landingMethods = {
     if (await landingOps.landedIn(folder, here)) return route
     // Others push there too. What conflicts with their work has to conflict here, where it gets resolved.
     await landingOps.joinNewest(folder, here.base).catch(() => undefined) // The push says what is wrong.
+    await this.refuseOverTheirs(card, here)
     await landingOps.rebaseOnBase(here)
     if (!wanted()) return undefined
     this.changeCheckout(cardId, { landedAs: await landingOps.landLocally(folder, here, card.title) })

@@ -1,4 +1,4 @@
-import { branchWork, isTakenWhole, landingCommit } from '../../git/checkouts/landed'
+import { branchWork, broughtSince, isTakenWhole, landingCommit } from '../../git/checkouts/landed'
 import {
   hasNews,
   isMergedWhole,
@@ -35,6 +35,7 @@ export const landingOps = {
   isTakenWhole,
   branchWork,
   landingCommit,
+  broughtSince,
   folderStatus,
   ignoredAmong,
   bringIgnoredWork,

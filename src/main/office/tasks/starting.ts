@@ -171,6 +171,7 @@ export const startingMethods = {
     const after = force ? [] : this.unfinished(card.blockedBy)
     // What the person said while the card ran before still holds, whoever does it now.
     const before = earlier ?? this.state.tasks.list.findLast(({ runOf }) => runOf === cardId)
+    const isAgain = earlier ? earlier.status === 'done' : Boolean(found.taskId ?? found.stoppedRun)
     const now = Date.now()
     const task: Task = {
       id: newId(),
@@ -182,6 +183,7 @@ export const startingMethods = {
       createdAt: now,
       updatedAt: now,
       ...(card.earlierRun && { freshSession: true }),
+      ...(isAgain && { isAgain }),
       ...(after.length && { after }),
       ...(before?.added && { added: before.added }),
       ...(before?.managerTried && { managerTried: before.managerTried }),

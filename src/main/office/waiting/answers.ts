@@ -158,7 +158,11 @@ export const answersMethods = {
       if (this.isWorkElsewhere(card)) this.saveCard({ id, branch: undefined })
       this.moveCard(id, 'done')
       this.saveCard({ id, doneNote: NOT_MERGED_NOTE })
-    } else void this.carryOnLanding(id)
+    } else {
+      const theirs = this.state.worktrees.get(id)?.theirs
+      if (theirs) this.changeCheckout(id, { theirs: { ...theirs, isOver: true } })
+      void this.carryOnLanding(id)
+    }
   },
 }
 
