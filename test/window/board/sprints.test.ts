@@ -138,7 +138,7 @@ test('the budget box follows its sprint, and sends only an amount that the perso
 
   await board.typeInto('Budget $', '')
   await board.keys('Tab')
-  await board.typeInto('Budget $', '7.5')
+  await board.typeInto('Budget $', '7,50')
   await page.evaluate(() => dispatchEvent(new CustomEvent('app:talk-to-lead')))
   await page.waitForSelector('.composer')
   expect(await sent()).toEqual([

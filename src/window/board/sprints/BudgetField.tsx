@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Sprint } from '../../../shared/planning/sprints'
-import { readAmount } from '../../ui/fields/amount'
+import { readCap } from '../../autopilot/readCap'
 import { AmountField } from '../../ui/fields/AmountField'
 
 type BudgetFieldProps = { readonly sprint: Sprint; readonly act: (action: OfficeAction) => void }
@@ -11,7 +11,7 @@ export const BudgetField = ({ sprint: { id, budgetUsd }, act }: BudgetFieldProps
   const box = useId()
   const [typed, setTyped] = useState<string>()
   const save = (): void => {
-    const read = typed === undefined ? undefined : readAmount(typed)
+    const read = typed === undefined ? undefined : readCap(typed)
     if (read) act({ type: 'sprint_save', sprint: { id, budgetUsd: read.amount } })
     setTyped(undefined)
   }
