@@ -3,6 +3,7 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { storageKey } from '../../../src/window/app/state/local'
 import { problemsOf } from '../../kit/accessibility'
+import { answerQuestion } from '../../kit/question'
 import { task } from '../../kit/task'
 import { openWindow } from '../../kit/window'
 import { job, parked, STUDIO } from './needsOffice'
@@ -43,6 +44,8 @@ test('each need is answered in its row, once', async () => {
   await press(page, need('card:remind'), 'Send back')
   expect(await enabled('card:remind')).not.toContain('Send back')
   await page.keyboard.type('Shorter')
+  await press(page, need('card:remind'), 'Approve')
+  expect(await answerQuestion(page, 'Keep editing')).toContain('This goes on without it: “Shorter”')
   await press(page, need('card:retreat'), 'Tell Ada something')
   await page.keyboard.type('Use the old photos')
   await page.keyboard.press('Escape')

@@ -3,6 +3,7 @@ import { isRecord, isText } from '../../../shared/basics/shapes'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { draftMap } from '../../chat/composer/drafts'
+import { askFirst } from '../../ui/overlays/askFirst'
 
 /** The owner's reply to one thing that needs them. */
 export type Reply = {
@@ -37,6 +38,11 @@ export const useReply = (cause: string, act: (action: OfficeAction) => void): Re
   const [sent, setSent] = useState<Draft & { readonly cause: string }>()
   if (sent && sent.cause !== cause) setSent(undefined)
   const { text, isWriting } = sent ?? draft
+  const sendNow = (action: OfficeAction): void => {
+    setSent({ ...draft, cause })
+    drafts.change(cause, () => BLANK)
+    act(action)
+  }
   const change = (fields: Partial<Draft>): void => drafts.change(cause, now => ({ ...now, ...fields }))
   return {
     text,
@@ -45,9 +51,16 @@ export const useReply = (cause: string, act: (action: OfficeAction) => void): Re
     setText: typed => change({ text: typed }),
     setWriting: isOpen => change({ isWriting: isOpen }),
     send: action => {
-      setSent({ ...draft, cause })
-      drafts.change(cause, () => BLANK)
-      act(action)
+      const typed = isWriting ? text.trim() : ''
+      if (JSON.stringify(action).includes(JSON.stringify(typed).slice(1, -1))) return sendNow(action)
+      // On the way from the box to its own button, the keyboard passes Approve.
+      void askFirst({
+        question: 'Discard what you typed?',
+        text: `This goes on without it: “${typed}”`,
+        deed: 'Discard',
+        refusal: 'Keep editing',
+        danger: true,
+      }).then(isSure => isSure && sendNow(action))
     },
   }
 }
