@@ -5,6 +5,7 @@ import type { View } from '../../shared/app/view'
 import type { PermissionRequest } from '../../shared/permissions/permissions'
 import { NEEDS_FIELDS } from '../../shared/focused/needs/list'
 import { needOfCard, whyNeedsYou } from '../../shared/standing/cardNeeds'
+import { canStart } from '../../shared/tasks/startable'
 import { officeNeeds } from '../focused/needs/officeNeeds'
 import type { OfficeState } from './state/officeState'
 import { STANDING_FIELDS, standingsOf, whileSame } from './state/standings'
@@ -18,13 +19,23 @@ export const needsNews = (office: OfficeState, view: View): News =>
 
 const ownersNeeds = whileSame(
   NEEDS_FIELDS,
-  (office): News => new Map(officeNeeds(office).items.map(({ id, title }) => [id, title])),
+  (office): News =>
+    new Map(
+      // A job goes by its own title, which doesn't say what became of it.
+      officeNeeds(office).items.map(({ id, title, sentence }) => [
+        id,
+        [title, sentence].filter(Boolean).join('. '),
+      ]),
+    ),
 )
 
 const needs = whileSame([...STANDING_FIELDS, 'permissions'], (office): News => {
   const standings = standingsOf(office)
   return new Map([
     ...office.permissions.map(request => [request.id, asked(request, office)] as const),
+    ...office.board
+      .filter(card => card.draftBrief && canStart(card, standings.tasks))
+      .map(({ id, title }) => [`${id} draft`, `The drafted brief of “${title}” waits for you`] as const),
     ...office.board.flatMap(card => {
       const why = whyNeedsYou(card, standings, 'developer')
       // What its agent asks in the chat is told already.
@@ -45,8 +56,11 @@ export const replyNews = (name: string, messages: readonly ChatMessage[]): News 
   const reply = messages.findLast(
     (message): message is AssistantMessage => message.kind === 'assistant' && !message.thought,
   )
-  return new Map(reply && [[reply.id, `${name}: ${reply.text.replace(MARKUP, '')}`]])
+  return new Map(reply && [[reply.id, `${name}: ${reply.text.replace(LINK, '$1').replace(MARKUP, '')}`]])
 }
 
 /** Signs that would be read out one by one. */
 const MARKUP = /\*\*|`+|^[ \t]*(?:#+|>|[-*])[ \t]/gm
+
+/** Of a link, only its words are heard. */
+const LINK = /!?\[([^[\]\n]*)\]\([^()\s]*\)/g

@@ -84,7 +84,5 @@ export const DraftLine = ({ card, starter, tasks }: Pick<StartButtonProps, 'card
   card.draftBrief &&
   canStart(card, tasks) &&
   !starter.busy[card.id] && (
-    <CardLine announced="status" tip="Open the card to read it, and start from there">
-      Its drafted brief waits for you
-    </CardLine>
+    <CardLine tip="Open the card to read it, and start from there">Its drafted brief waits for you</CardLine>
   )
