@@ -15,8 +15,8 @@ export const HomePage = ({ frame }: { readonly frame: Frame }) => {
     tourOnceThere(id)
     openProject(id)
   }
-  const openNeed = (projectId: string, needId: string): void => {
-    showNeedOnOpen(projectId, needId)
+  const openNeed = (projectId: string, needId?: string): void => {
+    if (needId) showNeedOnOpen(projectId, needId)
     openProject(projectId)
     setPlace(projectId, 'home')
   }

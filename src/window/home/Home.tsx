@@ -32,8 +32,8 @@ type HomeProps = {
   readonly isPart: boolean
   readonly act: Bridge['act']
   readonly onOpen: (projectId: string) => void
-  /** Opens a business where one thing that needs the owner shows. */
-  readonly onOpenNeed: (projectId: string, needId: string) => void
+  /** Opens a business where one thing that needs the owner shows, or its manager's plan. */
+  readonly onOpenNeed: (projectId: string, needId?: string) => void
   /** Begins a new project, in the Focused view a business of a kind. */
   readonly onNew: (kind?: string) => void
   /** Makes a project to look around in, and opens it. */

@@ -51,6 +51,15 @@ test('a business says what it needs, is opened right there, and stuck jobs are a
   await page.locator('.business-card ::-p-text(Bakery)').click()
   await sees('Bakery')
   await page.waitForSelector('.tab-bar .tab')
+
+  // A plan is on the home, wherever the owner was last.
+  await page.locator('.sidebar ::-p-text(Juno)').click()
+  await page.waitForSelector('.composer')
+  await press('Your businesses')
+  const week = { id: 'w', rows: [], choices: [], createdAt: 1, status: 'open' } as const
+  tell('office:event', 'Bakery', { type: 'snapshot', snapshot: { ...emptySnapshot, ...QUIET, week } })
+  await page.locator("::-p-text(Juno's plan is ready)").click()
+  await page.waitForSelector('main[aria-label=Home]')
 })
 
 test.each([

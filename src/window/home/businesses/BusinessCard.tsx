@@ -27,7 +27,7 @@ type BusinessCardProps = {
   readonly alone: boolean
   readonly act: Bridge['act']
   readonly onOpen: (projectId: string) => void
-  readonly onOpenNeed: (projectId: string, needId: string) => void
+  readonly onOpenNeed: (projectId: string, needId?: string) => void
   readonly onSettings: (project: Project) => void
 }
 
@@ -107,7 +107,7 @@ const Line = ({ line, project, act, onOpen, onOpenNeed }: LineProps) => {
           type="button"
           className="business-line business-line-needs"
           data-tip={visibleText(line.text)}
-          onClick={() => onOpen(project.id)}
+          onClick={() => onOpenNeed(project.id)}
         >
           <Dot tone="needs" />
           <span className="clip">{visibleText(line.text)}</span>

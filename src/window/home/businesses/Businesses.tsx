@@ -28,8 +28,8 @@ type BusinessesProps = {
   readonly me: string | undefined
   readonly act: Bridge['act']
   readonly onOpen: (projectId: string) => void
-  /** Opens a business where one thing that needs the owner shows. */
-  readonly onOpenNeed: (projectId: string, needId: string) => void
+  /** Opens a business where one thing that needs the owner shows, or its manager's plan. */
+  readonly onOpenNeed: (projectId: string, needId?: string) => void
   readonly onNew: (kind?: string) => void
   readonly onSettings: (project: Project) => void
   /** At the top right. */
