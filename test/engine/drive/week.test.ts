@@ -107,6 +107,22 @@ test('a job comes back only where a team keeps it', async () => {
   expect(office.areaById('finance')?.routines).toMatchObject([{ title: 'Books', hireId: 'maya' }])
 })
 
+test('no plan has a standing job done once more, but one can change how often it comes back', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  office.addRoutine('sales', { title: 'Weekly post', brief: '', hireId: 'maya', every: 'day' })
+  await shop.beginTurn('lead')
+  const { call } = await shop.toolsOf('lead', 'office')
+  const propose = (rhythm: object) =>
+    call('propose_week', {
+      rows: [row('theo', 'List'), row('maya', 'Post', { repeatAs: 'weekly post', rhythm })],
+    })
+  expect(await propose({ every: 'day' })).toMatch(/^✗ Already a standing job, .*: “Post”\./)
+  expect(office.state.week).toBeUndefined()
+  await propose({ every: 'week' })
+  expect(office.state.week?.rows).toHaveLength(2)
+})
+
 test('a job that the owner wants just this once doesn’t come back, whatever its row says', async () => {
   const shop = await openBusiness({ held: true })
   const { office } = shop

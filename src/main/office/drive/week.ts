@@ -5,7 +5,7 @@ import { DAY, MINUTE, WEEK } from '../../../shared/basics/durations'
 import { newId } from '../../../shared/basics/newId'
 import { own } from '../../../shared/basics/shapes'
 import { isRecent } from '../../../shared/basics/timestamp'
-import { paragraphs, sameName } from '../../../shared/basics/words'
+import { andList, paragraphs, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Area, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
 import { rhythmLine } from '../../../shared/focused/rhythms'
@@ -148,6 +148,13 @@ export const weekMethods = {
         `“${lost.title}” can't come back: only a team keeps standing jobs, and this one is for none. Give its \`team\` (${teams}), or leave out how often.`,
       )
     }
+    const repeated = rows.filter(row => this.comesBackAlready(row, choices))
+    if (repeated.length) {
+      const titles = andList(repeated.map(({ title }) => `“${title}”`))
+      return refusal(
+        `Already a standing job, which starts by itself on its days: ${titles}. Start would have it done twice. Plan other work, or send no plan. To change how often one comes back, give it another rhythm.`,
+      )
+    }
     const quick = this.firstPlan() ? pickQuickRow(rows, id => this.startWaiting(id)) : undefined
     const week: WeekPlan = {
       id: newId(),
@@ -166,6 +173,18 @@ export const weekMethods = {
     return {
       text: `The owner sees your plan for the week with Start${but}. Nothing runs until they press it.`,
     }
+  },
+
+  /** Whether a row would only bring back a standing job as it is. One that the owner paused starts anew with the plan. */
+  comesBackAlready(this: Office, row: WeekRow, choices: readonly WeekChoice[]): boolean {
+    const { areaId, title, repeatAs = title, rhythm } = row
+    const setsHowOften = ({ rowId, options }: WeekChoice): boolean =>
+      rowId === row.id && options.some(each => each.rhythm)
+    if (!rhythm || choices.some(setsHowOften)) return false
+    return (this.areaById(areaId)?.routines ?? []).some(
+      routine =>
+        !routine.paused && sameName(routine.title, repeatAs) && rhythmLine(routine) === rhythmLine(rhythm),
+    )
   },
 
   /** The plan that was open doesn't wait for the owner any more. */
@@ -250,6 +269,8 @@ const leadLines = (office: Office): readonly string[] => {
 }
 
 const teamLine = ({ name, covers, routines = [] }: Area): string => {
-  const standing = routines.length ? `; standing jobs: ${routines.map(({ title }) => title).join(', ')}` : ''
+  const standing = routines.length
+    ? `; standing jobs, which start by themselves, so don't plan them again: ${routines.map(({ title }) => title).join(', ')}`
+    : ''
   return `${name} (${shorten(covers, 140)})${standing}`
 }
