@@ -267,7 +267,8 @@ const asking = (job: Job): Omit<NeedsYouItem, 'buttons'> => ({
   ...about(job),
   kind: 'question',
   title: questionTitle(job.name),
-  sentence: forJob(job.card.title) ?? '',
+  // Until then, none of a standing job's next dates starts another.
+  sentence: line(forJob(job.card.title), job.task?.routineId && "Comes back once you've answered"),
 })
 
 const stuck = (job: Job, sentence: string, buttons: readonly NeedButton[]): NeedsYouItem => ({

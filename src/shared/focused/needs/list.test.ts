@@ -93,6 +93,11 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     parked('asked', { options: 'a b c d e f'.split(' ') }),
     'Ada has a question | For “Menu” | a, b, c, d, Send answer',
   ],
+  [
+    'one for a standing job',
+    { ...parked('asked'), tasks: [task('Menu', 'input', { routineId: 'r' })] },
+    "Ada has a question | For “Menu” · Comes back once you've answered | Send answer",
+  ],
   ['one that the manager has', { ...parked('asked', { manager: 'asking' }), ...blockedBy('question') }],
   ['a usage limit', parked('usage-limit')],
   [
