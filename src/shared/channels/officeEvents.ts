@@ -70,6 +70,8 @@ export type Snapshot = {
   readonly businessLessons: readonly Lesson[]
   /** What every agent knows of the business; only in the Focused view. */
   readonly businessFacts?: string
+  /** The titles of standing jobs that came due and wait until the computer can save again. */
+  readonly unsavedStarts?: readonly string[]
   /** The team's automatic turns are paused for today, after this many. */
   readonly autoPaused?: true
   readonly autoToday?: number

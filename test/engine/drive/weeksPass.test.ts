@@ -272,6 +272,12 @@ test('a standing job starts only where that can be saved, and once the projectâ€
     if (place === state) writeFileSync(place, '')
     office.checkRoutines()
     expect(office.state.tasks.size).toBe(0)
+    // The owner hears what a full disk keeps back. A folder that is away has the whole project wait.
+    const needs = officeNeeds(officeFrom(office.snapshot())).items
+    expect(needs.map(({ sentence }) => sentence)).toEqual(
+      place === state ? [expect.stringMatching(/disk is full\. â€œInboxâ€ starts by itself once it can\./)] : [],
+    )
+    expect(shop.openNotices()).toEqual(place === state ? ['unsaved-starts'] : [])
     // A turn of the manager's would wait for the drive for as long as that takes.
     expect(office.autoTurnsBlocked()).toBe(place === folder)
     rmSync(place, { force: true })
@@ -279,6 +285,7 @@ test('a standing job starts only where that can be saved, and once the projectâ€
   }
   office.checkRoutines()
   expect(office.state.tasks.size).toBe(1)
+  expect([office.snapshot().unsavedStarts, shop.openNotices()]).toEqual([undefined, []])
 })
 
 test('a clock that ran ahead keeps back no standing job, no plan and no look-back', async () => {

@@ -18,6 +18,8 @@ import { weekMethods } from './week'
 class DriveFields {
   /** A look-back is on its way, and whether the owner waits for it. */
   lookingBack: { readonly asked: boolean } | undefined
+  /** The titles of the standing jobs that came due and wait until their start can be saved. */
+  unsavedStarts: readonly string[] = []
 }
 
 export const driveRoom = {

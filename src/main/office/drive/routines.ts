@@ -2,10 +2,12 @@
 import { shorten } from '../../../shared/basics/cutText'
 import { localDay } from '../../../shared/basics/localDay'
 import { newId } from '../../../shared/basics/newId'
+import { sameValue } from '../../../shared/basics/sameValue'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { andList, quoted, sameName } from '../../../shared/basics/words'
 import type { Area, Routine } from '../../../shared/focused/business'
 import { isFinishedColumn } from '../../../shared/board/board'
+import { unsavedSentence } from '../../../shared/focused/needs/decisions'
 import { nextSlot, rhythmLine } from '../../../shared/focused/rhythms'
 import { LONGEST_JOB_TITLE } from '../../../shared/focused/weekPlan'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -18,6 +20,8 @@ type AgreedJob = Pick<Task, 'agentId' | 'title' | 'brief' | 'size' | 'stakes' | 
 /** A team's. */
 export const MOST_ROUTINES = 4
 const MOST_RUNS = 5
+/** The key of the notice that standing jobs wait for the disk. */
+const UNSAVED = 'unsaved-starts'
 
 export const routinesMethods = {
   /** Starts a job without asking the owner again. From here on it is a job like any other. */
@@ -102,7 +106,9 @@ export const routinesMethods = {
       routines.filter(({ paused, nextAt }) => !paused && nextAt <= now).map(routine => ({ areaId, routine })),
     )
     // A start that can't be saved would come again at each opening. Nor does one make sense on a drive that isn't connected.
-    if (!due.length || !this.hasFolder() || !this.persistNow()) return
+    const isHeld = due.length > 0 && this.hasFolder() && !this.persistNow()
+    this.tellUnsavedStarts(isHeld ? due.map(({ routine }) => routine.title) : [])
+    if (!due.length || !this.hasFolder() || isHeld) return
     for (const { areaId, routine } of due) {
       const { id: routineId, title, brief, lastAt } = routine
       this.changeRoutine(areaId, routineId, { nextAt: nextStart(routine, now) })
@@ -135,6 +141,16 @@ export const routinesMethods = {
     }
     this.driveChanged()
     this.persistNow()
+  },
+
+  /** The home lists them for as long as they wait, and an owner who is away is called once. */
+  tellUnsavedStarts(this: Office, titles: readonly string[]): void {
+    const before = this.unsavedStarts
+    if (sameValue(titles, before)) return
+    this.unsavedStarts = titles
+    this.emitSnapshot()
+    if (!titles.length) this.emit({ type: 'attention_resolved', key: UNSAVED })
+    else if (!before.length) this.callPerson(unsavedSentence(titles), UNSAVED)
   },
 
   /**

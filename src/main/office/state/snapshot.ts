@@ -57,6 +57,7 @@ export const snapshotMethods = {
       firstJobSeen: state.firstJobSeen,
       businessLessons: state.lessons,
       businessFacts: appView() === 'simple' ? this.projectFacts().slice(0, FACTS_LENGTH) : undefined,
+      unsavedStarts: this.unsavedStarts.length ? this.unsavedStarts : undefined,
       autoPaused: paused || undefined,
       autoToday: paused ? this.autoToday() : undefined,
 

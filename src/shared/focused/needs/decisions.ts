@@ -2,6 +2,7 @@
 import type { AgentInfo } from '../../agents/agents'
 import type { Proposal } from '../../agents/proposals'
 import { suggestedHire } from '../../agents/roleOf'
+import { SYSTEM } from '../../app/systemWords'
 import { andList, asSentence, plural, quoted, withArticle } from '../../basics/words'
 import { type BoardCard, byPlace } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
@@ -47,6 +48,26 @@ export const setupNeed = (proposal: Proposal): Items => {
       buttons: [decide(proposal, 'Set it up', true), { label: 'Change something', talk: true }],
     },
   ]
+}
+
+/** Standing jobs that came due while nothing can be saved. They start by themselves, but not before somebody makes room. */
+export const unsavedNeed = ({ unsavedStarts = [] }: Partial<Pick<Snapshot, 'unsavedStarts'>>): Items =>
+  unsavedStarts.length
+    ? [
+        {
+          id: 'unsaved',
+          kind: 'account',
+          title: 'Nothing can be saved',
+          sentence: unsavedSentence(unsavedStarts),
+          buttons: [],
+        },
+      ]
+    : []
+
+export const unsavedSentence = (titles: readonly string[]): string => {
+  const jobs = andList(titles.map(title => quoted(title)))
+  const start = titles.length > 1 ? 'start by themselves' : 'starts by itself'
+  return `Your ${SYSTEM.computer} can't save anything, perhaps because its disk is full. ${jobs} ${start} once it can.`
 }
 
 /** A run that the owner paused. What else pauses one has an item of its own. */

@@ -17,6 +17,7 @@ import {
   replanNeed,
   setupNeed,
   startNeed,
+  unsavedNeed,
 } from './decisions'
 import { line, NEED_KINDS, type NeedsYouItem } from './items'
 import { jobNeeds } from './jobNeeds'
@@ -36,6 +37,7 @@ const AT_TIMES = [
   'olderTasks',
   'taskInbox',
   'firstJobSeen',
+  'unsavedStarts',
   'autoPaused',
   'autoToday',
   'dailyBudget',
@@ -74,6 +76,7 @@ export const needsYouItems = (office: NeedsSource, tasks: Tasks = office.tasks):
     ...permissions.map(request => askNeed(request, agents)),
     ...agents.flatMap(startNeed),
     ...hiringNeeds(proposals, manager),
+    ...unsavedNeed(office),
     ...pauseNeed(office),
   ]
   return [...items, ...dailyNeed(office, items)].toSorted((a, b) => rankOf(a) - rankOf(b))
