@@ -4,6 +4,7 @@ import { flushSaves } from '../../../src/main/files/store'
 import type { TeamSync } from '../../../src/main/office/board/sharing'
 import type { Office } from '../../../src/main/office/office'
 import { type BoardCard, PARK_OPTIONS } from '../../../src/shared/board/board'
+import { asksOwner } from '../../../src/shared/board/people'
 import type { OfficeAction } from '../../../src/shared/channels/actions'
 import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
@@ -113,6 +114,14 @@ test('an owner approves on one of their computers what was done on the other, wh
   expect(other.needs()).toEqual([])
   await shop.columnIs('menu', 'done')
   expect(await shop.subjects()).toEqual(['menu', 'First commit'])
+
+  // What they approve where it was done asks nowhere any more, however long it takes to land.
+  await shop.finish('sign', { 'sign.md': 'Open\n' })
+  await shop.review('sign', 'VERDICT: PASS')
+  expect(asksOwner(shop.cardOf('sign'))).toBe(true)
+  shop.office.decideReview('sign', 'approve')
+  expect([shop.cardOf('sign').column, asksOwner(shop.cardOf('sign'))]).toEqual(['review', false])
+  await shop.columnIs('sign', 'done')
 })
 
 test('teammates can read what was done while it is still checked', async () => {

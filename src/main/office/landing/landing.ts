@@ -248,6 +248,7 @@ export const landingMethods = {
   /** Somebody takes a card's work as it is, also over those who are known to have asked for changes on GitHub. */
   vouchFor(this: Office, cardId: string): void {
     const { pr } = this.state.worktrees.get(cardId) ?? {}
+    this.endAsking(cardId)
     this.queueAnew(cardId)
     this.changeCheckout(cardId, { approved: { over: pr?.changesBy ?? [] } })
   },

@@ -84,6 +84,14 @@ export const peopleMethods = {
     callPerson(this, card, text)
   },
 
+  /** Approved work may take days to land, in which it would go on asking on the person's other computers. */
+  endAsking(this: Office, id: string): void {
+    const { report } = this.board.get(id) ?? {}
+    if (!report?.asks) return
+    const { asks: _, ...silent } = report
+    this.saveCard({ id, report: silent })
+  },
+
   markAsked(this: Office, cardId: string): void {
     this.state.reviewAsked = [...this.state.reviewAsked, cardId]
     this.persist()
