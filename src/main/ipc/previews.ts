@@ -3,7 +3,6 @@ import { devAddress } from '../../shared/landing/outcome'
 import { send } from '../app/send'
 import { officeOf, offices } from '../app/state'
 import { devStart, devStatus, devStop } from '../checks/devServers'
-import { startCardPreview } from '../office/landing/previews'
 import { handle } from './channels'
 
 export const registerPreviews = (): void => {
@@ -19,12 +18,7 @@ export const registerPreviews = (): void => {
     return devStart(projectId, run, announcer(projectId)).started
   })
 
-  handle('preview:card', (projectId, cardId) => {
-    const { board, state, folder, settings } = officeOf(projectId)
-    const card = board.get(cardId)
-    const checkout = card && (state.worktrees.get(card.id) ?? state.worktrees.get(card.parentId ?? ''))
-    return startCardPreview(projectId, checkout?.path ?? folder, settings, announcer(projectId))
-  })
+  handle('preview:card', (projectId, cardId) => officeOf(projectId).previewCard(cardId, announcer(projectId)))
 }
 
 const announcer = (projectId: string) => (): void => send('dev:changed', projectId)

@@ -93,16 +93,30 @@ test('a dev server that fails says why at once, and its flood of output is told 
   expect(changes.length).toBeLessThanOrEqual(2 + (Date.now() - since) / 100)
 })
 
-test.each(['dev', 'build'])('a preview of the kind %s has stopped when its card has landed', async kind => {
-  const dev = kind === 'dev' ? await devSettings() : { command: '', url: '' }
-  const shop = await openShop({ files: { 'server.cjs': SERVER, 'index.html': 'old' }, settings: { dev } })
-  atEnd(() => devStop('shop'))
-  await shop.begin('menu', { 'index.html': 'new' })
-  const preview = await startCardPreview('shop', shop.checkoutOf('menu').path, { dev }, () => undefined)
-  expect([preview.kind, await pageAt(preview.url)]).toEqual([kind, 'new'])
+test.each(['dev', 'build'])(
+  'a preview of the kind %s stops as its card lands, and then shows it as landed',
+  async kind => {
+    const dev = kind === 'dev' ? await devSettings() : { command: '', url: '' }
+    const shop = await openShop({ files: { 'server.cjs': SERVER, 'index.html': 'old' }, settings: { dev } })
+    atEnd(() => devStop('shop'))
+    atEnd(() => devStop(shop.office.projectId))
+    await shop.begin('menu', { 'index.html': 'new' })
+    const preview = await startCardPreview('shop', shop.checkoutOf('menu').path, { dev }, () => undefined)
+    expect([preview.kind, await pageAt(preview.url)]).toEqual([kind, 'new'])
 
-  await shop.end('menu')
-  await shop.columnIs('menu', 'done')
-  await expect(pageAt(preview.url)).rejects.toThrow()
-  expect(await shop.leftovers()).toEqual([])
-})
+    await shop.end('menu')
+    await shop.columnIs('menu', 'done')
+    await expect(pageAt(preview.url)).rejects.toThrow()
+    expect(await shop.leftovers()).toEqual([])
+
+    // The project's folder is on main, which lacks it.
+    const shows = async (id: string) => pageAt((await shop.office.previewCard(id, () => undefined)).url)
+    expect(await shows('menu')).toBe('new')
+    expect(await shows('menu')).toBe('new')
+    expect(await shows('unknown')).toBe('old')
+    await expect.poll(() => shop.leftovers()).toEqual([])
+    await shop.git('merge', '-q', 'dev')
+    expect(await shows('menu')).toBe('new')
+    expect(await shop.leftovers()).toEqual([])
+  },
+)

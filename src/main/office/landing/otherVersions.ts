@@ -3,14 +3,18 @@
  * work branch while the person has another one checked out.
  */
 import { join, sep } from 'node:path'
+import { messageOf } from '../../../shared/basics/messageOf'
+import type { CardPreview } from '../../../shared/channels/preview'
 import type { SeenFile } from '../../../shell/fileScheme'
 import type { FileElsewhere } from '../../../shared/channels/files'
 import { worktreesFolder } from '../../files/dataDir'
 import { existingFiles } from '../../files/editorFiles'
 import { pathWithin } from '../../files/isWithin'
 import { changesFile, committedFile, filesOn } from '../../git/otherBranch'
-import { currentBranch, hasBranch, pathFromRoot } from '../../git/repository'
+import { currentBranch, hasBranch, isAncestor, pathFromRoot } from '../../git/repository'
 import type { Office } from '../office'
+import { landedSite, leaveLandedSite } from './landedSites'
+import { startCardPreview } from './previews'
 
 export const otherVersionsMethods = {
   /** The newest version of a file that the project's folder doesn't have; nothing when it has that. */
@@ -70,6 +74,25 @@ export const otherVersionsMethods = {
     if (ofWork === undefined || typeof ofWork === 'string') return ofWork ?? here
     const branch = await this.branchAside()
     return branch && (await changesFile(this.folder, branch, path)) ? ofWork : here
+  },
+
+  /** A card's site, live: from its checkout, or as it has landed. */
+  async previewCard(this: Office, cardId: string, onChange: () => void): Promise<CardPreview> {
+    const { folder, settings, projectId } = this
+    const card = this.board.get(cardId)
+    const checkout = card && this.state.worktrees.get(this.checkoutCardOf(card) ?? '')
+    const commit = checkout ? undefined : card?.landedAs
+    try {
+      const isAside =
+        commit && (await this.branchAside()) !== undefined && !(await isAncestor(folder, commit, 'HEAD'))
+      if (!isAside) leaveLandedSite(projectId)
+      const place = isAside
+        ? await landedSite(projectId, folder, commit, settings.worktreeSetup)
+        : (checkout?.path ?? folder)
+      return await startCardPreview(projectId, place, settings, onChange)
+    } catch (error) {
+      return { kind: 'dev', error: messageOf(error) }
+    }
   },
 
   /** A path from the project's folder. One in the checkout of a card that has landed leads to the same file. */
