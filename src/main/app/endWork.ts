@@ -5,6 +5,7 @@ import { stopAllDevServers } from '../checks/devServers'
 import { stopLanguageServers } from '../code/servers/serverProcesses'
 import { stopAllTerminals } from '../code/terminals/terminals'
 import { flushSaves } from '../files/store'
+import { leaveLandedSites } from '../office/landing/landedSites'
 import { stopAllPreviews } from '../office/landing/previews'
 import { endAgentProcesses } from '../runtimes/agentProcesses'
 import { endCommands } from '../runtimes/commandGroups'
@@ -23,7 +24,7 @@ export const endWork = async (): Promise<void> => {
   // Agents worked on until now.
   save()
   for (const office of offices.values()) office.quit()
-  await Promise.all([endAgentProcesses(), endCommands(), stopLanguageServers()])
+  await Promise.all([endAgentProcesses(), endCommands(), stopLanguageServers(), leaveLandedSites()])
   if (app.release) await (await import('./updates/autoUpdate')).installAtQuit()
 }
 

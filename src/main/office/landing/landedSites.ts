@@ -8,7 +8,8 @@ import { stopPreviewIn } from './previews'
 type LandedSite = {
   readonly commit: string
   readonly path: Promise<string>
-  readonly leave: () => void
+  /** Completes when its folder has gone. */
+  readonly leave: () => Promise<void>
 }
 
 /** Each project's newest: it has one dev server. */
@@ -23,10 +24,11 @@ export const landedSite = (
 ): Promise<string> => {
   const before = sites.get(projectId)
   if (before?.commit === commit) return before.path
-  let leave = (): void => undefined
-  const left = new Promise<void>(resolve => (leave = resolve))
+  let end = (): void => undefined
+  const left = new Promise<void>(resolve => (end = resolve))
+  let gone = Promise.resolve()
   const path = new Promise<string>((resolve, reject) => {
-    inTemporaryCheckout(folder, { branch: 'site', detachedAt: commit }, async top => {
+    gone = inTemporaryCheckout(folder, { branch: 'site', detachedAt: commit }, async top => {
       const place = placeIn(top, await pathFromRoot(folder))
       await setUpCheckout(folder, place, setup)
       resolve(place.path)
@@ -34,13 +36,22 @@ export const landedSite = (
       await stopPreviewIn(place.path)
     }).catch(reject)
   })
+  const leave = (): Promise<void> => {
+    end()
+    return gone
+  }
   sites.set(projectId, { commit, path, leave })
   path.catch(() => sites.delete(projectId))
-  before?.leave()
+  void before?.leave()
   return path
 }
 
-export const leaveLandedSite = (projectId: string): void => {
-  sites.get(projectId)?.leave()
+export const leaveLandedSite = async (projectId: string): Promise<void> => {
+  const site = sites.get(projectId)
   sites.delete(projectId)
+  await site?.leave()
+}
+
+export const leaveLandedSites = async (): Promise<void> => {
+  await Promise.all(Array.from(sites.keys(), leaveLandedSite))
 }

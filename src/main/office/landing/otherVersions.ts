@@ -85,7 +85,7 @@ export const otherVersionsMethods = {
     try {
       const isAside =
         commit && (await this.branchAside()) !== undefined && !(await isAncestor(folder, commit, 'HEAD'))
-      if (!isAside) leaveLandedSite(projectId)
+      if (!isAside) void leaveLandedSite(projectId)
       const place = isAside
         ? await landedSite(projectId, folder, commit, settings.worktreeSetup)
         : (checkout?.path ?? folder)
