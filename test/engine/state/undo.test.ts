@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
@@ -111,7 +120,12 @@ test.each(['simple', 'developer'] as const)(
     const { office } = project
     const film = join(office.folder, 'Field film.mp4')
     writeFileSync(film, Buffer.alloc(LARGEST_FILE + 1))
-    model.replies(tool('Bash', { command: "rm 'Field film.mp4'" }), 'Done.')
+    symlinkSync(film, join(office.folder, 'link'))
+    model.replies(
+      tool('Bash', { command: 'rm link' }),
+      tool('Bash', { command: "rm 'Field film.mp4'" }),
+      'Done.',
+    )
     say(project, 'Make room')
     await vi.waitFor(() => expect(office.permissions.size).toBe(1))
     expect(existsSync(film)).toBe(true)

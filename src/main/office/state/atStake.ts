@@ -2,7 +2,7 @@
  * What an agent's commands may write over. A photo or a spreadsheet is only ever changed by a program, and git has nothing of
  * it where nobody commits: so a copy is kept, as before an edit, and the turn can be undone.
  */
-import { type Dirent, readdirSync, statSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { isInSight } from '../../../shared/chat/work'
@@ -136,8 +136,19 @@ const deletedFiles = (input: StepInput, ground: Ground): readonly string[] =>
       deleted.map(({ path }) => path),
       command,
       ground,
-    ).flatMap(path => (fileAt(path) ? [path] : filesBelow(path)))
+    )
+      .filter(path => !isLink(path))
+      .flatMap(path => (fileAt(path) ? [path] : filesBelow(path)))
   })
+
+/** What a link leads to stays when that is deleted. */
+const isLink = (path: string): boolean => {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true
+  } catch {
+    return false // No system has a file of such a name.
+  }
+}
 
 /** The first thousand or so in a folder and below. */
 const filesBelow = (folder: string): readonly string[] => {
