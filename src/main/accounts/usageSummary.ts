@@ -53,13 +53,17 @@ const amountsOf = ({ lines, usd, credits, reportedUsd = 0 }: CallRecord): Amount
   }
 }
 
-const lineAmounts = (line: CostLine): Amounts => ({
-  tokens: line.tokens,
-  usd: line.usd ?? 0,
-  credits: toCredits(line.usd ?? 0),
-  reportedUsd: line.reportedUsd ?? 0,
-  unpricedTokens: unpriced(line),
-})
+const lineAmounts = (line: CostLine): Amounts => {
+  // As in the sum of the whole call.
+  const usd = line.usd ?? line.reportedUsd ?? 0
+  return {
+    tokens: line.tokens,
+    usd,
+    credits: toCredits(usd),
+    reportedUsd: line.reportedUsd ?? 0,
+    unpricedTokens: unpriced(line),
+  }
+}
 
 const unpriced = ({ usd, tokens }: CostLine) => (usd === null ? totalTokens(tokens) : 0)
 

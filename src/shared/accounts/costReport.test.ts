@@ -43,6 +43,7 @@ test('a report tells a card that cost nothing from one that was never metered, a
     card('new', { title: '-1', assignee: 'me' }),
   ]
   const rows = sprintCostRows(cards, [{ id: 'ada', name: 'Ada' }], actualsByCard(records))
+  expect(rows.map(({ partial }) => partial)).toEqual([undefined, true, undefined])
   expect(costRowsCsv(rows).split('\r\n')).toEqual([
     'Card,Agent,Model,Estimate (USD),Actual (USD)',
     '"Soup, ""hot""",Ada,"large, small",12.50,2.75',
@@ -61,7 +62,7 @@ test('the figures of a model without a list price are those of its provider, and
   const known = month(0.0750064)
   expect(known).toMatchObject({ costUsd: 0.08, shipped: [{ actualUsd: 0.075006 }] })
   expect(known).not.toHaveProperty('partial')
-  expect(month()).toMatchObject({ partial: true })
+  expect(month()).toMatchObject({ partial: true, shipped: [{ actualUsd: 0, partial: true }] })
 })
 
 test('a month has what was finished and spent in it', () => {

@@ -59,6 +59,8 @@ export type CostRow = {
   readonly model: string
   readonly estimateUsd?: number
   readonly actualUsd?: number
+  /** Some of its tokens have no price, so the real cost is higher. */
+  readonly partial?: true
 }
 
 export const sprintCostRows = (
@@ -74,9 +76,14 @@ export const sprintCostRows = (
       agent: agents.find(agent => agent.id === assignee)?.name ?? assignee.replace(/^person:/, ''),
       model: actual?.models.join(', ') ?? '',
       ...(typeof estimate?.usd === 'number' && { estimateUsd: estimate.usd }),
-      ...(actual && { actualUsd: actual.usd }),
+      ...actualFields(actual),
     }
   })
+
+const actualFields = (actual: CardActual | undefined): Pick<CostRow, 'actualUsd' | 'partial'> => ({
+  ...(actual && { actualUsd: actual.usd }),
+  ...(actual?.unpriced && { partial: true }),
+})
 
 const COLUMNS = ['Card', 'Agent', 'Model', 'Estimate (USD)', 'Actual (USD)'] as const
 
@@ -106,6 +113,8 @@ type ShippedCard = {
   readonly at: Timestamp
   /** All that it cost, in whichever month. */
   readonly actualUsd?: number
+  /** As in a sprint's report. */
+  readonly partial?: true
 }
 
 export type MonthlyReport = {
@@ -131,9 +140,8 @@ export const monthlyReport = (
   const finishes = changelog.filter(({ kind, at }) => kind === 'finished' && monthOf(at) === month)
   for (const { cardId, cardTitle, at } of finishes.toSorted((a, b) => a.at - b.at)) {
     if (!cardId) continue
-    const actual = actuals.get(cardId)
     shipped.delete(cardId)
-    shipped.set(cardId, { cardId, title: cardTitle ?? cardId, at, ...(actual && { actualUsd: actual.usd }) })
+    shipped.set(cardId, { cardId, title: cardTitle ?? cardId, at, ...actualFields(actuals.get(cardId)) })
   }
   const own = records.filter(({ at }) => monthOf(at) === month)
   const costUsd = roundToCents(spent(own))

@@ -61,13 +61,13 @@ export const MonthlyCosts = ({
       </dl>
       {shipped.length ? (
         <ul className="costs-shipped num">
-          {shipped.map(({ cardId, title, actualUsd }) => (
+          {shipped.map(({ cardId, title, actualUsd, partial }) => (
             <li key={cardId}>
               <span className="clip" data-tip={visibleText(title)}>
                 {visibleText(title)}
               </span>
               <span className="push">
-                <Metered figure={usd(actualUsd)} loading={loading} />
+                <Metered figure={usd(actualUsd, partial)} loading={loading} />
               </span>
             </li>
           ))}

@@ -81,7 +81,7 @@ const CostTable = ({ rows, loading }: { readonly rows: readonly CostRow[]; reado
       </tr>
     </thead>
     <tbody>
-      {rows.map(({ cardId, title, agent, model, estimateUsd, actualUsd }) => (
+      {rows.map(({ cardId, title, agent, model, estimateUsd, actualUsd, partial }) => (
         <tr key={cardId}>
           <td className="clip" data-tip={visibleText(title)}>
             {visibleText(title)}
@@ -90,7 +90,7 @@ const CostTable = ({ rows, loading }: { readonly rows: readonly CostRow[]; reado
           <td className="clip muted">{model.split(', ').map(shortModel).join(', ') || '—'}</td>
           <td>{usd(estimateUsd) ?? <span className="costs-missing">No estimate</span>}</td>
           <td>
-            <Metered figure={usd(actualUsd)} loading={loading} />
+            <Metered figure={usd(actualUsd, partial)} loading={loading} />
           </td>
         </tr>
       ))}

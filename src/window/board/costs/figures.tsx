@@ -1,5 +1,5 @@
 import type { CallRecord } from '../../../shared/accounts/costs'
-import { dollars } from '../../../shared/basics/dollars'
+import { spentWords } from '../../../shared/basics/dollars'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 
 export type Metering = {
@@ -10,8 +10,9 @@ export type Metering = {
   readonly loading: boolean
 }
 
-export const usd = (amount: number | undefined): string | undefined =>
-  amount === undefined ? undefined : dollars(amount)
+/** With `partial`, some of it has no known price. */
+export const usd = (amount: number | undefined, partial?: boolean): string | undefined =>
+  amount === undefined ? undefined : spentWords(amount, partial)
 
 /** A figure that comes from metering. One that it lacks never reads as 0. */
 export const Metered = ({
