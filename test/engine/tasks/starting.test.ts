@@ -99,6 +99,8 @@ test.each([
     put('c', { description: 'The menu', assignee: 'lead' })
     office.userMoveCard('c', 'doing')
     const { id = '' } = taskOf() ?? {}
+    office.showTask('lead', id)
+    office.addMessage('lead', { kind: 'assistant', text: 'The soup is in.' })
     office.parkInput(id, { reason: 'asked', question: 'Fish?' })
     office.userMoveCard('c', column)
     expect(office.taskById(id)).toMatchObject({ status, result })
@@ -108,6 +110,7 @@ test.each([
     const { brief = '', forAgent } = taskOf() ?? {}
     expect(brief.match(/## Open question from the earlier run\n\nFish\?/g)).toHaveLength(1)
     expect(forAgent).toContain('An earlier run of this card stopped: Fish? ')
+    expect(forAgent).toContain('The last that its agent said:\n\nThe soup is in.')
     expect(forAgent).toContain('It asked the user: Fish?\n  Nobody answered.')
     expect(found()?.earlierRun).toBeUndefined()
   },

@@ -1,10 +1,11 @@
 /** The end of a card's run: what it leaves for the next one, and when the card has failed often enough. */
 import { accountProblem, accountReason, accountRemedy, needsCredit } from '../../../shared/accounts/apiErrors'
-import { shorten } from '../../../shared/basics/cutText'
+import { cutText, shorten } from '../../../shared/basics/cutText'
 import { HOUR } from '../../../shared/basics/durations'
 import { capitalized } from '../../../shared/basics/words'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
+import type { ChatMessage } from '../../../shared/chat/chat'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
 import { pausedByHand } from '../../../shared/planning/run/runRules'
@@ -19,6 +20,7 @@ const BAD_RUN_WINDOW_MS = HOUR
 
 const FILES_NAMED = 30
 const LONGEST_ERROR = 200
+const LONGEST_SAID = 2000
 
 export const cardRunsMethods = {
   /** Closes a run that no longer fits its card. The next one hears how far it got. */
@@ -51,20 +53,34 @@ export const cardRunsMethods = {
   /** What the next run of a card is told of a closed one. */
   handoffOf(
     this: Office,
-    { id }: Task,
+    task: Task,
     why: string,
     stoppedBy: string | undefined,
     question: string | undefined,
   ): string {
-    const files = (this.changedBy(id) ?? []).slice(0, FILES_NAMED)
+    const files = (this.changedBy(task.id) ?? []).slice(0, FILES_NAMED)
+    const said = this.lastSaidOn(task)
     return [
       '## From the earlier run',
       `An earlier run of this card stopped${stoppedBy ? `: ${stoppedBy}` : '.'} It was closed when the card was ${why}. Its work is on disk; check where it got to before you start.`,
       files.length && ['Files it changed:', ...files.map(file => `- ${file}`)].join('\n'),
+      said && `The last that its agent said:\n\n${cutText(said, LONGEST_SAID)}`,
       question && `It asked the user: ${question}\n  Nobody answered. Make a sensible choice and say which.`,
     ]
       .filter(Boolean)
       .join('\n\n')
+  },
+
+  /** What an agent said last while it worked on a task. Another one, or another program, has only this of their talk. */
+  lastSaidOn(this: Office, { id, agentId }: Task): string | undefined {
+    const { list } = this.chatOf(agentId)
+    const start = list.findLastIndex(message => message.kind === 'task' && message.taskId === id)
+    if (start < 0) return undefined
+    const isOver = (message: ChatMessage): boolean =>
+      message.kind === 'task' || (message.kind === 'user' && message.whileWorking !== 'steered')
+    const end = list.findIndex((message, at) => at > start && isOver(message))
+    const run = list.slice(start, end < 0 ? undefined : end)
+    return run.findLast(message => message.kind === 'assistant')?.text
   },
 
   /** Takes a task's turns off its agent's queue. */
