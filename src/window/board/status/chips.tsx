@@ -1,6 +1,7 @@
 /** The short labels on a card. Each says nothing where there is nothing to say. */
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { startRung } from '../../../shared/accounts/ladder'
+import { CLAUDE } from '../../../shared/accounts/plans'
 import type { BoardCard } from '../../../shared/board/board'
 import { isPerson } from '../../../shared/board/people'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -142,6 +143,8 @@ export const startModelLabel = (
   agent: AgentInfo | undefined,
 ): string | undefined => {
   if (task?.escalation) return task.escalation.label
+  const ranOn = task?.donePlan ?? task?.plan
+  if (ranOn !== undefined && ranOn !== CLAUDE) return undefined
   if (!agent || agent.runtime || isPerson(card.assignee)) return undefined
   return (agent.model || agent.fileModel)?.replace(/^claude-/, '') ?? startRung(card, {})?.label
 }
