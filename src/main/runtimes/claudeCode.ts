@@ -10,6 +10,9 @@ import { claudeInstallDirs, type Environment, packageDirs, pathFolders } from '.
 import { runProgram } from './runProgram'
 import { compareVersions, programVersion } from './versions'
 
+/** The app can't work with one that is older. */
+export const OLDEST_CLAUDE = '2.1.280'
+
 const ENDING = process.platform === 'win32' ? '.exe' : ''
 const PROGRAM = `claude${ENDING}`
 

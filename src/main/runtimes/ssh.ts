@@ -1,11 +1,14 @@
 /** Claude Code on another computer. It talks over ssh's standard streams, so the app's tools stay in the app. */
 import { isUnreached } from '../../shared/accounts/apiErrors'
+import { PRODUCT_NAME } from '../../shared/app/brand'
 import type { Runner } from '../../shared/app/projects'
 import { messageOf } from '../../shared/basics/messageOf'
 import { startClaudeCode } from './agentProcesses'
+import { OLDEST_CLAUDE } from './claudeCode'
 import type { Environment } from './installFolders'
 import { quoteArg } from './platform'
 import { ProgramFailure, runProgram } from './runProgram'
+import { compareVersions, parseVersion } from './versions'
 
 /** What starts Claude Code on a runner for an agent, in the place of `startClaudeCode`. */
 export const sshSpawner =
@@ -76,12 +79,18 @@ const TEST_MS = 20_000
 export const testRunner = async (runner: Runner): Promise<string> => {
   const command = inLoginShell(`cd ${q(runner.folder)} && claude --version`)
   const ssh = { file: 'ssh', args: sshArgs(runner, 'ConnectTimeout=8', command) }
-  try {
-    return (await runProgram(ssh, { env: process.env, limitMs: TEST_MS, endsWithApp: true })).trim()
-  } catch (error) {
+  const asked = runProgram(ssh, { env: process.env, limitMs: TEST_MS, endsWithApp: true })
+  const line = await asked.catch((error: unknown) => {
     const said = error instanceof ProgramFailure ? error.stderr : messageOf(error)
     throw new Error(explained(runner, said) || `Couldn't reach ${runner.host}.`, { cause: error })
+  })
+  const version = parseVersion(line)
+  if (version && compareVersions(version, OLDEST_CLAUDE) < 0) {
+    throw new Error(
+      `The Claude Code on ${runner.host} (${version}) is too old for ${PRODUCT_NAME}. Update it there to continue.`,
+    )
   }
+  return line.trim()
 }
 
 /** Nobody is there to type a password, and a host whose name begins with "-" must not be read as an option. */

@@ -1,7 +1,7 @@
 /** Where Claude stands in the list of AI services, by the word of the Claude Code that the person installed. */
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { ServiceRow, SignedInPlan } from '../../../shared/channels/connection'
-import { installedClaude, soundClaude, updateClaude } from '../../runtimes/claudeCode'
+import { installedClaude, OLDEST_CLAUDE, soundClaude, updateClaude } from '../../runtimes/claudeCode'
 import { probeClaude } from '../../runtimes/claudeProbe'
 import { CLAUDE_INSTALL_COMMAND, installClaude } from '../../runtimes/installers'
 import { withInstallDirs } from '../../runtimes/installFolders'
@@ -11,18 +11,16 @@ import { getConfig, sdkEnv, signInEnv } from '../connection'
 import { testConnection } from '../testConnection'
 import { RowCache, rowsOf } from './rowCache'
 
-const OLDEST = '2.1.280'
-
 /** Asks Claude Code itself. It never fails; trouble is a state, too. */
 export const checkClaude = async (): Promise<ServiceRow> => {
   const env = sdkEnv()
-  const { program, version } = (await soundClaude(env, OLDEST)) ?? {}
+  const { program, version } = (await soundClaude(env, OLDEST_CLAUDE)) ?? {}
   if (!program) return row('notInstalled')
   if (!version) {
     const message = "Claude Code is installed but doesn't start. Update it, or reinstall it."
     return row('problem', { message })
   }
-  if (compareVersions(version, OLDEST) < 0) {
+  if (compareVersions(version, OLDEST_CLAUDE) < 0) {
     const message = `Your Claude Code (${version}) is too old for ${PRODUCT_NAME}. Update it to continue.`
     return row('outdated', { version, message })
   }
