@@ -1,5 +1,6 @@
 /** The window's keyboard shortcuts. */
 import { useEffect, useEffectEvent } from 'react'
+import { flushSync } from 'react-dom'
 import type { KeyAction } from '../../shared/app/keyActions'
 import { assertNever } from '../../shared/basics/assertNever'
 import { tabAfterClosing, tabOn, tabProjects } from '../projects/tabOrder'
@@ -12,7 +13,7 @@ import type { PaneId } from './places/panes'
 import type { Place } from './places/places'
 import { hasScreen } from './places/screens'
 import type { Frame } from './useFrame'
-import { focusComposer } from './places/useOpeners'
+import { focusComposer, focusPage } from './places/useOpeners'
 
 type KeysOf = {
   readonly frame: Frame
@@ -43,12 +44,12 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
     const next = tabOn(tabs, project?.id, steps)
     if (next) openProject(next.id)
   }
-  // A dialog goes with the place or pane that it was opened from.
-  const showPlace = (place: Place, then?: () => void): boolean => {
+  // A dialog goes with the place or pane that it was opened from, and the keyboard goes along to the place.
+  const showPlace = (place: Place, then: () => void = focusPage): boolean => {
     if (!project || !hasScreen(view, place) || (place === 'team' && !frame.hasTeamChat)) return false
     whenLeft(() => {
-      frame.openPlace(place)
-      then?.()
+      flushSync(() => frame.openPlace(place))
+      then()
     })
     return true
   }

@@ -144,6 +144,8 @@ test('what is typed is kept, or asked about, when a key leads elsewhere', async 
   await app.page.keyboard.up('Shift')
   await answerQuestion(app.page, 'Discard')
   await app.page.waitForSelector('.board')
+  // Who hears the window is told where they are, and Tab goes on from there.
+  await expect.poll(() => textsOf(':focus')).toEqual(['Board'])
   await pressWithControl('l')
 })
 

@@ -6,6 +6,7 @@ import { hasTeammates } from '../../../shared/board/people'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { openCard } from '../../board/cardOpen'
 import { errorText } from '../../ui/format'
+import { isFocusLost } from '../../ui/overlays/lostFocus'
 import { raise } from '../appEvents'
 import { api } from '../state/api'
 import type { Place } from './places'
@@ -129,6 +130,23 @@ export const useOpeners = (frame: OpenersOf): Openers => {
 /** Puts the keyboard into the message box of the chat on screen. */
 export const focusComposer = (): void =>
   document.querySelector<HTMLElement>('.composer textarea')?.focus({ preventScroll: true })
+
+/** Puts the keyboard at the head of the page on screen, which says its name, unless it is within that page already. */
+export const focusPage = (): void => {
+  const head = document.querySelector<HTMLElement>('main h1') ?? document.querySelector('main')
+  if (!head || document.activeElement?.closest('main')) return
+  head.tabIndex = -1
+  head.focus({ preventScroll: true })
+}
+
+/** For a card that goes when it is answered: whoever did that by the keyboard goes on from the head of the page. */
+export const usePageAfterwards = (): void =>
+  useEffect(
+    () => () => {
+      if (isFocusLost()) focusPage()
+    },
+    [],
+  )
 
 /** For what may go while it has the focus: whoever used it by the keyboard goes on in the message box. */
 export const useComposerAfterwards = (): void =>

@@ -88,7 +88,7 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
   const sought = search.toLowerCase()
   const found = notes.filter(({ title, body }) => `${title} ${body}`.toLowerCase().includes(sought))
   return (
-    <main className="docs">
+    <main className="docs" aria-label="Scratchpads">
       <div className="docs-body">
         <nav className="docs-list" aria-label="Scratchpads">
           <div className="docs-list-head" onClickCapture={onePress}>

@@ -10,6 +10,7 @@ import type { Rhythm, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focu
 import { startProgress } from '../../../shared/focused/jobs/atWork'
 import { rhythmLine } from '../../../shared/focused/rhythms'
 import { chosenRhythm, planToChange } from '../../../shared/focused/weekPlan'
+import { usePageAfterwards } from '../../app/places/useOpeners'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
 import { windowMap } from '../../app/state/windowMap'
@@ -42,6 +43,7 @@ const chosen = windowMap<Chosen>({ off: [], picks: {} })
 
 /** The manager's plan for the week, ready to start as it stands. Each plan gets a card of its own. */
 export const WeekCard = ({ week, office: { agents }, act, managerName, onChange }: WeekCardProps) => {
+  usePageAfterwards()
   const { rows, choices } = week
   const { off, picks: picked } = chosen.useValue(week.id)
   const choose = (patch: Partial<Chosen>): void => chosen.change(week.id, now => ({ ...now, ...patch }))
