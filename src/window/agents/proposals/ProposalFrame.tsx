@@ -4,6 +4,7 @@ import type { Proposal } from '../../../shared/agents/proposals'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { Chip, type Tone } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
+import { keepFocusIn } from '../../ui/overlays/lostFocus'
 import './proposals.css'
 
 export type OnProposal = { readonly proposal: Proposal; readonly act: (action: OfficeAction) => void }
@@ -21,8 +22,10 @@ type Framed = { readonly title: string; readonly status: Proposal['status']; rea
 
 export const ProposalFrame = ({ title, status, children }: Framed) => (
   <section
+    ref={keepFocusIn}
     className={classes('card', 'proposal', status === 'proposed' && 'proposal-waits')}
     aria-label={title}
+    tabIndex={-1}
     data-unfolds
   >
     {children}

@@ -17,6 +17,7 @@ import { openCard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Status } from '../../ui/signs/Dot'
+import { keepFocusIn } from '../../ui/overlays/lostFocus'
 import { needOfCard } from '../needs/officeNeeds'
 import { cardOfRun } from './cardOfRun'
 import { JobAsk } from './JobQuestion'
@@ -48,7 +49,7 @@ export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
   const open = card ? () => openCard(card.id) : undefined
   const title = `Job: ${visibleText(task.title)}`
   return (
-    <article className={`card job-card job-card-${dot}`} aria-label={title}>
+    <article ref={keepFocusIn} className={`card job-card job-card-${dot}`} aria-label={title} tabIndex={-1}>
       <header>
         {agent && <Avatar agent={agent} size={20} />}
         {open ? (

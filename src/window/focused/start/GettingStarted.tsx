@@ -13,6 +13,7 @@ import { bringIntoView } from '../../ui/bringIntoView'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
 import { Icon } from '../../ui/signs/Icon'
+import { keepFocusIn } from '../../ui/overlays/lostFocus'
 import { Told } from '../knows/knowsParts'
 import { openKnows } from '../knows/KnowsSheet'
 import { StartRow } from './StartRow'
@@ -49,7 +50,7 @@ export const GettingStarted = ({ agent, office, act, onOpenAgent, onOpenDoc }: G
     />
   )
   return (
-    <section className="card starting" aria-label={title}>
+    <section ref={keepFocusIn} className="card starting" aria-label={title} tabIndex={-1}>
       {doneAt ? (
         <p className="starting-line">
           <Icon name="check" />

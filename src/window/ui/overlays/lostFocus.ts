@@ -13,7 +13,7 @@ export const takeLostFocus = (control: HTMLElement | null): void => {
 export const isFocusLost = (): boolean =>
   document.activeElement === document.body || document.activeElement === keeper
 
-/** The dialog that has the focus only because something in it had it before. */
+/** The dialog or part that has the focus only because something in it had it before. */
 let keeper: HTMLElement | undefined
 
 /**
@@ -37,6 +37,10 @@ export const keepLostFocus = (dialog: HTMLElement): (() => void) => {
     dialog.removeEventListener('blur', forget)
   }
 }
+
+/** As the `ref` of a part with a name and `tabIndex={-1}`: the same for a card whose buttons go when one is pressed. */
+export const keepFocusIn = (part: HTMLElement | null): (() => void) | undefined =>
+  part ? keepLostFocus(part) : undefined
 
 /** A `ref` for a box that is disabled while its request runs, and so loses the focus. Afterwards it gets it back. */
 export const useFocusBack = <Box extends HTMLElement>(busy: boolean): RefObject<Box | null> => {
