@@ -3,12 +3,14 @@ import { showNeedOnOpen } from '../focused/home/needOnOpen'
 import { Home } from '../home/Home'
 import { ownName } from '../profile/person'
 import { ProfileMenu } from '../profile/ProfileMenu'
+import { usePageAfterwards } from './places/useOpeners'
 import { api } from './state/api'
 import type { Frame } from './useFrame'
 
 /** The list of projects, while none is open. */
 export const HomePage = ({ frame }: { readonly frame: Frame }) => {
   const { state, act, connection, team, openProject, setPlace, openSettings, openConnection } = frame
+  usePageAfterwards()
   const me = Object.values(state.offices).find(office => office.me !== 'me')?.me
   const openSample = async (): Promise<void> => {
     const { id } = await api.createSampleProject()

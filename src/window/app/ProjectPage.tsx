@@ -11,6 +11,7 @@ import { Sidebar } from '../sidebar/Sidebar'
 import { MainScreen } from './MainScreen'
 import type { OfficeState } from './state/officeState'
 import { PageGuard } from './PageGuard'
+import { usePageAfterwards } from './places/useOpeners'
 import { useStable } from './state/stable'
 import type { Frame } from './useFrame'
 import type { SidebarSize } from './useSidebarSize'
@@ -27,6 +28,7 @@ export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProp
   const { view, place, agent, here, openProject, openDoc } = frame
   const goHome = useStable(() => openProject(null))
   useWishedTour(project.id)
+  usePageAfterwards()
   return (
     <>
       <Sidebar

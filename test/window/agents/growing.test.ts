@@ -298,12 +298,13 @@ test('a re-plan is decided on its card', async () => {
   const changes = [{ cardId: 'menu', why: 'Soup is out.', brief: 'Stew.', doneWhen: 'It is served.' }]
   const autopilot = { entries: [], totalUsd: 0, changedCardId: 'stock', changes }
   const messages = { lead: [message({ kind: 'proposal', proposalId: 'r' })] }
-  const { page, actions } = await openWindow({
-    proposals: [{ ...roster, kind: 'autopilot', autopilot }],
-    messages,
-  })
+  const proposal = { ...roster, kind: 'autopilot', autopilot } as const
+  const { page, actions, send } = await openWindow({ proposals: [proposal], messages })
   await screenOf(page).press('Update the cards')
   await expect
     .poll(() => actions.at(-1))
     .toEqual({ type: 'proposal_decision', proposalId: 'r', approve: true })
+  // Its buttons go, and the keyboard stays with the card.
+  send({ type: 'proposal', proposal: { ...proposal, status: 'approved' } })
+  await page.waitForSelector('.proposal:focus')
 })
