@@ -4,6 +4,10 @@
 export const LONG_REQUEST_NOTE =
   '[App] This message has several separate things to do. Follow "Long requests": answer its questions in your reply, then one plan_sprint with the work grouped by shared files or area, decisions answered or made a "Decide:" card, and after set between dependent cards.'
 
+/** Goes with a change that the user asks for of a job which a teammate has approved meanwhile. */
+export const approvedNote = (title: string, taskId: string | undefined): string =>
+  `[App] “${title}” was approved by a teammate before this message came, so it is done. The user still wants the change: have it made${taskId ? ` with message_task (taskId "${taskId}"), or where that can't be,` : ''} with propose_task.`
+
 /** Goes with a message that is said again because its plan or a budget ran out. */
 export const RAN_OUT_NOTE =
   '[App] What pays for your work was used up while you were on this. See what is done already, and go on from there.'

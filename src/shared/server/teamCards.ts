@@ -106,6 +106,12 @@ const isStoppedTooLate = (before: BoardCard, stopped: BoardCard, other: BoardCar
 const isSentBack = (before: BoardCard, { review }: BoardCard): boolean =>
   review?.verdict === 'fail' && review.at !== before.review?.at && isPerson(review.by)
 
+/** Whether somebody asks for a change of work that the other version's writer approves. It can be made afterwards, too. */
+const isAskedLate = (before: BoardCard, asked: BoardCard, { column, review }: BoardCard): boolean => {
+  const isPassed = review?.verdict === 'pass' && review.at !== before.review?.at && isPerson(review.by)
+  return before.column === 'review' && isSentBack(before, asked) && (column === 'done' || isPassed)
+}
+
 /** Whether a card's work is done in one version, while the other one's writer, who hadn't heard of that, does it too or put it off. */
 const isDoneElsewhere = (before: BoardCard, done: BoardCard, other: BoardCard): boolean => {
   const { column, taskId, branch } = done
@@ -125,9 +131,11 @@ const isDoneElsewhere = (before: BoardCard, done: BoardCard, other: BoardCard): 
  */
 export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: BoardCard): BoardCard => {
   const isNewer = mine.updatedAt > theirs.updatedAt
+  const comesFirst = (card: BoardCard, other: BoardCard): boolean =>
+    isAskedLate(before, card, other) || isDoneElsewhere(before, card, other)
   const isMyWork =
-    isDoneElsewhere(before, mine, theirs) ||
-    (isNewer && !isStoppedTooLate(before, mine, theirs) && !isDoneElsewhere(before, theirs, mine))
+    comesFirst(mine, theirs) ||
+    (isNewer && !isStoppedTooLate(before, mine, theirs) && !comesFirst(theirs, mine))
   const counts = (fields: readonly Travelling[]): boolean =>
     !differs(theirs, before, fields) || (fields.includes('column') ? isMyWork : isNewer)
   const kept = PARTS.filter(fields => differs(mine, before, fields) && counts(fields)).flat()

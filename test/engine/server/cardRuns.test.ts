@@ -228,6 +228,43 @@ it.runIf(hasKeyring)(
   },
 )
 
+it.runIf(hasKeyring)(
+  'has a change made that is asked for as the other one approves the same work',
+  async () => {
+    const { hers, his } = await twoComputers()
+    hers.office.reviewCard = async () => undefined // A person is to look at it.
+    for (const [id, assignee] of [
+      ['menu', 'ada'],
+      ['sign', 'ben'],
+    ] as const) {
+      await share(hers, his, id, assignee)
+      hers.office.saveCard({ id, reviewer: 'person:Ben' })
+      await hers.act(startOf(id))
+      await hers.end(id)
+      await expect.poll(() => his.cardOf(id).column).toBe('review')
+    }
+    const approve = (id: string) => hers.act({ type: 'card_review', id, decision: 'approve' })
+    const ask = (id: string) => his.act({ type: 'card_review', id, decision: 'send_back', note: 'Hotter.' })
+
+    await approve('menu')
+    await expect.poll(() => his.cardOf('menu').column).toBe('done')
+    await ask('menu')
+    expect(notesOf(his, 'lead')).toContain(
+      '“menu” was approved meanwhile. Your change is asked for all the same.',
+    )
+    his.wire.set('cut')
+    await ask('sign')
+    await approve('sign')
+    his.wire.set('up')
+    await his.catchUp()
+    await expect.poll(() => hers.working()).toEqual(['menu', 'sign'])
+    for (const id of ['menu', 'sign']) {
+      await expect.poll(() => his.cardOf(id).column).toBe('doing')
+      expect(his.cardOf(id).description).toMatch(/Hotter\.\s+\(It was approved meanwhile/)
+    }
+  },
+)
+
 it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it only for a person', async () => {
   const { hers, his } = await twoComputers()
   await share(hers, his, 'menu', 'ada')

@@ -8,7 +8,8 @@ import { DATA_FOLDER } from '../../../src/shared/app/brand'
 import { type BoardCard, PARK_OPTIONS, type ParkReason } from '../../../src/shared/board/board'
 import type { Upload } from '../../../src/shared/chat/chat'
 import { withReply } from '../../../src/shared/chat/reply'
-import { LONG_REQUEST_NOTE } from '../../../src/shared/chat/turnNotes'
+import { approvedNote, LONG_REQUEST_NOTE } from '../../../src/shared/chat/turnNotes'
+import { aboutNeed } from '../../../src/shared/focused/needs/items'
 import { planToChange } from '../../../src/shared/focused/weekPlan'
 import { openBusiness } from '../../kit/business'
 import { card } from '../../kit/card'
@@ -54,6 +55,23 @@ test('an agent sees pictures and PDFs, and opens other files where they were sav
     text: '',
     attachments: [{ name: 'logo.png' }, { name: 'menu.pdf' }, { name: 'prices.csv', mime: '', size: 6 }],
   })
+})
+
+test('a change that is asked for once a teammate has approved the job is passed on as one, and the owner is told', async () => {
+  const model = await scriptedModel()
+  model.on(/./, 'Right away.')
+  const opened = await openOffice(await temporaryProject(), { isShared: () => true })
+  opened.office.board.put(card('menu', { title: 'Menu', taskId: 'theirs', column: 'review' }))
+  say(opened, `${aboutNeed('Menu')}Make it hotter.`)
+  await idle(opened)
+  expect(model.requests.at(-1)?.text).not.toContain('was approved')
+  opened.office.moveCard('menu', 'done')
+  say(opened, `${aboutNeed('Menu')}Make it hotter.`)
+  await idle(opened)
+  expect(model.requests.at(-1)?.text).toContain(approvedNote('Menu', undefined))
+  expect(opened.office.chatOf('lead').list).toContainEqual(
+    expect.objectContaining({ text: expect.stringContaining('“Menu” was approved meanwhile.') }),
+  )
 })
 
 test('files go into the running turn, and those that wait outlast a restart', async () => {

@@ -1,14 +1,16 @@
 /** What the person writes to an agent, or a teammate who drives it, and the way it takes there. */
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { sameName } from '../../../shared/basics/words'
+import { paragraphs, sameName } from '../../../shared/basics/words'
 import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BoardCard, CardInput, ParkReason } from '../../../shared/board/board'
+import { wasCancelled } from '../../../shared/board/doneNotes'
 import { isLongRequest } from '../../../shared/chat/asks'
 import type { Attachment, Upload } from '../../../shared/chat/chat'
 import { clarifyPrompt } from '../../../shared/chat/clarify'
 import { splitReply } from '../../../shared/chat/reply'
-import { LONG_REQUEST_NOTE } from '../../../shared/chat/turnNotes'
+import { approvedNote, LONG_REQUEST_NOTE } from '../../../shared/chat/turnNotes'
+import { namedNeed } from '../../../shared/focused/needs/items'
 import { changesPlan } from '../../../shared/focused/weekPlan'
 import { appView } from '../../basics/appView'
 import { isWithin } from '../../files/isWithin'
@@ -68,18 +70,31 @@ export const userMessagesMethods = {
 
     const { attachments, problems } = this.saveUploads(agent, uploads)
     if (text || attachments.length) {
-      const sent: Sent = {
-        ...(attachments.length && { attachments }),
-        ...(!noPlan && this.isToBePlanned(agent, text) && { appNote: LONG_REQUEST_NOTE }),
-        driver,
-      }
+      const approved = driver ? undefined : this.approvedSince(agent, text)
+      const appNote = paragraphs(
+        approved && approvedNote(approved.title, this.taskById(approved.taskId)?.id),
+        !noPlan && this.isToBePlanned(agent, text) && LONG_REQUEST_NOTE,
+      )
+      const sent: Sent = { ...(attachments.length && { attachments }), ...(appNote && { appNote }), driver }
       const prompt = this.expandMentions(text)
       // Another topic answers no question, and the agent couldn't read of it before that has its answer.
       const comesNext = newTopic && this.openQuestions(agentId).length > 0
       if (comesNext || !this.steer(agent, text, prompt, sent)) this.queueMessage(agent, text, prompt, sent)
       if (!newTopic && agent.turn?.driver === driver) this.skipQuestions(agentId)
+      if (approved)
+        this.tell(
+          `“${approved.title}” was approved meanwhile. ${agent.info.name} hears that you want it changed.`,
+        )
     }
     for (const problem of problems) this.addMessage(agentId, { kind: 'note', tone: 'error', text: problem })
+  },
+
+  /** The job of which the owner asks the manager for a change, if a teammate has approved it before they sent that. */
+  approvedSince(this: Office, { config }: LiveAgent, text: string): BoardCard | undefined {
+    const title = config.orchestrator && this.isShared() ? namedNeed(text) : undefined
+    const named = title === undefined ? [] : this.board.list.filter(card => card.title === title)
+    const isOpen = named.some(({ column }) => column !== 'done')
+    return isOpen ? undefined : named.findLast(card => card.taskId && !wasCancelled(card))
   },
 
   /**

@@ -90,6 +90,12 @@ export const addTitle = (hire: ProposedHire): string => `Add ${suggestedHire(hir
 
 export const questionTitle = (name = 'The team'): string => `${name} has a question`
 
+/** How the owner's words to the manager begin when they ask for a change of something that needs them. */
+export const aboutNeed = (title: string): string => `About ${quoted(title)}: `
+
+/** What such words are about. */
+export const namedNeed = (said: string): string | undefined => /^About “(.+?)”: /.exec(said)?.[1]
+
 export const ASK_FOR_CHANGE: NeedButton = { label: 'Ask for a change', talk: true }
 export const LOOK_FIRST: NeedButton = { label: 'Look first', open: 'card' }
 /** What the owner reads of finished work to approve, and the way to it, unless its changes are only `elsewhere`. */

@@ -1,6 +1,5 @@
 import { memo, useMemo } from 'react'
 import { sameValue } from '../../../shared/basics/sameValue'
-import { quoted } from '../../../shared/basics/words'
 import { cardsById } from '../../../shared/board/cardIndex'
 import { approveDoes } from '../../../shared/board/reviewMarks'
 import type { OfficeAction } from '../../../shared/channels/actions'
@@ -9,6 +8,7 @@ import { cardPreview } from '../../../shared/focused/jobs/jobTexts'
 import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
 import { fixAction, withAmount } from '../../../shared/focused/needs/blockers'
 import type { NeedButton, NeedPlace, NeedsYouItem } from '../../../shared/focused/needs/items'
+import { aboutNeed } from '../../../shared/focused/needs/items'
 import { nameIn } from '../../../shared/focused/plainWords'
 import { raisedCap } from '../../../shared/planning/runLines'
 import { runBlockers } from '../../../shared/planning/runWords'
@@ -111,7 +111,7 @@ const Row = memo(({ item, facts, host }: RowProps) => {
       }
     }
     if (open) return places[open]
-    if (talk) return () => host.onTalk(`About ${quoted(title)}: `)
+    if (talk) return () => host.onTalk(aboutNeed(title))
     return isWriting ? () => sendBack(text.trim()) : () => setWriting(true)
   }
   const draw = (shown: readonly NeedButton[], first: ButtonKind) =>

@@ -3,6 +3,7 @@
  * decides on it: the card carries the decision there.
  */
 import { clip } from '../../../../shared/basics/cutText'
+import { paragraphs } from '../../../../shared/basics/words'
 import { type BoardCard, inColumn, isUnstartedColumn } from '../../../../shared/board/board'
 import { wasCancelled } from '../../../../shared/board/doneNotes'
 import { asksOwner, needsMyReview, reviewerOf } from '../../../../shared/board/people'
@@ -17,6 +18,9 @@ import { endCall } from '../telling'
 const LONGEST_REPORT = 10_000
 const MOST_FILES = 200
 
+/** Goes with a change that somebody asked for as another one approved the same work. */
+const APPROVED_MEANWHILE = '(It was approved meanwhile, so this changes work that is done.)'
+
 export const teammatesMethods = {
   /** The signed-in person decides on work that was done on another computer. */
   decideForTeammate(
@@ -25,9 +29,13 @@ export const teammatesMethods = {
     decision: FieldsOf<'card_review'>['decision'],
     note: string,
   ): void {
-    const by = asksOwner(card) ? 'me' : reviewerOf(card, this.settings)
-    if (!by || !this.isShared() || !needsMyReview(card, this.myReviews())) return
-    const { id } = card
+    const { id, title, column } = card
+    // Somebody else may have approved it just now. A change can be made all the same.
+    const isLate = column === 'done' && decision === 'send_back' && this.isTeammates(card)
+    const asked = isLate ? ({ ...card, column: 'review' } as const) : card
+    const by = asksOwner(asked) ? 'me' : reviewerOf(card, this.settings)
+    if (!by || !this.isShared() || !needsMyReview(asked, this.myReviews())) return
+    if (isLate) this.tell(`“${title}” was approved meanwhile. Your change is asked for all the same.`)
     endCall(this, card)
     if (decision === 'close') {
       // Without its branch on it, the other computer doesn't take it for approved.
@@ -132,6 +140,8 @@ export const teammatesMethods = {
     if (before.review?.verdict === 'running' && !review) this.stopReviewers(id)
     const isDecided = review && review.at !== before.review?.at && review.verdict !== 'running'
     if (!isDecided || review.by !== (asksOwner(before) ? 'me' : reviewerOf(card, this.settings))) return
-    this.decideReview(id, review.verdict === 'pass' ? 'approve' : 'send_back', review.notes, review.by)
+    if (review.verdict === 'pass') return this.decideReview(id, 'approve', review.notes, review.by)
+    const notes = paragraphs(review.notes, before.column === 'done' && APPROVED_MEANWHILE)
+    this.decideReview(id, 'send_back', notes, review.by)
   },
 }
