@@ -155,6 +155,14 @@ export class LiveSync implements TeamSync {
     }
   }
 
+  beginPick(cardId: string): Promise<string | undefined> {
+    return this.copy.beginPick(cardId)
+  }
+
+  endPick(cardId: string): Promise<void> {
+    return this.copy.endPick(cardId)
+  }
+
   private async send({ card, cards = [], sprint, deleteCard, note, deleteNote }: LocalChange): Promise<void> {
     // To send one again that a merge has sent meanwhile would bring it back if it was deleted since.
     const unsent = [card ?? [], cards]

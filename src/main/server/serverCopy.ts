@@ -95,6 +95,19 @@ export class ServerCopy {
     return data.map((row: RunRow) => ({ cardId: row.card_id, taskId: row.task_id, userId: row.user_id }))
   }
 
+  /** Gives who picks an agent for a card already, on another computer. */
+  async beginPick(card: string): Promise<string | undefined> {
+    const asked = { project: this.remoteId, card, client: clientId() }
+    const { data, error, status } = await this.client.rpc('begin_pick', asked)
+    // With older SQL, everybody picks.
+    if (status !== 404) fail(error)
+    return data ?? undefined
+  }
+
+  async endPick(card: string): Promise<void> {
+    await this.client.rpc('end_pick', { project: this.remoteId, card, client: clientId() })
+  }
+
   async write<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<void> {
     for (const part of inParts(rows)) fail((await this.client.from(table).upsert(part)).error)
   }

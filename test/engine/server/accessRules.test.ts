@@ -461,6 +461,13 @@ const rows: readonly (readonly [what: string, who: string, attempt: Try])[] = [
   ],
   ['forgets what was used', NOBODY, db => db.from('usage_events').delete().eq('team_id', ids.team).select()],
   ['begins a card of a shared project', TEAM, beginRun(() => ids.project)],
+  [
+    'picks an agent for a card of a shared project',
+    TEAM,
+    async (db, me) => ({
+      error: (await db.rpc('begin_pick', { project: ids.project, card: me, client: me })).error,
+    }),
+  ],
   ["begins a card of the owner's own project", 'owner', beginRun(() => ids.backup)],
   ['writes cards of a shared project', TEAM, writeCards(() => ids.project)],
   ["writes cards of the owner's own project", 'owner', writeCards(() => ids.backup)],

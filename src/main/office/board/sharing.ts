@@ -54,6 +54,9 @@ export type TeamSync = {
   readonly push: (change: LocalChange) => Promise<void>
   /** Has each run here that began on another computer before give way to that one. */
   readonly settleRuns?: () => Promise<void>
+  /** Says that an agent is picked here for a card, or gives whose computer does that already. */
+  readonly beginPick?: (cardId: string) => Promise<string | undefined>
+  readonly endPick?: (cardId: string) => Promise<void>
 }
 
 /** What a sync reads of a project, and where it brings other computers' changes. */

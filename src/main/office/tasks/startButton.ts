@@ -3,6 +3,7 @@
  * is alone does it itself.
  */
 import { cutText } from '../../../shared/basics/cutText'
+import { withTimeout } from '../../../shared/basics/withTimeout'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, fleshOut, isThin } from '../../../shared/board/fleshOut'
@@ -19,6 +20,9 @@ import { shortError } from './cardRuns'
 import { AGENT_GONE } from './drafts'
 
 const LONGEST_BRIEF = 3000
+
+const pickedElsewhere = (title: string, where: string): string =>
+  `“${title}” was just started on ${where}, where somebody is picked for it.`
 
 export const startButtonMethods = {
   /** The person presses Start. With `force` the card doesn't wait for those that it comes after. */
@@ -51,8 +55,22 @@ export const startButtonMethods = {
     }
     if (force !== Boolean(card.startAnyway)) this.saveCard({ id: cardId, startAnyway: force || undefined })
     if (!isReady) return { needsReview: true, draft: card.draftBrief ?? (await this.fleshOutCard(cardId)) }
-    if (!card.assigning) this.askToAssign(card)
+    if (card.assigning) return { assigning: true }
+    const { title } = this.saveCard({ id: cardId, assigning: true, unassigned: undefined })
+    const other = this.isShared() ? await this.pickedBy(cardId) : undefined
+    const now = this.board.get(cardId)
+    if (other !== undefined || !now?.assigning) {
+      if (now) this.saveCard({ id: cardId, assigning: undefined })
+      return { error: other === undefined ? CANT_START : pickedElsewhere(title, this.otherComputer(other)) }
+    }
+    this.askToAssign(now)
     return { assigning: true }
+  },
+
+  /** Whose computer picks an agent for a card already: that costs a turn of their lead. Without an answer, this one does too. */
+  async pickedBy(this: Office, cardId: string): Promise<string | undefined> {
+    const asked = this.sync?.beginPick?.(cardId)
+    return asked && withTimeout(asked, this.teamAnswerMs)
   },
 
   /** Starts an agent's card for the person: now, or when those are done that it comes after. */
@@ -132,6 +150,8 @@ export const startButtonMethods = {
       source: 'update',
     }
     this.turnDone.set(item, result => {
+      // What began by then is known by its run.
+      void this.sync?.endPick?.(id).catch(() => undefined)
       if (!this.board.get(id)?.assigning) return
       const isWanted = this.state.toAssign.includes(id)
       this.saveCard({ id, assigning: undefined, unassigned: isWanted ? whyNobody(result) : undefined })
