@@ -42,7 +42,7 @@ test.each<[View, string]>([
   const menu = { assignee: 'ada', taskId: 't' }
   send(
     { type: 'task', task: task('t', 'done') },
-    { type: 'cards', cards: [card('Menu', { ...menu, column: 'review' })] },
+    { type: 'board', cards: [card('Menu', { ...menu, column: 'review' })] },
   )
   await page.evaluate(() => new Promise(drawn => setTimeout(drawn, 200)))
   send({ type: 'cards', cards: [card('Menu', { ...menu, column: 'done' })] })
