@@ -163,6 +163,10 @@ export class LiveSync implements TeamSync {
     return this.copy.endPick(cardId)
   }
 
+  beginPlan(withinMs: number): Promise<Timestamp | undefined> {
+    return this.copy.beginPlan(withinMs)
+  }
+
   private async send({ card, cards = [], sprint, deleteCard, note, deleteNote }: LocalChange): Promise<void> {
     // To send one again that a merge has sent meanwhile would bring it back if it was deleted since.
     const unsent = [card ?? [], cards]

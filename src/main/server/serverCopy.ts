@@ -108,6 +108,15 @@ export class ServerCopy {
     await this.client.rpc('end_pick', { project: this.remoteId, card, client: clientId() })
   }
 
+  /** Gives when another computer of the person's has planned the week, if that was so short ago. */
+  async beginPlan(withinMs: number): Promise<Timestamp | undefined> {
+    const asked = { project: this.remoteId, client: clientId(), within: Math.round(withinMs) }
+    const { data, error, status } = await this.client.rpc('begin_plan', asked)
+    // With older SQL, each of them plans.
+    if (status !== 404) fail(error)
+    return data === null || data === undefined ? undefined : Date.now() - Number(data)
+  }
+
   async write<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<void> {
     for (const part of inParts(rows)) fail((await this.client.from(table).upsert(part)).error)
   }

@@ -468,6 +468,13 @@ const rows: readonly (readonly [what: string, who: string, attempt: Try])[] = [
       error: (await db.rpc('begin_pick', { project: ids.project, card: me, client: me })).error,
     }),
   ],
+  [
+    'plans the week for a shared project',
+    TEAM,
+    async (db, me) => ({
+      error: (await db.rpc('begin_plan', { project: ids.project, client: me, within: 0 })).error,
+    }),
+  ],
   ["begins a card of the owner's own project", 'owner', beginRun(() => ids.backup)],
   ['writes cards of a shared project', TEAM, writeCards(() => ids.project)],
   ["writes cards of the owner's own project", 'owner', writeCards(() => ids.backup)],

@@ -52,7 +52,7 @@ const twoComputers = async () => {
   const [hers, his] = [await computerOf(ana, remoteId), await computerOf(ben, remoteId)]
   const members = [ana, ben].map(({ id }, at) => ({ userId: id, name: at ? 'Ben' : 'Ana' }))
   for (const { office } of [hers, his]) office.setTeamMembers(members)
-  return { hers, his, remoteId, ben }
+  return { hers, his, remoteId, ana, ben }
 }
 
 type Computer = Awaited<ReturnType<typeof computerOf>>
@@ -149,6 +149,20 @@ it.runIf(hasKeyring)('has one lead pick an agent for a card that two start at th
   first.office.holdTurns(false)
   await expect.poll(() => first.cardOf('menu').unassigned).toBeDefined()
   await expect.poll(() => start(second)).toEqual({ assigning: true })
+})
+
+it.runIf(hasKeyring)('plans the week on one computer of each person', async () => {
+  const { hers, his, remoteId, ana } = await twoComputers()
+  const [desktop, laptop, bens] = [hers, await computerOf(ana, remoteId), his].map(
+    ({ office }) => office.sync,
+  )
+  expect(await desktop?.beginPlan?.(60_000)).toBeUndefined()
+  const since = await laptop?.beginPlan?.(60_000)
+  expect(Math.abs(Date.now() - (since ?? 0))).toBeLessThan(60_000)
+  expect(await bens?.beginPlan?.(60_000)).toBeUndefined()
+  // Something new has been finished since.
+  expect(await laptop?.beginPlan?.(0)).toBeUndefined()
+  expect(await desktop?.beginPlan?.(60_000)).toBeTypeOf('number')
 })
 
 it.runIf(hasKeyring)('has teammates leave alone what the manager of a business takes on', async () => {

@@ -1,6 +1,7 @@
 /** The project's board, notes and sprints on the team server: what goes up, and what teammates' changes do here. */
 import { newId } from '../../../shared/basics/newId'
 import { sameValue } from '../../../shared/basics/sameValue'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { withHeard } from '../../../shared/documents/mergeTexts'
 import { isScratchpad, type Note } from '../../../shared/documents/notes'
@@ -57,6 +58,11 @@ export type TeamSync = {
   /** Says that an agent is picked here for a card, or gives whose computer does that already. */
   readonly beginPick?: (cardId: string) => Promise<string | undefined>
   readonly endPick?: (cardId: string) => Promise<void>
+  /**
+   * Says that this computer plans the week, or gives when another one of the person's did, if that was less than `withinMs`
+   * ago.
+   */
+  readonly beginPlan?: (withinMs: number) => Promise<Timestamp | undefined>
 }
 
 /** What a sync reads of a project, and where it brings other computers' changes. */

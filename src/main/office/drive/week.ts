@@ -4,7 +4,7 @@ import { shorten } from '../../../shared/basics/cutText'
 import { DAY, MINUTE, WEEK } from '../../../shared/basics/durations'
 import { newId } from '../../../shared/basics/newId'
 import { own } from '../../../shared/basics/shapes'
-import { isRecent } from '../../../shared/basics/timestamp'
+import { isRecent, type Timestamp } from '../../../shared/basics/timestamp'
 import { andList, paragraphs, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Area, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
@@ -81,23 +81,37 @@ export const weekMethods = {
   planForIdle(this: Office): void {
     const { suggestions } = this.state
     if (isRecent(this.idleSince(), IDLE_MS) || !this.allIdle() || this.ownerWaiting()) return
-    if (suggestions.some(({ at }) => isRecent(at, FRESH_SUGGESTIONS_MS)) || !this.hasNewToPlan()) return
-    this.askForPlan('Everyone has been idle with nothing planned.', () => undefined)
+    if (suggestions.some(({ at }) => isRecent(at, FRESH_SUGGESTIONS_MS))) return
+    const since = this.newToPlanSince()
+    if (since === undefined) return
+    const ask = (): void => this.askForPlan('Everyone has been idle with nothing planned.', () => undefined)
+    const planned = this.sync?.beginPlan?.(Date.now() - since)
+    if (!planned) return ask()
+    // Without an answer it is asked again a day later: two plans would both be paid for.
+    this.saveDrive({ planAskedAt: Date.now(), planLastsMs: DAY })
+    void planned.then(
+      at => {
+        if (at !== undefined) this.saveDrive({ planAskedAt: at, planLastsMs: WEEK })
+        else if (!this.disposed) ask()
+      },
+      () => undefined,
+    )
   },
 
-  /** Whether a job was finished since the last plan, or that was a week ago. What comes back by itself is planned already. */
-  hasNewToPlan(this: Office): boolean {
+  /**
+   * Since when there is something to plan: a job was finished since the last plan, or that was a week ago. What comes back by
+   * itself is planned already.
+   */
+  newToPlanSince(this: Office): Timestamp | undefined {
     const { week, drive, tasks } = this.state
     const { planAskedAt = 0, planLastsMs = WEEK } = drive
-    if (!isRecent(planAskedAt, planLastsMs) && !isRecent(week?.startedAt, WEEK)) return true
+    if (!isRecent(planAskedAt, planLastsMs) && !isRecent(week?.startedAt, WEEK)) return Date.now() - WEEK
     const since = Math.max(planAskedAt, week?.startedAt ?? 0)
-    return tasks.list.some(
-      task =>
-        task.status === 'done' &&
-        finishTime(task) > since &&
-        !isAnotherRun(task) &&
-        task.startedBy !== 'next',
-    )
+    const finished = tasks.list.flatMap(task => {
+      const isNew = task.status === 'done' && !isAnotherRun(task) && task.startedBy !== 'next'
+      return isNew && finishTime(task) > since ? finishTime(task) : []
+    })
+    return finished.length ? Math.max(...finished) : undefined
   },
 
   /** The plan itself comes through `proposeWeek`. */
