@@ -421,6 +421,42 @@ it.runIf(hasKeyring)(
   },
 )
 
+it.runIf(hasKeyring)(
+  'gives back what was approved and never landed once its person has left the team',
+  async () => {
+    const { hers, his, ben } = await twoComputers()
+    his.office.reviewCard = async () => undefined // A person is to look at it.
+    for (const [id, assignee] of [
+      ['menu', 'ada'],
+      ['sign', 'ben'],
+    ] as const) {
+      await share(hers, his, id, assignee)
+      await his.act(startOf(id))
+      await runsOnlyAt(his, hers, id)
+      await his.end(id)
+      his.office.saveCard({ id, branch: `halvo/${id}` })
+      await expect.poll(() => hers.cardOf(id)).toMatchObject({ column: 'review', branch: `halvo/${id}` })
+    }
+    // One has landed.
+    his.office.saveCard({ id: 'sign', branch: undefined })
+    his.office.moveCard('sign', 'done')
+    await expect.poll(() => hers.cardOf('sign').column).toBe('done')
+
+    his.wire.set('cut')
+    await hers.act({ type: 'card_move', id: 'menu', column: 'done' })
+    const stored = () =>
+      server.sql(
+        "select id from cards where project_id = $1 and column_name = 'done' order by id",
+        hers.remoteId,
+      )
+    await expect.poll(stored).toEqual([{ id: 'menu' }, { id: 'sign' }])
+    await server.sql('delete from team_members where user_id = $1', ben.id)
+    const blocked = expect.stringContaining("on Ben's computer when they left the team")
+    await expect.poll(() => hers.cardOf('menu')).toMatchObject({ column: 'todo', blocked })
+    expect(hers.cardOf('sign').column).toBe('done')
+  },
+)
+
 it.runIf(hasKeyring)('counts on no work that left the team while somebody was away', async () => {
   const { hers, his, remoteId, ben } = await twoComputers()
   his.office.reviewCard = async () => undefined // A person is to look at it.
