@@ -6,7 +6,7 @@ import { basename, join } from 'node:path'
 import { PRODUCT_ID } from '../../shared/app/brand'
 import { addCheckout } from './checkouts/adding'
 import { lockIndexOn, lockWorktree } from './checkouts/lock'
-import { git, tryGit, TWO_MINUTES } from './git'
+import { tryGit, TWO_MINUTES } from './git'
 import { plainName } from './names'
 import { gitFolders, isOnlyCheckout } from './plainHead'
 
@@ -76,8 +76,6 @@ export const removeTemporaryCheckouts = async (folder: string): Promise<void> =>
 const removeCheckout = async (folder: string, checkout: string): Promise<void> => {
   // Node goes first because it never follows a link out of the folder. What stays is removed at the next opening.
   await rm(checkout, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined)
-  // Twice, for one whose making was cut off: git keeps that locked.
-  await git(folder, ['worktree', 'remove', '--force', '--force', checkout], TWO_MINUTES).catch(() =>
-    tryGit(folder, ['worktree', 'prune']),
-  )
+  // Twice, for one whose making was cut off: git keeps that locked. Where git refused to make one, there is none to forget.
+  await tryGit(folder, ['worktree', 'remove', '--force', '--force', checkout], TWO_MINUTES)
 }

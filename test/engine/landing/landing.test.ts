@@ -452,6 +452,8 @@ test('a base that is in use elsewhere or a signature that nobody gives is no con
   await rm(elsewhere, { recursive: true })
   await shop.office.land('sign')
   expect(shop.cardOf('sign').landError?.detail).toContain('run “git worktree prune”')
+  // It may be on a drive that comes back.
+  expect(await shop.git('worktree', 'list')).toContain(elsewhere)
   await shop.git('worktree', 'prune')
   await shop.office.land('sign')
   expect(await shop.git('show', 'dev:out/sign.md')).toBe('Open')
