@@ -503,6 +503,22 @@ test('pasted Markdown is formatted, other lines stay lines, and a picture isn’
   await screenOf(page).sees("can't be pasted into a note")
 })
 
+test('what a guide is written with stays what it is: footnotes', async () => {
+  const guide = { id: 'Guide', title: 'Guide', kind: 'document', ownerId: 'lead', cardIds: [] } as const
+  const { page, actions } = await openWindow(
+    { notes: [{ ...guide, body: 'The tower[^1]\n\nNotes\n\n[^1]: By Ana.', createdAt: 1, updatedAt: 1 }] },
+    { answers: { 'docs:shared': () => [] } },
+  )
+  const saved = () => expect.poll(() => actions.at(-1))
+  await page.locator('.sidebar ::-p-text(Documents)').click()
+  await caretAfter(page, 'Notes')
+  await page.keyboard.type(' on the gate[^2] too')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('[^2]: By Ben.')
+  const footnotes = 'The tower[^1]\n\nNotes on the gate[^2] too\n\n[^2]: By Ben.\n\n[^1]: By Ana.'
+  await saved().toMatchObject({ note: { body: footnotes } })
+})
+
 /** The page's workers get no work until it hears "go-on". */
 const holdWorkers = (): void => {
   const goesOn = new Promise(goOn => {

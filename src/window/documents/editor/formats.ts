@@ -9,7 +9,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { CheckItems, checkItemView } from './checkItems'
 import { Link } from './link'
 import { NoteImage } from './NoteImage'
-import { typedSigns } from './typedSigns'
+import { typedFootnotes, typedSigns } from './typedSigns'
 
 /** In a live room the shared document has the history, so the editor keeps none. */
 export const formats = ({ history }: { readonly history: boolean }): AnyExtension[] => [
@@ -135,6 +135,7 @@ const SourceBlock = Node.create({
 const SourceText = Mark.create({
   name: 'source',
   inclusive: false,
+  ...typedFootnotes,
   parseHTML: () => [{ tag: 'span[data-source]' }],
   renderHTML: () => ['span', { 'data-source': '', class: 'prose-source' }, 0],
 })

@@ -1,6 +1,6 @@
 /** Signs of Markdown that become a format as they are typed or pasted. */
-import type { InputRule, PasteRule } from '@tiptap/core'
-import { markInputRule, markPasteRule } from '@tiptap/core'
+import type { PasteRule } from '@tiptap/core'
+import { InputRule, markInputRule, markPasteRule } from '@tiptap/core'
 import type { MarkType } from '@tiptap/pm/model'
 
 const SIGNS: Readonly<Record<string, readonly string[]>> = {
@@ -35,3 +35,26 @@ const aroundWords = (sign: string): string => {
   const escaped = sign.replaceAll('*', String.raw`\*`)
   return String.raw`(?:^|\s)(${escaped}(?!\s)([^${one}]+)(?<!\s)${escaped})`
 }
+
+/**
+ * A footnote's mark, as those look that the text has already: "[^2]". With a backslash, as any other text would be
+ * written, it would be no footnote, and a page to print would leave out what it says.
+ */
+export const typedFootnotes: Rules = {
+  addInputRules() {
+    const { type } = this
+    const mark = new InputRule({
+      find: new RegExp(`${FOOTNOTE}$`),
+      handler: ({ state: { tr, schema, selection }, range, match: [written] }) => {
+        const marks = type.create().addToSet(selection.$from.marks())
+        tr.replaceWith(range.from, range.to, schema.text(written, marks))
+      },
+    })
+    return [mark]
+  },
+  addPasteRules() {
+    return [markPasteRule({ find: new RegExp(FOOTNOTE, 'g'), type: this.type })]
+  },
+}
+
+const FOOTNOTE = String.raw`(\[\^[^\s[\]]+\])`
