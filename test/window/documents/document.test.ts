@@ -503,7 +503,7 @@ test('pasted Markdown is formatted, other lines stay lines, and a picture isn’
   await screenOf(page).sees("can't be pasted into a note")
 })
 
-test('what a guide is written with stays what it is: footnotes', async () => {
+test('what a guide is written with stays what it is: footnotes and addresses', async () => {
   const guide = { id: 'Guide', title: 'Guide', kind: 'document', ownerId: 'lead', cardIds: [] } as const
   const { page, actions } = await openWindow(
     { notes: [{ ...guide, body: 'The tower[^1]\n\nNotes\n\n[^1]: By Ana.', createdAt: 1, updatedAt: 1 }] },
@@ -517,6 +517,13 @@ test('what a guide is written with stays what it is: footnotes', async () => {
   await page.keyboard.type('[^2]: By Ben.')
   const footnotes = 'The tower[^1]\n\nNotes on the gate[^2] too\n\n[^2]: By Ben.\n\n[^1]: By Ana.'
   await saved().toMatchObject({ note: { body: footnotes } })
+
+  await page.keyboard.type(' See https://a.example/Orange_(Vaucluse), too (or https://a.example/b). ')
+  await saved().toMatchObject({
+    note: {
+      body: expect.stringContaining('<https://a.example/Orange_(Vaucluse)>, too (or https://a.example/b).'),
+    },
+  })
 })
 
 /** The page's workers get no work until it hears "go-on". */

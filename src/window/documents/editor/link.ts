@@ -3,6 +3,7 @@ import { Mark } from '@tiptap/core'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { Plugin } from '@tiptap/pm/state'
 import { linkAddress } from '../../../shared/documents/addresses'
+import { hasPairedBrackets } from '../text/toMarkdown'
 
 export const Link = Mark.create({
   name: 'link',
@@ -23,7 +24,14 @@ export const Link = Mark.create({
   addProseMirrorPlugins: () => [typedAddresses],
 })
 
-const ADDRESS = /(?:^|[\s(])((?:https?:\/\/|www\.)[^\s<]*[^\s<?!.,:;*_~'")\]])[?!.,:;*_~'")\]]*$/i
+/** The address at the end of a text, without the signs of the sentence around it. */
+const addressIn = (text: string): string | undefined => {
+  let address = /(?:^|[\s(])((?:https?:\/\/|www\.)[^\s<]+)$/i.exec(text)?.[1] ?? ''
+  // Many an encyclopedia's page ends in a bracket that belongs to it: "/wiki/Orange_(Vaucluse)".
+  while (/[?!.,:;*_~'")\]]$/.test(address) && !(address.endsWith(')') && hasPairedBrackets(address)))
+    address = address.slice(0, -1)
+  return /^(?:https?:\/\/|www\.)./i.test(address) ? address : undefined
+}
 
 /** A web address becomes a link when the person types on behind it. */
 const typedAddresses = new Plugin({
@@ -40,9 +48,10 @@ const linkTyped = (
   if (!empty || !link || !code || !source || typed < 1 || typed > MOST_TYPED || $from.parent.type.spec.code)
     return
   if (!/^\s$/.test(doc.textBetween($from.pos, selection.from, '\n', ' '))) return
-  const [, address] = ADDRESS.exec($from.parent.textBetween(0, $from.parentOffset, ' ', ' ')) ?? []
+  const written = $from.parent.textBetween(0, $from.parentOffset, ' ', ' ')
+  const address = addressIn(written)
   if (!address) return
-  const start = $from.start() + $from.parent.textBetween(0, $from.parentOffset, ' ', ' ').lastIndexOf(address)
+  const start = $from.start() + written.lastIndexOf(address)
   const end = start + address.length
   if ([link, code, source].some(mark => doc.rangeHasMark(start, end, mark))) return
   const href = address.startsWith('w') ? `http://${address}` : address

@@ -153,7 +153,7 @@ type Place = {
 }
 
 /** Whether each round bracket has its other one, and no more stand within each other than readers follow. */
-const hasPairedBrackets = (address: string): boolean => {
+export const hasPairedBrackets = (address: string): boolean => {
   let open = 0
   for (const sign of address) {
     if (sign === '(') open += 1
