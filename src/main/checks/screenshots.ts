@@ -1,7 +1,7 @@
 /** Shows an agent the screenshots that a project's tests saved: several at once, newest first. */
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { plural, soughtWords } from '../../shared/basics/words'
+import { asSought, plural, soughtWords } from '../../shared/basics/words'
 import { contentType } from '../../shell/contentType'
 import { walkFiles } from '../files/walkFiles'
 
@@ -78,7 +78,7 @@ const RUN_MS = 60_000
 const matching = (screenshots: readonly Screenshot[], match: string): readonly Screenshot[] => {
   const words = soughtWords(match)
   if (words.length)
-    return screenshots.filter(({ path }) => words.every(word => path.toLowerCase().includes(word)))
+    return screenshots.filter(({ path }) => words.every(word => asSought(path).includes(word)))
   const newest = screenshots[0]?.savedAt ?? 0
   return screenshots.filter(({ savedAt }) => newest - savedAt <= RUN_MS)
 }

@@ -104,6 +104,11 @@ test.each([
   expect(found.length).toBe(snippets ? 1 : 0)
 })
 
+test('an agent finds a word that has soft hyphens in its note', () => {
+  const hours = { id: 'hours', title: '', body: 'Die Öff\u00ADnungs\u00ADzeiten', cardIds: [], ...times }
+  expect(searchNotes([hours], 'öffnungszeiten')).toMatchObject([{ snippets: ['Die Öffnungszeiten'] }])
+})
+
 const FOLDERS = ['/home/robin/shop/.halvo', '/home/robin/.config/halvo/projects/ab12cd34']
 
 test.each([

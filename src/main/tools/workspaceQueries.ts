@@ -1,6 +1,6 @@
 /** How agents look at the board, the tasks and the notes: what a query finds, and what they are shown of it. */
 import { cutText, shorten } from '../../shared/basics/cutText'
-import { soughtWords } from '../../shared/basics/words'
+import { asSeen, asSought, soughtWords } from '../../shared/basics/words'
 import type { BoardCard, BoardColumn } from '../../shared/board/board'
 import type { Note } from '../../shared/documents/notes'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
@@ -148,11 +148,11 @@ export const searchNotes = (notes: readonly Note[], text: string, most = MOST_NO
   return notes
     .filter(({ title, body }) => holds(`${title}\n${body}`, words))
     .slice(0, most)
-    .map(note => ({ ...noteView(note), snippets: snippets(note.body.replaceAll(/\s+/g, ' '), words) }))
+    .map(note => ({ ...noteView(note), snippets: snippets(asSeen(note.body), words) }))
 }
 
 const snippets = (body: string, words: readonly string[]): readonly string[] => {
-  const lowered = body.toLowerCase()
+  const lowered = asSought(body)
   const places = new Set(words.map(word => lowered.indexOf(word)).filter(place => place >= 0))
   return [...places]
     .toSorted((a, b) => a - b)
@@ -172,6 +172,6 @@ const snippet = (body: string, place: number): string => {
 }
 
 const holds = (text: string, words: readonly string[]): boolean => {
-  const lowered = text.toLowerCase()
-  return words.every(word => lowered.includes(word))
+  const sought = asSought(text)
+  return words.every(word => sought.includes(word))
 }

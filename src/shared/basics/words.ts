@@ -36,9 +36,23 @@ export const freeId = (base: string, isTaken: (id: string) => boolean): string =
 /** A text with each run of white space as one space. */
 export const singleSpaced = (text: string): string => text.trim().replaceAll(/\s+/g, ' ')
 
-/** What somebody looks for, word by word and in lower case. */
-export const soughtWords = (query: string): readonly string[] =>
-  query.toLowerCase().split(/\s+/).filter(Boolean)
+/** A text on one line, without what nobody sees in it, such as soft hyphens. */
+export const asSeen = (text: string): string =>
+  singleSpaced(text.normalize().replaceAll(/[\u00AD\u200B\u2060\uFEFF]/g, ''))
+
+/**
+ * A text to search in, or to search for: as it is seen, in lower case and with a keyboard's signs, so that "l'église" finds
+ * "L’Église". Each letter stands where it does in what is seen.
+ */
+export const asSought = (text: string): string =>
+  asSeen(text)
+    .toLowerCase()
+    .replaceAll(/[‘’‚‛′ʼ]/g, "'")
+    .replaceAll(/[“”„‟«»″]/g, '"')
+    .replaceAll(/[‐‑‒–—−]/g, '-')
+
+/** What somebody looks for, word by word, to be found in texts as they are sought. */
+export const soughtWords = (query: string): readonly string[] => asSought(query).split(' ').filter(Boolean)
 
 /** Its letters and digits alone, in any script and in lower case, with a space for whatever stands between. */
 export const bareWords = (text: string): string =>

@@ -1,5 +1,5 @@
 /** Finding cards by words, on this board and on those of the person's other projects. */
-import { soughtWords } from '../basics/words'
+import { asSought, soughtWords } from '../basics/words'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
 import type { BoardCard, BoardColumn } from './board'
@@ -83,18 +83,18 @@ const scoreWords = (card: BoardCard, words: readonly string[]): number => {
   return points
 }
 
-/** In lower case. The body is long, and made when a word is first missing from the title. */
+/** As they are sought. The body is long, and made when a word is first missing from the title. */
 type SearchTexts = { readonly title: string; body?: string }
 
 const searchTexts = new WeakMap<BoardCard, SearchTexts>()
 
 const textsOf = (card: BoardCard): SearchTexts => {
   let texts = searchTexts.get(card)
-  if (!texts) searchTexts.set(card, (texts = { title: card.title.toLowerCase() }))
+  if (!texts) searchTexts.set(card, (texts = { title: asSought(card.title) }))
   return texts
 }
 
 const bodyOf = ({ description, problem, solution, doneWhen, id }: BoardCard): string =>
-  [description, problem, solution, doneWhen, id].filter(Boolean).join('\n').toLowerCase()
+  asSought([description, problem, solution, doneWhen, id].filter(Boolean).join('\n'))
 
 const titleOf = (column: string): string => BOARD_COLUMNS.find(({ id }) => id === column)?.title ?? column

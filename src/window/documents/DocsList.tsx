@@ -3,6 +3,7 @@ import type { AgentInfo } from '../../shared/agents/agents'
 import { SYSTEM } from '../../shared/app/systemWords'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { docPreview } from '../../shared/documents/docPreview'
+import { findNotes } from '../../shared/documents/findNotes'
 import type { Note, SharedDoc } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
 import { Avatar } from '../agents/Avatar'
@@ -55,9 +56,9 @@ export const DocsList = (props: DocsListProps) => {
     () => (showsRaw ? notes.filter(({ team }) => team).toSorted((a, b) => b.updatedAt - a.updatedAt) : []),
     [notes, showsRaw],
   )
-  const found = matching(docs, search)
-  const foundTeamNotes = matching(teamNotes, search)
-  const foundShared = matching(shared.docs, search)
+  const found = findNotes(docs, search)
+  const foundTeamNotes = findNotes(teamNotes, search)
+  const foundShared = findNotes(shared.docs, search)
   const common = (note: Note | SharedDoc) => ({ note, now, onSelect, isOpen: isSelected(selection, note) })
   const isList = layout === 'list'
   return (
@@ -117,12 +118,6 @@ export const DocsList = (props: DocsListProps) => {
       </section>
     </nav>
   )
-}
-
-const matching = <Doc extends Note>(docs: readonly Doc[], search: string): readonly Doc[] => {
-  const sought = search.trim().toLowerCase()
-  if (!sought) return docs
-  return docs.filter(({ title, body }) => `${title} ${body}`.toLowerCase().includes(sought))
 }
 
 type RowProps = {

@@ -1,4 +1,5 @@
 /** How the window words a file in Documents. */
+import { asSought } from '../../../shared/basics/words'
 import type { FileDoc } from '../../../shared/documents/files'
 import { extensionOf } from '../../../shared/documents/fileKinds'
 
@@ -62,8 +63,8 @@ export const uploadPercent = ({ sent, total }: { readonly sent: number; readonly
 
 /** Newest first. */
 export const matchFiles = (files: readonly FileDoc[], search: string): readonly FileDoc[] => {
-  const sought = search.trim().toLowerCase()
+  const sought = asSought(search)
   return files
-    .filter(({ name }) => name.toLowerCase().includes(sought))
+    .filter(({ name }) => asSought(name).includes(sought))
     .toSorted((a, b) => b.createdAt - a.createdAt)
 }

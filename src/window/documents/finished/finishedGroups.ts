@@ -2,6 +2,8 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { cardsById, cardsOf } from '../../../shared/board/cardIndex'
 import { isBeingChecked, reviewMark } from '../../../shared/board/reviewMarks'
+import { asSought } from '../../../shared/basics/words'
+import { findNotes } from '../../../shared/documents/findNotes'
 import { ABOUT_THE_TEAM, isDocInTheWorks } from '../../../shared/documents/forTheOwner'
 import type { Note } from '../../../shared/documents/notes'
 import { everyone } from '../../agents/everyone'
@@ -32,7 +34,8 @@ export const finishedGroups = (
   search: string,
   filter: FinishedFilter,
 ): readonly FinishedGroup[] => {
-  const sought = search.trim().toLowerCase()
+  const sought = asSought(search)
+  const found = new Set(findNotes(docs, search))
   const waiting = waitingDocs(office)
   const people = everyone(office)
   const groups = new Map<string, FinishedRow[]>()
@@ -42,8 +45,7 @@ export const finishedGroups = (
     if (filter === 'ready' && (needs || isDocInTheWorks(doc, office.board))) continue
     const author = authorOf(doc, people)
     const team = teamOf(doc, author, office)
-    const words = [doc.title, doc.body, author?.name, team].join(' ')
-    if (sought && !words.toLowerCase().includes(sought)) continue
+    if (!found.has(doc) && !asSought(`${author?.name ?? ''} ${team}`).includes(sought)) continue
     const [checked] = cardsOf(doc.cardIds, office.board).flatMap(card =>
       isBeingChecked(card) ? 'Being checked' : (reviewMark(card, office.agents) ?? []),
     )

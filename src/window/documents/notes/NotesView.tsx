@@ -3,6 +3,7 @@ import { cutText } from '../../../shared/basics/cutText'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { findNotes } from '../../../shared/documents/findNotes'
 import type { Note } from '../../../shared/documents/notes'
 import { isScratchpad } from '../../../shared/documents/notes'
 import { withoutMarks } from '../../../shared/documents/withoutMarks'
@@ -85,8 +86,7 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
     setBefore(new Set(notes.map(({ id }) => id)))
     act({ type: 'note_save', note: { title: 'Untitled', body: '', individual: true } })
   }
-  const sought = search.toLowerCase()
-  const found = notes.filter(({ title, body }) => `${title} ${body}`.toLowerCase().includes(sought))
+  const found = findNotes(notes, search)
   return (
     <main className="docs" aria-label="Scratchpads">
       <div className="docs-body">
