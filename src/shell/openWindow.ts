@@ -56,6 +56,8 @@ export const openWindow = async (
       `--app=${server.showFirst(emptyPage(look))}`,
       `--window-size=${look.width},${look.height}`,
       `--class=${WINDOW_CLASS}`,
+      // Or what the page stores reaches the disk up to a minute later, and a crash costs it that.
+      '--enable-aggressive-domstorage-flushing',
       `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`,
       // Hides the browser's own bar about the switch above.
       '--test-type',

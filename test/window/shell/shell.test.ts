@@ -1,7 +1,7 @@
 /** What befalls an app's window in a day is ordinary: it stays in its place, comes back and leaves nothing behind. */
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { fileUrl } from '../../../src/shared/app/fileUrl'
@@ -48,6 +48,19 @@ const widthOf = (path: string): Promise<number> =>
     await picture.decode().catch(() => undefined)
     return picture.width
   }, fileUrl(path))
+
+test('what the page stores is on the disk a moment later, so that a crash costs no words', async () => {
+  const folder = join(app.userData, 'window', 'Default', 'Local Storage', 'leveldb')
+  const stored = async (): Promise<string> => {
+    const files = (await readdir(folder)).filter(name => name.endsWith('.log'))
+    return (await Promise.all(files.map(name => readFile(join(folder, name), 'latin1')))).join('')
+  }
+  // Left to itself, the browser writes once a minute where much is stored.
+  for (const text of ['Dear par', 'Dear parents, on Th', 'Dear parents, on Thursday we walk']) {
+    await app.page.evaluate(typed => localStorage.setItem('draft', typed), text)
+    await expect.poll(stored, { timeout: 20_000 }).toContain(text)
+  }
+})
 
 test('the page loads the files of a project only, and learns where a picked file lies', async () => {
   await stillWorks()
