@@ -27,12 +27,16 @@ export const devMetering = (): boolean => true
 /** What a call cost, as its record holds it. */
 export type CallCost = Pick<CallRecord, 'lines' | 'usd' | 'reportedUsd' | 'unpriced'>
 
+type MessageOf<Type extends SessionMessage['type']> = Extract<SessionMessage, { readonly type: Type }>
+
 /** Works out what each turn of a session cost from the messages that it sends. */
 export class SdkMeter {
   /** The session's totals at the last result. */
   #seen = FRESH
   /** The tokens of requests above their model's long-context line that no result has counted yet, by answer. */
   readonly #long = new Map<string, { readonly model: string; readonly tokens: Tokens }>()
+  /** The answer that each writes just now, by the call that started them: the agent itself has none. */
+  readonly #writing = new Map<string | null, string>()
   /** Every request since the last result, by answer. */
   #replies = new Map<string, Reply>()
   /** The requests that the last result answered for. */
@@ -50,13 +54,24 @@ export class SdkMeter {
       this.#answered = [...this.#replies.values()]
       this.#forgetReplies()
     }
-    if (message.type !== 'assistant') return
-    const { id, model, usage } = message.message
+    if (message.type === 'stream_event') this.#observeWriting(message)
+    if (message.type === 'assistant') this.#count(message.message)
+  }
+
+  /** The parts of an answer have only what was read for it. What was written is told as it ends. */
+  #observeWriting({ event, parent_tool_use_id: by }: MessageOf<'stream_event'>): void {
+    if (event.type === 'message_start') this.#writing.set(by, event.message.id)
+    if (event.type !== 'message_delta') return
+    const reply = this.#replies.get(this.#writing.get(by) ?? '')
+    if (reply) this.#count({ ...reply, usage: { ...reply.usage, output_tokens: event.usage.output_tokens } })
+  }
+
+  #count(reply: Reply): void {
+    const { id, model, usage } = reply
     if (!id || !usage) return
-    // Each part of an answer brings what the whole has used by then.
-    this.#uncharged += usdOf(message.message) - usdOf(this.#replies.get(id))
-    this.#replies.set(id, message.message)
-    const long = longTokens(message.message)
+    this.#uncharged += usdOf(reply) - usdOf(this.#replies.get(id))
+    this.#replies.set(id, reply)
+    const long = longTokens(reply)
     if (long) this.#long.set(id, { model: pricedAs(model), tokens: long })
   }
 

@@ -2,16 +2,19 @@
  * What a Claude session says it has used. Its figures are running totals by model: they go on over all turns of
  * the session and over restarts, so a turn's own part is the difference to the result before it.
  */
-import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { SDKMessage, SDKPartialAssistantMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { CostLine, Tokens } from '../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../shared/accounts/pricing'
 import { HOUR, MINUTE } from '../../shared/basics/durations'
 import { sum } from '../../shared/basics/lists'
 
 /** The messages of a session, as far as its costs are read from them. */
-export type SessionMessage = AssistantMessage | ResultMessage | { readonly type: OtherType }
+export type SessionMessage = AssistantMessage | WritingMessage | ResultMessage | { readonly type: OtherType }
 
-type OtherType = Exclude<SDKMessage['type'], 'assistant' | 'result'>
+type OtherType = Exclude<SDKMessage['type'], 'assistant' | 'stream_event' | 'result'>
+
+/** What happens while an answer is written, in sessions that ask for it. */
+type WritingMessage = Pick<SDKPartialAssistantMessage, 'type' | 'event' | 'parent_tool_use_id'>
 
 /** An answer of the model comes in several of these, which share its id. */
 type AssistantMessage = { readonly type: 'assistant'; readonly message: Reply }

@@ -34,7 +34,10 @@ test('one question spends no more than the day has, and is gone on with once the
   expect(model.requests[asked]?.text).toContain('See what is done already')
 })
 
-test('what runs at once shares the day, and cards go on once there is more', async () => {
+test.each([
+  ['reads', call],
+  ['writes', [usage({ output_tokens: 20_000 }), tool('Bash', { command: 'echo 1' })] as const],
+])('what %s at once shares the day, and cards go on once there is more', async (_, call) => {
   budget(0.9)
   const many = Array.from({ length: 9 }, () => call)
   model.on(/Do c\./, ...many)
