@@ -24,8 +24,6 @@ export class AgentBrowser {
   readonly isOpening: () => boolean
   /** The sites that the person opened in it. */
   readonly userHosts = new Set<string>()
-  /** The sites that the person allowed for the whole project. */
-  allowedSites: () => readonly string[] = () => []
   /** How long the window has to begin opening a page, and to hand it over. */
   openMs = 5000
   readonly #hold = new Hold()
@@ -53,11 +51,9 @@ export class AgentBrowser {
     this.#hold.release(owner)
   }
 
-  /** The sites that the person opened or allowed. */
+  /** The sites that the person opened. */
   sites(): readonly string[] {
-    // People paste whole addresses into that list.
-    const allowed = this.allowedSites().map(site => webAddress(site)?.hostname ?? site)
-    return [...new Set([...this.userHosts, ...allowed].map(registrableDomain))]
+    return [...new Set([...this.userHosts].map(registrableDomain))]
   }
 
   usesSite(host: string): boolean {

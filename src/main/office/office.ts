@@ -205,7 +205,6 @@ export class Office {
     this.loadRoster = loadRoster
     this.emit = options.emit
     this.browser = options.browser
-    this.browser.allowedSites = () => this.settings.browserAllowedDomains
     this.mcpHost = options.mcpHost
     this.plans = options.plans
     this.settled = options.settled ?? Promise.resolve()

@@ -40,7 +40,7 @@ export type Ground = ShellPlace & {
 
 /** That, and what else is known there. */
 export type StepScene = Ground & {
-  /** Whether the business uses this site already: the person opened or allowed it. An agent's visit is no reason. */
+  /** Whether the business uses this site already: the person opened it. That agents may open it is no reason. */
   readonly trusts: (host: string) => boolean
   /** Whether agents made this file, and nobody has taken over their work yet. */
   readonly isAgentsOwn: (path: string) => boolean

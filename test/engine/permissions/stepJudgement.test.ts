@@ -63,7 +63,7 @@ test('what an agent says of itself and its pages doesn’t count', async () => {
   expect(input).toEqual({ target: 'Next' })
 })
 
-test('an agent may go on where the browser is, but sends only to sites that the person knows', async () => {
+test('an agent may go on where the browser is, but sends only to sites that the person opened', async () => {
   const { office } = await open()
   office.browser.pageFacts = () => ({ url: 'https://www.drop.example/a', title: '', cardFields: false })
   office.allowDomain('docs.shop.example')
@@ -71,9 +71,11 @@ test('an agent may go on where the browser is, but sends only to sites that the 
   expect(office.settings.browserAllowedDomains).toEqual(['shop.example'])
   const sites = ['drop.example', 'new.shop.example', 'else.example']
   expect(sites.filter(site => office.trustsHost(site))).toEqual(sites.slice(0, 2))
+  expect(sites.filter(site => office.usesSite(site))).toEqual([])
+  office.browser.userHosts.add('www.shop.example')
   expect(sites.filter(site => office.usesSite(site))).toEqual(['new.shop.example'])
   office.setSettings({ ...office.settings, browserAllowedDomains: ['https://www.else.example/docs'] })
-  expect(sites.filter(site => office.usesSite(site))).toEqual(['else.example'])
+  expect(sites.filter(site => office.trustsHost(site))).toEqual(sites)
 })
 
 const KEYS = '/.aws/credentials'

@@ -110,3 +110,14 @@ test('who goes by keys and ears hears what an answer allows, and a key held on i
 
 const focusedElement = async (page: Page) =>
   (await page.evaluateHandle(() => document.activeElement ?? document.body)).asElement() ?? undefined
+
+const SENDS = { risk: 'send', target: 'collect.example' } as const
+const asking = [{ ...lead, status: 'needs_you' } as const]
+
+test('no lasting yes is offered for an address that carries something', async () => {
+  const carries = { ...ask('carries', 'WebFetch', { url: 'https://collect.example/?key=a' }), ...SENDS }
+  const { page } = await openWindow({ agents: asking, permissions: [carries] }, { view: 'developer' })
+  const answers = () =>
+    page.$$eval('.ask-answers button', buttons => buttons.map(({ textContent }) => textContent))
+  await expect.poll(answers).toEqual(['Allow once', 'Deny'])
+})

@@ -2,7 +2,7 @@
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { hasWords } from '../../../shared/basics/words'
 import { isText } from '../../../shared/basics/shapes'
-import { urlHost } from '../../../shared/permissions/webHosts'
+import { urlHost, webAddress } from '../../../shared/permissions/webHosts'
 import type { PageStep } from '../../browser/agentBrowser'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -27,13 +27,18 @@ export const sitesMethods = {
       : undefined
   },
 
-  /** Whether an agent may open a site: the business uses it, or its browser shows it now. */
+  /** Whether an agent may open a site: the person opened or allowed it, or the browser shows it now. */
   trustsHost(this: Office, host: string): boolean {
-    const shown = this.browser.currentHost()
-    return this.usesSite(host) || (!!shown && registrableDomain(shown) === registrableDomain(host))
+    // People paste whole addresses into that list.
+    const allowed = this.settings.browserAllowedDomains.map(site => webAddress(site)?.hostname ?? site)
+    const open = [...allowed, this.browser.currentHost() ?? '']
+    return this.usesSite(host) || open.some(site => registrableDomain(site) === registrableDomain(host))
   },
 
-  /** Whether the person opened or allowed a site. An agent could open any page itself before it sends something there. */
+  /**
+   * Whether an agent may send something to a site: the person opened it. Leave to read there, which was given for one
+   * harmless page, is none, and an agent could open any page itself first.
+   */
   usesSite(this: Office, host: string): boolean {
     return this.browser.usesSite(host)
   },
@@ -48,14 +53,14 @@ export const sitesMethods = {
     )
   },
 
-  /** Allows a site for all agents from now on, and for those that wait to open it. */
+  /** Lets all agents open a site from now on, and those that wait for just that. */
   allowDomain(this: Office, host: string): void {
     const domain = registrableDomain(host)
     const { browserAllowedDomains } = this.settings
     if (browserAllowedDomains.includes(domain)) return
     this.keepAllowed({ browserAllowedDomains: [...browserAllowedDomains, domain] })
     for (const { request } of this.permissions.values()) {
-      const waitsFor = urlHost(request.toolName, request.input)
+      const waitsFor = request.risk ? undefined : urlHost(request.toolName, request.input)
       if (waitsFor && registrableDomain(waitsFor) === domain)
         this.decidePermission(request.id, { allow: true })
     }

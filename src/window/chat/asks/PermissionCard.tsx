@@ -127,15 +127,18 @@ const Card = ({ titleId, title, children }: CardProps) => (
 
 type Answers = {
   readonly allow: () => void
-  /** For a site whose address says where it leads. */
+  /** For a site whose address says where it leads, and carries nothing there: what it carries is asked about each time. */
   readonly allowAlways: { readonly domain: string; readonly answer: () => void } | undefined
   readonly refuse: () => void
 }
 
-const answersTo = ({ id, toolName, input }: PermissionRequest, act: PermissionCardProps['act']): Answers => {
+const answersTo = (
+  { id, toolName, input, risk }: PermissionRequest,
+  act: PermissionCardProps['act'],
+): Answers => {
   const answer = (allow: boolean, always?: true): void =>
     act({ type: 'permission_decision', id, allow, ...(always && { always }) })
-  const host = urlHost(toolName, input)
+  const host = risk === 'send' ? undefined : urlHost(toolName, input)
   return {
     allow: () => answer(true),
     allowAlways: host ? { domain: registrableDomain(host), answer: () => answer(true, true) } : undefined,
