@@ -78,8 +78,12 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
       )}
       {request.losesFiles && <p className="ask-hint">{visibleText(lossOf(request))}</p>}
       {risk === 'brought' && <p className="ask-hint">{visibleText(stepExplain(request, name).what)}</p>}
-      {risk === 'send' && target && !detail.includes(target) && (
-        <p className="ask-hint">It goes to {visibleText(target)}.</p>
+      {risk && risk !== 'brought' && isLong(detail) ? (
+        <p className="ask-hint">{visibleText(permissionTitle(request, name))}.</p>
+      ) : (
+        risk === 'send' &&
+        target &&
+        !detail.includes(target) && <p className="ask-hint">It goes to {visibleText(target)}.</p>
       )}
       {web && (
         <p className="ask-hint">
@@ -154,6 +158,9 @@ const detailOf = (request: PermissionRequest): string => {
   if (changesWhatRuns) return exactStep(request)
   return isText(input.file_path) ? input.file_path : JSON.stringify(input, null, 2)
 }
+
+/** Whether a step may be too long to be seen whole: what counts in it could stand below. */
+const isLong = (detail: string): boolean => detail.length > 300 || detail.split('\n').length > 10
 
 /** A tool server's tool reads as its server and the tool. */
 const toolLabel = (toolName: string): string => toolName.replace(/^mcp__/, '').replaceAll('__', ' · ')
