@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { REVIEW_READ_TOOLS, REVIEW_REFUSED } from '../../../src/main/office/tools/workspaceServer'
+import { cardPreview } from '../../../src/shared/focused/jobs/jobTexts'
 import { openTeam, type Team } from '../../kit/team'
 
 const BRIEF = {
@@ -260,6 +261,19 @@ test('an agent that replaces a whole document with a part of it can be undone, a
     body: body.replace('Kapitel 1', 'Erstes').replace('Kapitel 3', 'Kapitel 3, von mir'),
   })
   await undoPart('Handbuch', body.replace('Kapitel 3', 'Kapitel 3, von mir'))
+})
+
+test('a document that a job rewrites is what its owner reads before they approve the job', async () => {
+  const { office } = team
+  await team.work('monday')
+  await ada.call('doc_create', { title: 'Order list', body: '4 chains' })
+  const docId = office.notes[0]?.id
+  await team.work('nextMonday')
+  await ada.call('doc_update', { id: docId, body: '9 chains' })
+  const { board, state, notes } = office
+  const preview = cardPreview({ board: board.list, tasks: state.tasks, notes }, 'nextMonday')
+  expect(preview).toEqual({ text: '9 chains', docId, docTitle: 'Order list' })
+  expect(notes[0]?.cardIds).toEqual(['nextMonday', 'monday'])
 })
 
 test('what others wrote since an agent read a text stands beside what it writes', async () => {

@@ -1,5 +1,6 @@
 /** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
 import { join } from 'node:path'
+import { unique } from '../../../shared/basics/lists'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard, WorkNote } from '../../../shared/board/board'
@@ -48,11 +49,22 @@ export const notesMethods = {
     return note
   },
 
-  /** An agent's tool gives a note other words. Undoing the turn brings back those that were there. */
-  rewriteNote(this: Office, { info, turn }: LiveAgent, patch: NotePatch & { readonly id: string }): Note {
+  /**
+   * An agent's tool gives a note other words. Undoing the turn brings back those that were there. A document is then what
+   * its job made as well, and stands with it for whoever is to approve it.
+   */
+  rewriteNote(this: Office, agent: LiveAgent, patch: NotePatch & { readonly id: string }): Note {
+    const { info, turn } = agent
     const file = this.docFile(patch.id)
     if (turn) this.rememberOriginal(turn, file)
-    const note = this.saveNote(patch, info.id)
+    const known = this.notes.find(({ id }) => id === patch.id)
+    const isResult = known?.kind === 'document' && patch.body !== undefined
+    const cardId = isResult && this.turnWork(agent)?.card.id
+    const cardIds = patch.cardIds ?? known?.cardIds ?? []
+    const note = this.saveNote(
+      { ...patch, cardIds: cardId ? unique([cardId, ...cardIds]) : cardIds },
+      info.id,
+    )
     const now = turn?.files.get(file) ? textIn(file) : undefined
     const before = turn && originalText(this.checkpointDir, turn.id, { path: file, existed: true })
     if (turn && now !== undefined && before !== undefined) {
