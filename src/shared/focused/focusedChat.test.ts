@@ -82,7 +82,7 @@ test('notes about branches and earlier runs are technical', () => {
 test.each([
   [
     'planning failed at “Planning”: The planner finished without a plan.',
-    "The plan couldn't start. Press Go",
+    "The plan couldn't start, because your manager didn't finish preparing it. Press Go",
   ],
   ['planning failed: The app was closed while it planned.', "The plan couldn't start: The app was closed"],
   [

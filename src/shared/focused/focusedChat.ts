@@ -35,7 +35,7 @@ const PROBLEMS: readonly (readonly [RegExp, string])[] = [
   ],
   [
     /^Autopilot planning failed[^:]*: The planner finished without a plan\.$/,
-    "The plan couldn't start. Press Go to try again.",
+    "The plan couldn't start, because your manager didn't finish preparing it. Press Go to try again.",
   ],
   [/^Autopilot planning failed(?: at “[^”]*”)?: /, "The plan couldn't start: "],
   [
