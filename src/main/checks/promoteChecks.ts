@@ -4,9 +4,10 @@ import type { ProjectSettings } from '../../shared/app/projectSettings'
 import { MINUTE } from '../../shared/basics/durations'
 import type { PromoteChecks } from '../../shared/channels/branches'
 import { reuseDependencies } from '../git/checkouts/dependencies/reuse'
+import { takeOverSubmodules } from '../git/checkouts/submodules'
 import { localRef } from '../git/names'
 import { inTemporaryCheckout } from '../git/onBranch'
-import { commitOf, currentBranch, pathFromRoot } from '../git/repository'
+import { commitOf, currentBranch, pathFromRoot, root } from '../git/repository'
 import { changedTrackedFiles } from '../git/status'
 import { runShell, type CommandResult } from '../runtimes/runShell'
 
@@ -70,6 +71,7 @@ const checkInCheckout = (
 ): Promise<CommandResult> =>
   inTemporaryCheckout(folder, { branch, detachedAt: sha }, async top => {
     const place = join(top, await pathFromRoot(folder))
+    await takeOverSubmodules(await root(folder), top)
     if (setup.trim()) {
       // It gets no links: through one, it would install into the person's own folder.
       const { ok, output } = await runShell(place, setup, 15 * MINUTE)

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { cp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { promoteChecksOf, runPromoteChecks } from '../../../src/main/checks/promoteChecks'
 import { flushSaves } from '../../../src/main/files/store'
 import { createWorktree } from '../../../src/main/git/checkouts/making'
 import { checkoutsFolder, listWorktrees } from '../../../src/main/git/checkouts/places'
@@ -13,7 +14,7 @@ import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeFiles, writeHook } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
-import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { temporaryFolder, type TemporaryProject, temporaryProject } from '../../kit/project'
 import { answerOf } from '../../kit/site'
 import { TEAM_FILES, TURNS } from '../../kit/team'
 
@@ -22,6 +23,17 @@ const LOGIN = { id: '3f9a2c71', title: 'Fix: Login page!' }
 
 const setAside = (shop: Shop, id: string): Promise<string> =>
   shop.git('for-each-ref', '--format=%(refname:short)', `refs/heads/halvo/${id}-*-undone-*`)
+
+const addSubmodule = async (
+  { git }: Pick<TemporaryProject, 'git'>,
+  path: string,
+  { folder }: TemporaryProject,
+): Promise<void> => {
+  const fromFolder = ['-c', 'protocol.file.allow=always', 'submodule', '-q']
+  await git(...fromFolder, 'add', folder, path)
+  await git(...fromFolder, 'update', '--init', '--recursive')
+  await git('commit', '-qm', path)
+}
 
 test('a checkout is named after its card, made once, and never takes a folder that is not its own', async () => {
   const project = await temporaryProject()
@@ -179,6 +191,7 @@ test.each(['moved', 'copied'])(
   'a project that was %s goes on with its cards when it is opened as a new one',
   async how => {
     const shop = await openShop()
+    await addSubmodule(shop, 'lib', await temporaryProject())
     await shop.begin('menu', { 'menu.md': 'Soup\n' })
     await shop.inCheckout('menu', 'git add . && git commit -qm Soup && echo Fish > menu.md')
     const { path } = shop.checkoutOf('menu')
@@ -195,8 +208,41 @@ test.each(['moved', 'copied'])(
     // What isn't committed stays with the one checkout that has it.
     expect(await other.inCheckout('menu', 'cat menu.md')).toBe(how === 'moved' ? 'Fish' : 'Soup')
     expect(await shell(path, 'cat menu.md && git branch --show-current')).toBe('Fish\nhalvo/menu-menu')
+    expect(await shell(path, 'git status --short')).toBe('M menu.md')
   },
 )
+
+test('a card and the checks before a promote have the submodules that the project has', async () => {
+  const [deep, lib] = [
+    await temporaryProject({ files: { 'b.md': 'Deep\n' } }),
+    await temporaryProject({ files: { 'a.md': 'Old\n' } }),
+  ]
+  await addSubmodule(lib, 'deep', deep)
+  const shop = await openShop()
+  await addSubmodule(shop, 'our lib', lib)
+  await shop.begin('menu', { 'menu.md': 'Soup\n' })
+  const command = 'cat "our lib/a.md" "our lib/deep/b.md"'
+  expect(await shop.inCheckout('menu', `${command}; git -C "our lib" remote get-url origin`)).toBe(
+    `Old\nDeep\n${lib.folder}`,
+  )
+  // As a formatter does that lies there.
+  await writeHook(shop, 'pre-commit', `${command} > /dev/null && git add -u`)
+  await shop.end('menu')
+  await rm(join(shop.folder, '.git/hooks/pre-commit'))
+  expect(await shop.git('show', '--format=%s', '--name-only', 'dev')).toBe('menu\n\nmenu.md')
+  await runPromoteChecks(shop.folder, { workBranch: 'dev', worktreeSetup: '', checks: { command } })
+  expect(promoteChecksOf(shop.folder, command).checks).toMatchObject({ ok: true, output: 'Old\nDeep\n' })
+
+  // The project's own copy is older now than what the work branch wants.
+  await lib.git('commit', '-q', '--allow-empty', '-m', 'New')
+  const newest = await lib.git('rev-parse', 'HEAD')
+  await shop.git('switch', '-q', 'dev')
+  await shop.git('update-index', '--cacheinfo', `160000,${newest},our lib`)
+  await shop.git('commit', '-qm', 'Newer lib')
+  await shop.finish('sign', { 'sign.md': 'Open\n' })
+  expect((await shop.subjects()).slice(0, 2)).toEqual(['sign', 'Newer lib'])
+  expect(await shop.git('rev-parse', 'dev:our lib')).toBe(newest)
+})
 
 test.each(['has', 'lacks'])(
   'finished work in a copy of the project that %s its branch lands when its card is moved to Done, or says why not',

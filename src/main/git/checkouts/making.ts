@@ -25,6 +25,7 @@ import {
 import { forgetGoneCheckouts, removeWorktree } from './removing'
 import { setUpCheckout } from './setup'
 import { markStart } from './start'
+import { relinkSubmodules } from './submodules'
 
 type NewCheckout = {
   readonly projectName: string
@@ -72,7 +73,10 @@ export const restoreWorktree = async (
 }
 
 /** Links a checkout with its repository again. */
-const repair = (folder: string, top: string): Promise<string> => tryGit(folder, ['worktree', 'repair', top])
+const repair = async (folder: string, top: string): Promise<void> => {
+  await tryGit(folder, ['worktree', 'repair', top])
+  if (gitDirOf(top)) await relinkSubmodules(top)
+}
 
 const openCheckout = async (
   folder: string,

@@ -7,7 +7,9 @@ import { MINUTE } from '../../../shared/basics/durations'
 import { runShell } from '../../runtimes/runShell'
 import { keepOutOfCommits, keepPythonsOut } from '../excludeList'
 import { hasEntry, reuseDependencies } from './dependencies/reuse'
+import { root } from '../repository'
 import { type Place, topOf } from './places'
+import { takeOverSubmodules } from './submodules'
 
 /** They tell whether what is installed still fits another branch. */
 const LOCKFILES = [
@@ -33,6 +35,7 @@ export const setUpCheckout = async (folder: string, place: Place, command: strin
   await keepPythonsOut(folder)
   await copyEnvFiles(folder, checkout)
   const since = Date.now()
+  await takeOverSubmodules(await root(folder), topOf(place))
   const differ = await lockfilesDiffer(folder, checkout)
   // Through a link, the command would install into the person's own folder.
   const reused = await reuseDependencies(folder, topOf(place), { link: !(differ && command.trim()) })

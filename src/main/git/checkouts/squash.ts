@@ -1,5 +1,6 @@
 /** Landing a card's branch on this computer: as one commit on its base, without moving what the person has open. */
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { capitalized } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
@@ -16,6 +17,7 @@ import { markTaken } from './landed'
 import { lockIndexOn } from './lock'
 import { reuseDependencies } from './dependencies/reuse'
 import { rebaseOnBase } from './rebasing'
+import { takeOverSubmodules } from './submodules'
 import { branchPaths, differingPaths, ownSubject } from './work'
 
 /**
@@ -96,10 +98,16 @@ const landElsewhere = async (landing: Landing): Promise<string | undefined> => {
   }
 }
 
+const hooksOf = async (folder: string): Promise<string> =>
+  (await git(folder, ['rev-parse', '--path-format=absolute', '--git-path', 'hooks'])).trimEnd()
+
+const hasCommitHook = async (top: string): Promise<boolean> => {
+  const hooks = await hooksOf(top)
+  return ['pre-commit', 'prepare-commit-msg', 'commit-msg'].some(name => existsSync(join(hooks, name)))
+}
+
 /** A project may keep its hooks in a folder that git doesn't know, and which a new checkout therefore lacks. */
 const missingHooks = async (top: string, checkout: string): Promise<Environment> => {
-  const hooksOf = async (folder: string): Promise<string> =>
-    (await git(folder, ['rev-parse', '--path-format=absolute', '--git-path', 'hooks'])).trimEnd()
   if (existsSync(await hooksOf(checkout))) return {}
   const count = Number(process.env.GIT_CONFIG_COUNT) || 0
   return {
@@ -140,6 +148,8 @@ const squashIn = async (
     throw new LandConflict(`It doesn't merge cleanly into ${base}.\n${messageOf(error)}`)
   }
   if (!(await differingPaths(checkout, '--cached')).length) return undefined
+  // A formatter may lie in a submodule. Before the merge, it could be an older one than the work brings.
+  if (await hasCommitHook(top)) await takeOverSubmodules(top, checkout)
   const env = await missingHooks(top, checkout)
   // The person's settings could have git take a title such as "#4 Cold soup" for a comment.
   await underRules(messages, (message, options) =>

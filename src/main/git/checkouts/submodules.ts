@@ -1,19 +1,86 @@
 /** A checkout's submodules. No commit takes their files, and git keeps their history with the checkout. */
 import { existsSync, readdirSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isWithin } from '../../files/isWithin'
+import { isWithin, realPath } from '../../files/isWithin'
 import { git, tryGit, TWO_MINUTES } from '../git'
 import { literal } from '../names'
+import { gitFolders } from '../plainHead'
 import { commitOf } from '../repository'
 import { statusEntries } from '../status'
 
 /** From the checkout's top. */
-export const submodulesOf = async (top: string): Promise<readonly string[]> => {
+export const submodulesOf = async (top: string): Promise<readonly string[]> =>
+  (await listedIn(top)).map(({ path }) => path)
+
+type Submodule = { readonly name: string; readonly path: string }
+
+const listedIn = async (top: string): Promise<readonly Submodule[]> => {
   if (!existsSync(join(top, LIST))) return []
   // Git fails when the list names none.
   const said = await tryGit(top, ['config', '-z', '-f', LIST, '--get-regexp', String.raw`\.path$`])
-  const paths = Array.from(said.matchAll(/\n([^\0]+)\0/g), ([, path = '']) => path)
-  return paths.filter(path => isWithin(top, join(top, path)))
+  const listed = Array.from(said.matchAll(/submodule\.([^\n]+)\.path\n([^\0]+)\0/g), found => {
+    const [, name = '', path = ''] = found
+    return { name, path }
+  })
+  // Either may have been written to lead elsewhere; git passes such a name over too.
+  return listed.filter(
+    ({ name, path }) => isWithin(top, join(top, path)) && !name.split(/[/\\]/).includes('..'),
+  )
+}
+
+/**
+ * Gives a new checkout the submodules that the project has, since hardly anything builds without them. Their history lies
+ * there already, so no server is asked.
+ */
+export const takeOverSubmodules = async (project: string, top: string): Promise<void> => {
+  for (const submodule of await listedIn(top)) {
+    const [from, to] = [join(project, submodule.path), join(top, submodule.path)]
+    if (!isFetched(from) || isFetched(to)) continue
+    try {
+      if (await takeOver(project, top, submodule)) await takeOverSubmodules(from, to)
+    } catch {
+      // Half of one would pass for an edit. Whoever needs it can still fetch it.
+      const history = join((await gitFolders(top)).own, 'modules', submodule.name)
+      for (const half of [to, history]) await rm(half, { recursive: true, force: true })
+      await mkdir(to, { recursive: true })
+    }
+  }
+}
+
+/** Gives whether it did: the project's may lack the commit that the checkout wants. */
+const takeOver = async (project: string, top: string, { name, path }: Submodule): Promise<boolean> => {
+  const [from, to] = [join(project, path), join(top, path)]
+  const history = (await gitFolders(from)).shared
+  // A link could lead to any repository of the person's.
+  const isOwn = [project, (await gitFolders(project)).shared].some(place =>
+    isWithin(realPath(place) ?? place, realPath(history) ?? history),
+  )
+  const entry = await tryGit(top, ['ls-files', '--stage', '--', literal(path)])
+  const wanted = /^160000 ([\da-f]+) /.exec(entry)?.[1]
+  const has = wanted && (await tryGit(from, ['rev-parse', '--verify', '-q', `${wanted}^{commit}`]))
+  if (!isOwn || !has) return false
+  const fromHistory = ['-c', `submodule.${name}.url=${history}`, '-c', 'protocol.file.allow=always']
+  const update = ['submodule', 'update', '--quiet', '--no-fetch', '--checkout', '--', literal(path)]
+  await git(top, [...fromHistory, ...update], TWO_MINUTES)
+  const address = (await tryGit(from, ['config', 'remote.origin.url'])).trim()
+  if (address) await git(to, ['remote', 'set-url', 'origin', address])
+  // What the person hasn't pushed is on no server.
+  const branches = '+refs/remotes/origin/*:refs/remotes/origin/*'
+  await git(to, ['fetch', '--quiet', '--no-write-fetch-head', '--prune', history, branches], TWO_MINUTES)
+  return true
+}
+
+/** Links a checkout's submodules with their history again, after the project has moved. */
+export const relinkSubmodules = async (top: string): Promise<void> => {
+  const { own } = await gitFolders(top)
+  for (const { name, path } of await listedIn(top)) {
+    const [folder, history] = [join(top, path), join(own, 'modules', name)]
+    if (!isFetched(folder) || !existsSync(history)) continue
+    await writeFile(join(folder, '.git'), `gitdir: ${history}\n`)
+    await git(top, ['config', '-f', join(history, 'config'), 'core.worktree', folder])
+    await relinkSubmodules(folder)
+  }
 }
 
 /** The first submodule with work that would go with the checkout. `changed` is what the checkout's status lists. */
