@@ -10,7 +10,7 @@ import { checkoutsFolder, listWorktrees } from '../../../src/main/git/checkouts/
 import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { DAY } from '../../../src/shared/basics/durations'
 import { newId } from '../../../src/shared/basics/newId'
-import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
+import { rebaseCommand, WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeFiles, writeHook } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
@@ -233,14 +233,17 @@ test('a card and the checks before a promote have the submodules that the projec
   await runPromoteChecks(shop.folder, { workBranch: 'dev', worktreeSetup: '', checks: { command } })
   expect(promoteChecksOf(shop.folder, command).checks).toMatchObject({ ok: true, output: 'Old\nDeep\n' })
 
-  // The project's own copy is older now than what the work branch wants.
+  // The project's own copy is older now than what the work branch wants, and so is that of a card under way.
+  await shop.begin('roof', { 'roof.md': 'Red\n' }, { assignee: 'ben' })
   await lib.git('commit', '-q', '--allow-empty', '-m', 'New')
   const newest = await lib.git('rev-parse', 'HEAD')
   await shop.git('switch', '-q', 'dev')
   await shop.git('update-index', '--cacheinfo', `160000,${newest},our lib`)
   await shop.git('commit', '-qm', 'Newer lib')
+  await shop.inCheckout('roof', rebaseCommand('dev'))
+  await shop.end('roof')
   await shop.finish('sign', { 'sign.md': 'Open\n' })
-  expect((await shop.subjects()).slice(0, 2)).toEqual(['sign', 'Newer lib'])
+  expect((await shop.subjects()).slice(0, 3)).toEqual(['sign', 'roof', 'Newer lib'])
   expect(await shop.git('rev-parse', 'dev:our lib')).toBe(newest)
 })
 

@@ -2,11 +2,12 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { CARD_START } from '../../../shared/landing/texts'
 import { isWithin, realPath } from '../../files/isWithin'
 import { git, tryGit, TWO_MINUTES } from '../git'
 import { literal } from '../names'
 import { gitFolders } from '../plainHead'
-import { commitOf } from '../repository'
+import { commitOf, leftAt } from '../repository'
 import { statusEntries } from '../status'
 
 /** From the checkout's top. */
@@ -105,9 +106,33 @@ export const submoduleWithWork = async (
   return undefined
 }
 
+/**
+ * Those that nobody has moved since the card began, while its branch has taken in the base's update of them. An agent's own
+ * rebase or merge leaves them behind, and the next commit would take that update back.
+ */
+export const submodulesBehind = async (
+  top: string,
+  base: string,
+  changed: readonly string[],
+): Promise<readonly string[]> => {
+  const behind: string[] = []
+  for (const path of await submodulesOf(top)) {
+    if (!changed.includes(path) || !isFetched(join(top, path))) continue
+    const at = (ref: string): Promise<string | undefined> => commitOf(top, `${ref}:${path}`)
+    const [here, began, now] = await Promise.all([
+      commitOf(join(top, path), 'HEAD'),
+      at(CARD_START),
+      at('HEAD'),
+    ])
+    if (here === began && here !== now && now === (await at(await leftAt(top, 'HEAD', base))))
+      behind.push(path)
+  }
+  return behind
+}
+
 /** A rebase leaves submodules where they were, and the next commit would take the base's update of one back. */
-export const updateSubmodules = async (top: string): Promise<void> => {
-  const fetched = (await submodulesOf(top)).filter(path => isFetched(join(top, path)))
+export const updateSubmodules = async (top: string, paths?: readonly string[]): Promise<void> => {
+  const fetched = (paths ?? (await submodulesOf(top))).filter(path => isFetched(join(top, path)))
   const update = ['submodule', 'update', '--checkout', '--recursive', '--', ...fetched.map(literal)]
   // The rebase itself has gone through.
   if (fetched.length) await tryGit(top, update, TWO_MINUTES)

@@ -17,7 +17,7 @@ import { CheckoutUnready } from './errors'
 import { type Checkout, isHalfMade, isIntact, type Place, prefixOf, topOf } from './places'
 import { isEnvFile } from './setup'
 import { droppedBase } from './start'
-import { submodulesOf, submoduleWithWork } from './submodules'
+import { submodulesBehind, submodulesOf, submoduleWithWork, updateSubmodules } from './submodules'
 
 export type Based = Checkout & Pick<WorktreeRecord, 'base' | 'remote'>
 
@@ -78,17 +78,25 @@ export const commitAll = async (
   message: string,
   { hooks = true, author }: { readonly hooks?: boolean; readonly author?: string } = {},
 ): Promise<boolean> => {
-  if (!(await uncommittedIn(checkout)).length) return false
+  const uncommitted = await uncommittedIn(checkout)
+  if (!uncommitted.length) return false
   const top = topOf(checkout)
+  const { base, remote } = checkout
+  const behind = base ? await submodulesBehind(top, baseRef({ base, remote }), uncommitted) : []
+  if (behind.length) await updateSubmodules(top, behind)
   await stageAll(top)
   const staged = await git(top, ['diff', '--cached', '--name-status', '--no-renames', '-z'])
   const changes = Array.from(staged.matchAll(/(.)\0([^\0]+)\0/g), ([, letter, path = '']) => ({
     letter,
     path,
   }))
-  const secrets = changes.filter(({ letter, path }) => letter === 'A' && isEnvFile(inProject(checkout, path)))
-  if (secrets.length) await git(top, ['reset', '-q', '--', ...secrets.map(({ path }) => literal(path))])
-  if (changes.length === secrets.length) return false
+  const left = changes.filter(
+    ({ letter, path }) =>
+      // Without its server, a submodule is still behind.
+      behind.includes(path) || (letter === 'A' && isEnvFile(inProject(checkout, path))),
+  )
+  if (left.length) await git(top, ['reset', '-q', '--', ...left.map(({ path }) => literal(path))])
+  if (changes.length === left.length) return false
   // Whoever goes on with a rebase after a conflict has git read "#4 Cold soup" as a comment, and find no message.
   const subject = message.startsWith('#') ? `Card ${message}` : message
   const commit = ['commit', '-q', ...(author ? ['--author', author] : []), '-m']
