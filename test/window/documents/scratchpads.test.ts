@@ -222,6 +222,20 @@ test('what another program adds while the person writes stays', { timeout: WALK_
     .toMatch(/^Hot soup[^]*Bread\.(?!.*today)[^]*Green tea/)
   await page.locator('.text-tools [aria-label^="Redo"]').click()
 
+  // The caret stays where it is in the Markdown too.
+  await page.locator('.note-tools ::-p-text(Markdown)').click()
+  await page.$eval('textarea.text-source', box => {
+    box.focus()
+    box.setSelectionRange(box.value.indexOf('Bread') + 5, box.value.indexOf('Bread') + 5)
+  })
+  await replace('Hot soup.', 'Very hot soup.')
+  await replace('Green tea.', 'Tea.')
+  const source = (): Promise<string> => page.$eval('textarea.text-source', ({ value }) => value)
+  await expect.poll(source).toMatch(/^Very hot[^]*\nTea\./)
+  await page.keyboard.type('s')
+  await expect.poll(() => noteBody(project.folder, id)).toMatch(/^Very hot[^]*\nBreads\.[^]*\nTea\.\n$/)
+  await page.locator('.note-tools ::-p-text(Rich text)').click()
+
   // The app is closed with the last word.
   await caretAfter(page, 'today')
   await page.keyboard.type(' only')

@@ -3,6 +3,7 @@ import { Fragment, type Node } from '@tiptap/pm/model'
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { Editor } from '@tiptap/react'
 import { align, MAX_ALIGNED } from '../../../shared/basics/align'
+import { samePlace } from './samePlace'
 
 /** Where somebody writes: the places in a text between which it is selected. */
 export type Caret = { readonly text: Node; readonly from: number; readonly to: number }
@@ -116,9 +117,7 @@ const putCaret = (change: Transaction, { text, from, to }: Caret): void => {
   const blanks = isAtEnd ? (/ *$/.exec(parent.textContent)?.[0] ?? '') : ''
   const isEmptyLine = depth === 1 && isAtEnd && isBlank(parent)
   if (isEmptyLine && from > 1) {
-    const above = change.doc.resolve(
-      samePlace(text, text.resolve(from - parentOffset - 1).pos - 1, change.doc),
-    )
+    const above = change.doc.resolve(placeIn(text, text.resolve(from - parentOffset - 1).pos - 1, change.doc))
     const place = above.depth ? above.after(1) : above.pos
     const { textContent: written } = parent
     const next = change.doc.resolve(place).nodeAfter
@@ -128,35 +127,19 @@ const putCaret = (change: Transaction, { text, from, to }: Caret): void => {
     change.setSelection(TextSelection.near(change.doc.resolve(place + 1 + written.length)))
     return
   }
-  const start = samePlace(text, from - blanks.length, change.doc)
+  const start = placeIn(text, from - blanks.length, change.doc)
   const { parent: line, parentOffset: at } = change.doc.resolve(start)
   const isThere = line.textBetween(at, Math.min(at + blanks.length, line.content.size)) === blanks
   if (line.inlineContent && !isThere) change.insertText(blanks, start)
-  const end = from === to ? start + blanks.length : samePlace(text, to, change.doc)
+  const end = from === to ? start + blanks.length : placeIn(text, to, change.doc)
   change.setSelection(
     TextSelection.between(change.doc.resolve(from === to ? end : start), change.doc.resolve(end)),
   )
 }
 
-/** How much around a place tells it from others. */
-const AROUND = 60
-
-/** The place in a new version of a text with the most of what stood around one in the old. */
-const samePlace = (old: Node, place: number, next: Node): number => {
-  const [before, now] = [lettersOf(old), lettersOf(next)]
-  let best = { place: Math.min(place, now.length), same: -1 }
-  for (let at = 0; at <= now.length; at++) {
-    let [left, right] = [0, 0]
-    while (left < Math.min(AROUND, place, at) && before[place - 1 - left] === now[at - 1 - left]) left += 1
-    while (right < AROUND && place + right < before.length && before[place + right] === now[at + right]) {
-      right += 1
-    }
-    const same = left + right
-    const isNearer = same === best.same && Math.abs(at - place) < Math.abs(best.place - place)
-    if (same > best.same || isNearer) best = { place: at, same }
-  }
-  return best.place
-}
+/** The place in a new version of a text that one in the old has become. */
+const placeIn = (old: Node, place: number, next: Node): number =>
+  samePlace(lettersOf(old), place, lettersOf(next))
 
 /** One sign for each place in a text. */
 const lettersOf = (doc: Node): readonly string[] => {
