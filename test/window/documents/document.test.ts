@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
-import type { KeyInput } from 'puppeteer-core'
+import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import type { Note } from '../../../src/shared/documents/notes'
@@ -479,17 +479,7 @@ test('pasted Markdown is formatted, other lines stay lines, and a picture isn’
     { notes: [{ ...offer, body: 'Hello', createdAt: 1, updatedAt: 1 }] },
     { answers: { 'docs:shared': () => [] } },
   )
-  const paste = (text: string): Promise<void> =>
-    page.$eval(
-      '.prose',
-      (prose, text) => {
-        const clipboardData = new DataTransfer()
-        if (text) clipboardData.setData('text/plain', text)
-        else clipboardData.items.add(new File(['…'], 'image.png', { type: 'image/png' }))
-        prose.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-      },
-      text,
-    )
+  const paste = (text: string): Promise<void> => pasteInto(page, text ? { 'text/plain': text } : {})
   await page.locator('.sidebar ::-p-text(Documents)').click()
   await caretAfter(page, 'Hello')
   await page.keyboard.press('Enter')
@@ -503,7 +493,7 @@ test('pasted Markdown is formatted, other lines stay lines, and a picture isn’
   await screenOf(page).sees("can't be pasted into a note")
 })
 
-test('what a guide is written with stays what it is: footnotes and addresses', async () => {
+test('what a guide is written with stays what it is: footnotes, addresses and tables', async () => {
   const guide = { id: 'Guide', title: 'Guide', kind: 'document', ownerId: 'lead', cardIds: [] } as const
   const { page, actions } = await openWindow(
     { notes: [{ ...guide, body: 'The tower[^1]\n\nNotes\n\n[^1]: By Ana.', createdAt: 1, updatedAt: 1 }] },
@@ -524,7 +514,34 @@ test('what a guide is written with stays what it is: footnotes and addresses', a
       body: expect.stringContaining('<https://a.example/Orange_(Vaucluse)>, too (or https://a.example/b).'),
     },
   })
+
+  // A table holds together when a list is pasted into it.
+  await page.keyboard.press('Enter')
+  await pasteInto(page, { 'text/plain': '| Tower | Hours |\n|--|--|\n| Old | 9 |' })
+  await caretAfter(page, 'Old')
+  await pasteInto(page, { 'text/plain': '# and new\n\n- high\n- **steep**' })
+  await saved().toMatchObject({
+    note: {
+      body: expect.stringContaining(
+        '\n| Tower | Hours |\n| - | - |\n| Oldand new<br>high<br>**steep** | 9 |\n',
+      ),
+    },
+  })
 })
+
+/** Pastes what another program has copied, by its types; a picture when there is none. */
+const pasteInto = (page: Page, copied: Readonly<Record<string, string>>): Promise<void> =>
+  page.$eval(
+    '.prose',
+    (prose, copied) => {
+      const clipboardData = new DataTransfer()
+      for (const [type, text] of Object.entries(copied)) clipboardData.setData(type, text)
+      if (!clipboardData.types.length)
+        clipboardData.items.add(new File(['…'], 'image.png', { type: 'image/png' }))
+      prose.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    },
+    copied,
+  )
 
 /** The page's workers get no work until it hears "go-on". */
 const holdWorkers = (): void => {

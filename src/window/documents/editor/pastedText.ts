@@ -1,7 +1,8 @@
 /** What comes into a formatted text from the clipboard without formats of its own. */
 import type { RootContent } from 'mdast'
-import type { Schema } from '@tiptap/pm/model'
-import { Slice } from '@tiptap/pm/model'
+import type { Node, Schema } from '@tiptap/pm/model'
+import { Fragment, Slice } from '@tiptap/pm/model'
+import type { EditorState } from '@tiptap/pm/state'
 import { raise } from '../../app/appEvents'
 import { parseMarkdown } from '../../markdown/parse'
 import type { EditorNode } from '../text/editorNodes'
@@ -45,6 +46,28 @@ const withLines = (node: EditorNode): EditorNode =>
   node.type === 'softBreak'
     ? { type: 'hardBreak' }
     : { ...node, ...(node.content && { content: node.content.map(withLines) }) }
+
+/** What comes into the cell of a table, as lines: a heading or a list among them would tear the table in two. */
+export const fitForCell = (pasted: Slice, { selection: { $from }, schema }: EditorState): Slice => {
+  const isInCell = Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1)).some(isOfTable)
+  const { content } = pasted
+  // Cells that are pasted take the place of others.
+  const isCells = content.childCount === 1 && content.firstChild && isOfTable(content.firstChild)
+  const isLines = content.content.every(({ type }) => type.isInline || type.name === 'paragraph')
+  if (!isInCell || isCells || isLines) return pasted
+  const lines: Node[] = []
+  content.descendants(block => {
+    if (!block.isTextblock) return true
+    const parts = block.type.spec.code
+      ? block.textContent.split('\n').map(line => (line ? schema.text(line) : undefined))
+      : [block.content]
+    lines.push(...parts.map(part => schema.node('paragraph', null, part)))
+    return false
+  })
+  return new Slice(Fragment.from(lines), 1, 1)
+}
+
+const isOfTable = ({ type }: Node): boolean => type.spec.tableRole !== undefined
 
 /** Says of a picture that it can't be pasted. It would be gone without a word otherwise. */
 export const refusePicture = (pasted: DataTransfer | null): boolean => {

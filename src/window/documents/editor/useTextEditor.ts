@@ -7,7 +7,7 @@ import { useEffect, useLayoutEffect, useState } from 'react'
 import { useStable } from '../../app/state/stable'
 import { CardRefs, withCards } from './cardRefs'
 import { withRaisedNumbers } from './pastedHtml'
-import { pastedMarkdown, refusePicture } from './pastedText'
+import { fitForCell, pastedMarkdown, refusePicture } from './pastedText'
 import { useCardLookup } from './useCardLookup'
 
 type TextEditorOptions = {
@@ -62,6 +62,7 @@ const newEditor = ({
       // Pasted as plain text, signs stay signs.
       clipboardTextParser: (text, _, isPlain, { state }) =>
         (isPlain ? undefined : pastedMarkdown(text, state.schema)) as Slice,
+      transformPasted: (pasted, { state }) => fitForCell(pasted, state),
       handlePaste: (_, { clipboardData }) => refusePicture(clipboardData),
       attributes: {
         class: 'prose',
