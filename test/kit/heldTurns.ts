@@ -186,6 +186,12 @@ export function holdTurns(opened: OpenedOffice) {
       agentAt(cardId).pendingPark = park
       return end(cardId)
     },
+    /** A card's turn has used something, which is charged at its end. */
+    use: (cardId: string, usd: number): void => {
+      const usage = { input_tokens: (usd / 2) * 1_000_000 }
+      const message = { id: `${cardId} ${usd}`, model: 'claude-sonnet-5-5', usage }
+      agentAt(cardId).turn?.meter?.observe({ type: 'assistant', message })
+    },
     /** A card's turn costs something. */
     spend: (cardId: string, usd: number): void =>
       office.charge(agentAt(cardId), usd, { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }),

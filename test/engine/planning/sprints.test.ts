@@ -143,6 +143,18 @@ test('a budget warns once, pauses once whatever the switch says, and does both a
   }
 })
 
+test('no further card starts once the turns under way have used up the budget, until they end', async () => {
+  planSprint('s', { a: {}, b: { assignee: 'ben' }, c: { assignee: 'ben' } }, { budgetUsd: 3 })
+  await team.act(START)
+  team.use('a', 2)
+  team.spend('b', 1)
+  await team.end('b')
+  expect([team.working(), sprint().paused]).toEqual([['a'], undefined])
+  team.spend('a', 1.9)
+  await team.end('a')
+  expect(team.working()).toEqual(['c'])
+})
+
 test('no card starts in a sprint whose cards have cost its budget already, however that came about', async () => {
   const spent = { actual: { usd: 8, minutes: 1 }, column: 'done' } as const
   planSprint('s', { old: spent, a: {}, b: {} }, { budgetUsd: 5 })

@@ -44,7 +44,7 @@ export const sprintPumpMethods = {
 
   pumpSprint(this: Office, sprint: Sprint): void {
     const ready = this.readyIn(sprint)
-    if (!ready.length) return
+    if (!ready.length || this.leftInSprint(sprint) <= 0) return
     const taken = this.busyAgents()
     const candidates = ready.flatMap(card => {
       const { assignee = '' } = card

@@ -36,6 +36,13 @@ export const sprintsMethods = {
     return sprintSpend(sprint, this.board.inSprint(sprint.id))
   },
 
+  /** What further cards may spend of a sprint's budget, after what the turns under way have used already. */
+  leftInSprint(this: Office, sprint: Sprint): number {
+    if (!sprint.budgetUsd) return Infinity
+    const isOwn = (cardId: string): boolean => this.board.get(cardId)?.sprintId === sprint.id
+    return sprint.budgetUsd - this.spentInSprint(sprint) - this.spendingOn(isOwn)
+  },
+
   /** Takes the person's change of a sprint. A budget that is raised far enough ends its pause, and its cards go on. */
   saveSprint(this: Office, patch: Partial<Sprint> & Pick<Sprint, 'id'>): void {
     const found = this.sprintById(patch.id)

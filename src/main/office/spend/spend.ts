@@ -97,6 +97,12 @@ export const spendMethods = {
     return sum(turns.map(turn => (day === undefined || turn.day === day ? this.uncharged(turn) : 0)))
   },
 
+  /** Those of the turns that run on some of the cards. No card shows it yet. */
+  spendingOn(this: Office, isMeant: (cardId: string) => boolean): number {
+    const agents = [...this.agents.values()].filter(agent => isMeant(this.turnCard(agent).cardId ?? ''))
+    return sum(agents.map(({ turn }) => (turn ? this.uncharged(turn) : 0)))
+  },
+
   uncharged(this: Office, { meter, acp }: TurnRecord): number {
     if (!acp) return meter?.unchargedUsd ?? 0
     // Its dollars are those of the whole session.

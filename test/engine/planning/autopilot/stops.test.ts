@@ -113,6 +113,18 @@ test('at the cap no turn begins, however it came about, until the cap is raised'
   expect(lastNote()).toBe('Autopilot finished: 3 done, 0 waiting on you, 1 skipped, $12.00.')
 })
 
+test('no further card starts once the turns under way have used up the cap, until they end', async () => {
+  await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'ben' } }])
+  await team.act({ type: 'autopilot_cap', usd: 3 })
+  team.use('a', 2)
+  team.spend('b', 1)
+  await team.end('b')
+  expect([team.working(), team.status()]).toEqual([['a'], 'running'])
+  team.spend('a', 1.9)
+  await team.end('a')
+  expect(team.working()).toEqual(['c'])
+})
+
 test('a deleted card’s cost stays under the cap, and a cap that is changed holds or frees the run at once', async () => {
   await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'cy' } }])
   team.spend('a', 3)

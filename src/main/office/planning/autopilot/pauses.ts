@@ -55,6 +55,12 @@ export const pausesMethods = {
     return runCost(this.state.autopilot, this.board) >= (this.countedCap() ?? Infinity)
   },
 
+  /** What further cards may spend under the cap, after what the turns under way have used already. */
+  leftUnderCap(this: Office): number {
+    const spent = runCost(this.state.autopilot, this.board) + this.spendingOn(id => this.isInRun(id))
+    return (this.countedCap() ?? Infinity) - spent
+  },
+
   /** Holds the run once it has spent its cap. A turn under way finishes. */
   checkAutopilotCap(this: Office): void {
     const { autopilot: run } = this.state

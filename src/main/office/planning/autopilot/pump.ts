@@ -65,7 +65,9 @@ export const pumpMethods = {
     const { n, reason } = this.state.autopilot.parallel ?? {}
     if (parallel.n !== n || parallel.reason !== reason) this.saveRun({ parallel })
     const round: Round = { later: isRechecking, held: new Map() }
-    if (!capped) this.startRunCards(parallel.n, round)
+    if (this.leftUnderCap() > 0) this.startRunCards(parallel.n, round)
+    // The turns under way have used up the cap: what they cost in the end decides.
+    else if (!capped) round.later = true
     for (const { card } of this.openRunCards()) {
       const hold = round.held.get(card.id)
       this.setOverlapWait(card, hold?.by && hold.line)

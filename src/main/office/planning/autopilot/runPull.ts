@@ -9,13 +9,7 @@ import { isThin } from '../../../../shared/board/fleshOut'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { planEstimate } from '../../../../shared/planning/estimates'
 import { pickPullForward } from '../../../../shared/planning/pullForward'
-import {
-  type PhaseGroup,
-  runCost,
-  runsByItself,
-  sprintEstimate,
-} from '../../../../shared/planning/run/runRules'
-import { unlimitedUsage } from '../../../accounts/devFlags'
+import { type PhaseGroup, runsByItself, sprintEstimate } from '../../../../shared/planning/run/runRules'
 import type { Office } from '../../office'
 
 export const runPullMethods = {
@@ -66,9 +60,7 @@ export const runPullMethods = {
 
   /** What is left under the run's cap and of today's budget. */
   moneyLeft(this: Office): number {
-    if (unlimitedUsage()) return Infinity
-    const { autopilot: run } = this.state
-    return Math.min(this.leftToday(), (run.budgetUsd ?? Infinity) - runCost(run, this.board))
+    return Math.min(this.leftToday(), this.leftUnderCap())
   },
 
   joinRun(this: Office, card: BoardCard, sprintId: string): void {
