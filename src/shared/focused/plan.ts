@@ -42,20 +42,25 @@ type PlanOrigin = { readonly steps: readonly PlanStep[] } & (
 export type PlanSource = Pick<Snapshot, 'board' | 'tasks' | 'sprints' | 'autopilot'> &
   Partial<Pick<Snapshot, 'agents' | 'autoStart' | 'myReviews' | 'startedHere'>>
 
-/** Steps run side by side, so each further one adds only this much to the longest. */
+/** What each further step adds to the longest. */
 const FURTHER_MINUTES = 10
+
+/** How long steps take that run side by side; 0 when none has an estimate. */
+export const sideBySideMinutes = (steps: readonly { readonly minutes?: number | undefined }[]): number => {
+  const times = steps.flatMap(({ minutes }) => minutes || [])
+  return times.length ? Math.max(...times) + (times.length - 1) * FURTHER_MINUTES : 0
+}
 
 export const planSteps = (office: PlanSource): Plan => {
   const plan = planOrigin(office)
   const { source, steps } = plan
   const { autopilot, board } = office
-  const times = steps.flatMap(({ minutes }) => minutes || [])
   return {
     ...plan,
     usd:
       (source === 'autopilot' && planEstimate(stillToRun(autopilot, board)).usd) ||
       sum(steps.map(({ usd = 0 }) => usd)),
-    minutes: times.length ? Math.max(...times) + (times.length - 1) * FURTHER_MINUTES : 0,
+    minutes: sideBySideMinutes(steps),
     missing: steps.filter(({ usd }) => usd === undefined).length,
   }
 }

@@ -3,9 +3,10 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { storageKey } from '../../../src/window/app/state/local'
 import { problemsOf } from '../../kit/accessibility'
+import { card } from '../../kit/card'
 import { answerQuestion } from '../../kit/question'
 import { task } from '../../kit/task'
-import { openWindow } from '../../kit/window'
+import { message, openWindow } from '../../kit/window'
 import { job, parked, STUDIO } from './needsOffice'
 
 const need = (id: string): string => `[data-need="${id}"]`
@@ -186,4 +187,29 @@ test('who answers a need by the keyboard goes on with the next one', async () =>
   await expect.poll(rows).not.toContain('card:refund')
   const focused = await page.evaluate(() => document.activeElement?.getAttribute('data-need'))
   expect(focused).toBe(before[at + 1] ?? before[at - 1])
+})
+
+test('a plan takes as long in the chat as on the home', async () => {
+  const cardIds = ['posts', 'prices']
+  const { page } = await openWindow(
+    {
+      board: cardIds.map(id => card(id, { sprintId: 'spring', estimate: { minutes: 60 } })),
+      sprints: [
+        {
+          id: 'spring',
+          goal: 'Spring',
+          status: 'planning',
+          cardIds,
+          burndown: [],
+          createdAt: 1,
+          updatedAt: 1,
+        },
+      ],
+      messages: { lead: [message({ kind: 'sprint', sprintId: 'spring' })] },
+    },
+    { view: 'simple', home: true },
+  )
+  await expect.poll(() => textsOf(page, '.offer header p')).toEqual(['2 steps · about an hour'])
+  await press(page, 'main', 'Open conversation')
+  await expect.poll(() => textsOf(page, '.sprint-plan h3 + p')).toEqual(['2 jobs, about an hour.'])
 })

@@ -6,7 +6,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { cardsOf as boardCards } from '../../../shared/board/cardIndex'
 import { isPerson, personName } from '../../../shared/board/people'
 import { withoutMarks } from '../../../shared/documents/withoutMarks'
-import { planSteps } from '../../../shared/focused/plan'
+import { planSteps, sideBySideMinutes } from '../../../shared/focused/plan'
 import { roughDollars, roughTime } from '../../../shared/focused/roughly'
 import type { Sprint } from '../../../shared/planning/sprints'
 import { cardsOf } from '../../../shared/planning/sprints'
@@ -47,7 +47,7 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
       </header>
       <div>
         <h3>{visibleText(withoutMarks(goal))}</h3>
-        <p className="muted">{summaryOf(sprint, cards, term('card'))}</p>
+        <p className="muted">{summaryOf(sprint, cards, focused, term('card'))}</p>
       </div>
       {cards.length > 0 && (
         <ol>
@@ -95,9 +95,16 @@ const goalStatus = (
   return SIMPLE_STATUS[isYetToStart ? 'planning' : 'active']
 }
 
-const summaryOf = ({ budgetUsd }: Sprint, cards: readonly BoardCard[], word: string): string => {
-  const usd = sum(cards.map(({ estimate }) => estimate?.usd ?? 0))
-  const minutes = sum(cards.map(({ estimate }) => estimate?.minutes ?? 0))
+/** An owner reads the same time here as on their home. */
+const summaryOf = (
+  { budgetUsd }: Sprint,
+  cards: readonly BoardCard[],
+  focused: boolean,
+  word: string,
+): string => {
+  const estimates = cards.flatMap(({ estimate }) => estimate ?? [])
+  const usd = sum(estimates.map(({ usd = 0 }) => usd))
+  const minutes = focused ? sideBySideMinutes(estimates) : sum(estimates.map(({ minutes = 0 }) => minutes))
   const size = [plural(cards.length, word), usd && roughDollars(usd), minutes && roughTime(minutes)]
   return `${size.filter(Boolean).join(', ')}.${budgetUsd ? ` Budget ${money(budgetUsd)}.` : ''}`
 }
