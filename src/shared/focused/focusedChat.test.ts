@@ -96,6 +96,14 @@ test.each([
   expect(said).not.toMatch(/autopilot|planner|cap\b/i)
 })
 
+test("an owner, who has no board of sprints, reads where a goal's budget can be answered", () => {
+  const used =
+    'Sprint paused: "Two branches" has used its $2.00 budget. Raise the budget on the board to go on.'
+  expect(plainProblem(used)).toBe(
+    'The goal “Two branches” has used its $2.00 budget. What that stops waits under Needs you.',
+  )
+})
+
 test('a reply that speaks to nobody reads as working notes', () => {
   const notes = `${'The agent looked at the files and weighed the options. '.repeat(3)}It chose one.`
   expect(looksLikeWorkingNotes(notes)).toBe(true)

@@ -47,6 +47,10 @@ const PROBLEMS: readonly (readonly [RegExp, string])[] = [
     /^Autopilot (?:paused: [^]* cap is used|is at its cap)\.[^]*$/,
     'The team reached your spending limit and stopped. Raise the limit under Needs you to go on.',
   ],
+  [
+    /^Sprint paused: "([^]*)" has used its (\S+) budget\.[^]*$/,
+    'The goal “$1” has used its $2 budget. What that stops waits under Needs you.',
+  ],
   // An owner can't assign a card. Their manager can do the job, and hire.
   [
     /^(“[^]*”) has no agent to (?:send it back to|revise it|retry it)\.[^]*$/,
