@@ -249,6 +249,7 @@ test('a standing job that waits for its turn in a sprint stays one job', async (
   vi.setSystemTime(at('06-01T09:05'))
   office.checkRoutines()
   const { id = '', taskId = '' } = office.board.list[0] ?? {}
+  office.saveCard({ id, sprintId: 's' })
   office.endTask(taskId, { ok: false, text: 'Credit balance is too low' })
   expect(office.board.get(id)).toMatchObject({ sprintId: 's', blocked: expect.any(String) })
   for (const day of [1, 2, 3]) {
@@ -256,6 +257,21 @@ test('a standing job that waits for its turn in a sprint stays one job', async (
     office.checkRoutines()
   }
   expect(office.board.list.map(card => card.id)).toEqual([id])
+})
+
+test('what comes later isn’t paid from the budget of a goal whose jobs are done', async () => {
+  const { office } = await openAt('06-01T08:00')
+  office.held = true
+  const goal = { id: 's', goal: 'Spring', budgetUsd: 2, createdAt: 1, cardIds: ['posts'], burndown: [] }
+  office.sprints = [{ ...goal, status: 'active' }]
+  office.saveCard({ id: 'posts', title: 'Posts', column: 'done', sprintId: 's' })
+  const job = office.startJob({ agentId: 'maya', title: 'Inbox', brief: '', startedBy: 'rhythm' })
+  office.updateTask(job, { costUsd: 3 })
+  office.endTask(job.id, { ok: true, text: 'It is empty.' })
+  office.startFromBoard(office.saveCard({ title: 'Menu', assignee: 'theo' }))
+  office.checkSprintBudget('s')
+  expect(office.board.list.filter(({ sprintId }) => sprintId).map(({ id }) => id)).toEqual(['posts'])
+  expect(office.sprintById('s')?.paused).toBeUndefined()
 })
 
 test('a standing job starts only where that can be saved, and once the project’s folder is there', async () => {

@@ -2,10 +2,12 @@
 import { cpSync } from 'node:fs'
 import { setImmediate as nextStep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { setAppView } from '../../../src/main/basics/appView'
 import { flushSaves, liveFile } from '../../../src/main/files/store'
 import { briefFrom } from '../../../src/shared/board/briefs'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
+import { atEnd } from '../../kit/cleanup'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
@@ -140,6 +142,8 @@ test.each(['the draft itself', 'a card of its own'])(
 
 test('a draft that is put in To do joins the running sprint where that is ticked', () => {
   const { office } = opened
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
   office.sprints = [{ id: 's', goal: 'Open', status: 'active', createdAt: 1, cardIds: [], burndown: [] }]
   const put = (column: 'todo' | 'backlog', joinSprint?: boolean) => {
     const draft = propose()

@@ -5,6 +5,7 @@ import { isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
+import { appView } from '../../basics/appView'
 import type { Office } from '../office'
 import { cardText } from './cardBriefs'
 
@@ -85,8 +86,12 @@ export const draftsMethods = {
     if (joinSprint) this.pumpSprints()
   },
 
-  /** Puts a card in the sprint that runs, unless it has one or is put off. */
+  /**
+   * Puts a card in the sprint that runs, unless it has one or is put off. An owner knows it as a goal: its budget is for the
+   * jobs that were planned for it, and it stays open when they are done.
+   */
   joinSprint(this: Office, { id, sprintId, column }: BoardCard): void {
+    if (appView() === 'simple') return
     const sprint = this.sprints.find(({ status }) => status === 'active')
     if (sprint && !sprintId && column !== 'backlog') this.saveCard({ id, sprintId: sprint.id })
   },
