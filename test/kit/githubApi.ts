@@ -98,21 +98,22 @@ export const githubApi =
       void response
         .writeHead(status, { 'content-type': 'application/json', ...headers })
         .end(JSON.stringify(body))
-    if (hub.refuses) {
-      const message = hub.refuses === 401 ? 'Bad credentials' : 'API rate limit exceeded for user ID 1.'
-      return send({ message }, {}, hub.refuses)
+    const reply = async (json: string): Promise<void> => {
+      if (hub.refuses) {
+        const message = hub.refuses === 401 ? 'Bad credentials' : 'API rate limit exceeded for user ID 1.'
+        return send({ message }, {}, hub.refuses)
+      }
+      if (pathname === '/') return send({}, { 'x-oauth-scopes': 'repo, read:org' })
+      if (pathname === '/graphql') return send(await answer(hub, json))
+      if (pathname !== '/repos/shop/site/merges') return send({ message: 'Not Found' }, {}, 404)
+      const { base, head } = JSON.parse(json)
+      if (hub.rules[base]) return send({ message: 'Protected branch' }, {}, 403)
+      if (hub.conflicts(base, head)) return send({ message: 'Merge conflict' }, {}, 409)
+      hub.mergeBranch(base, head)
+      return send({}, {}, 201)
     }
-    if (pathname === '/') send({}, { 'x-oauth-scopes': 'repo, read:org' })
-    else if (pathname === '/graphql') void text(request).then(async json => send(await answer(hub, json)))
-    else if (pathname === '/repos/shop/site/merges') {
-      void text(request).then(json => {
-        const { base, head } = JSON.parse(json)
-        if (hub.rules[base]) return send({ message: 'Protected branch' }, {}, 403)
-        if (hub.conflicts(base, head)) return send({ message: 'Merge conflict' }, {}, 409)
-        hub.mergeBranch(base, head)
-        return send({}, {}, 201)
-      })
-    } else send({ message: 'Not Found' }, {}, 404)
+    // On a busy machine gh still sends when a refusal could come, and would only say that the connection broke.
+    void text(request).then(reply)
   }
 
 const answer = async (hub: Hub, json: string): Promise<unknown> => {
