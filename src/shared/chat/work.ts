@@ -100,7 +100,7 @@ export type WorktreeRecord = {
   readonly remote?: string | undefined
   /** How its pull request stood when GitHub was last asked. */
   readonly pr?: PrStanding | undefined
-  /** A person has approved it as it is, over these reviewers who had asked for changes on GitHub. */
+  /** A person has approved it as it is, over these reviews that had asked for changes on GitHub. */
   readonly approved?: { readonly over: readonly string[] } | undefined
   /** GitHub has yet to hear that it isn't to merge by itself any more. */
   readonly holds?: true | undefined

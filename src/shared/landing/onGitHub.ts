@@ -7,13 +7,16 @@ import { andList } from '../basics/words'
  */
 export type PrWait = 'approval' | 'checks' | 'queue' | 'draft' | 'turn' | 'rules' | 'answer'
 
+/** A review that asks for changes, and whose it is. */
+export type ChangeWish = { readonly id: string; readonly by: string }
+
 export type PrStanding = {
   readonly isClosed?: true | undefined
   readonly waitsFor?: PrWait | undefined
   /** GitHub would merge it, and nobody has looked at it yet, here or there. */
   readonly isUnseen?: true | undefined
-  /** Who has asked for changes since the work was last sent there. */
-  readonly changesBy?: readonly string[] | undefined
+  /** The reviews that have asked for changes since the work was last sent there. */
+  readonly wishes?: readonly ChangeWish[] | undefined
   /** Its agent has been at it again since, so what they asked for is answered with the next push. */
   readonly isNewRound?: true | undefined
   /** The reviews that speak of an earlier round. */
@@ -33,8 +36,8 @@ export const PR_WAITS: Readonly<Record<PrWait, string>> = {
   answer: 'Waits for GitHub to answer',
 }
 
-export const changesAsked = (by: readonly string[]): string =>
-  `${andList(by.map(name => name || 'Somebody'))} asked for changes on GitHub`
+export const changesAsked = (wishes: readonly ChangeWish[]): string =>
+  `${andList(wishes.map(({ by }) => by || 'Somebody'))} asked for changes on GitHub`
 
 /** Git's short name for what a card's branch stands on. */
 export const baseName = ({

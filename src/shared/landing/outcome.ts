@@ -66,8 +66,8 @@ export const changesAskedOnGitHub = (
   { id, column }: Pick<BoardCard, 'id' | 'column'>,
   worktrees: Checkouts,
 ): string | undefined => {
-  const changesBy = checkoutOf(worktrees, id)?.pr?.changesBy
-  return column === 'review' && changesBy ? changesAsked(changesBy) : undefined
+  const wishes = checkoutOf(worktrees, id)?.pr?.wishes
+  return column === 'review' && wishes ? changesAsked(wishes) : undefined
 }
 
 /** Whether a card's work lies in its parent's checkout, and lands with that. */

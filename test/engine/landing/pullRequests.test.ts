@@ -324,6 +324,11 @@ withGitHub(
     office.decideReview('menu', 'approve')
     await shop.quiet()
     expect(stands()).toBe('Waits for its approval on GitHub')
+    // The person knew only of the first.
+    github.review(1, 'CHANGES_REQUESTED', 'It logs the password')
+    expect(await look()).toContain('kim asked for changes')
+    office.decideReview('menu', 'approve')
+    await shop.quiet()
 
     github.close(1)
     expect(await look()).toContain('was closed')
@@ -331,7 +336,7 @@ withGitHub(
     expect(await look()).toBe('Waits for its approval on GitHub')
     const asked = shop.office.messages.get('lead')?.list.filter(note => note.kind === 'note' && note.needs)
     expect(asked?.map(note => note.kind === 'note' && note.needs?.outcome)).toEqual(
-      Array(3).fill('No longer needed'),
+      Array(4).fill('No longer needed'),
     )
   },
 )

@@ -245,12 +245,12 @@ export const landingMethods = {
     this.dropCheckout(cardId)
   },
 
-  /** Somebody takes a card's work as it is, also over those who are known to have asked for changes on GitHub. */
+  /** Somebody takes a card's work as it is, also over the changes that are known to have been asked for on GitHub. */
   vouchFor(this: Office, cardId: string): void {
     const { pr } = this.state.worktrees.get(cardId) ?? {}
     this.endAsking(cardId)
     this.queueAnew(cardId)
-    this.changeCheckout(cardId, { approved: { over: pr?.changesBy ?? [] } })
+    this.changeCheckout(cardId, { approved: { over: (pr?.wishes ?? []).map(({ id }) => id) } })
   },
 
   /** The person approves a card by moving it to Done. It waits in Review until it has landed. */

@@ -206,8 +206,9 @@ export const onGitHubMethods = {
 
   /** What only the person can do about a pull request that is to merge; call it once its standing is noted. */
   personNeededFor(this: Office, cardId: string, pr: CardPr): PersonNeeded | undefined {
-    const { approved, pr: { changesBy = [], queued } = {} } = this.state.worktrees.get(cardId) ?? {}
-    const unheard = changesBy.filter(by => !approved?.over.includes(by))
+    const { approved, pr: { wishes = [], queued } = {} } = this.state.worktrees.get(cardId) ?? {}
+    // Whoever was overruled may have found something else since.
+    const unheard = wishes.filter(({ id }) => !approved?.over.includes(id))
     if (pr.state === 'CLOSED') return new PersonNeeded('closed')
     if (pr.hasFailed) return new PersonNeeded('checks')
     if (unheard.length) return new PersonNeeded('changes', unheard)
@@ -239,7 +240,7 @@ export const onGitHubMethods = {
     const card = this.board.get(cardId)
     const { approved, pr: { spent = [], queued } = {} } = this.state.worktrees.get(cardId) ?? {}
     const opinions = pr.opinions.filter(opinion => !spent.includes(opinion.id))
-    const changesBy = opinions.filter(opinion => !opinion.isApproval).map(({ by }) => by)
+    const wishes = opinions.filter(({ isApproval }) => !isApproval).map(({ id, by }) => ({ id, by }))
     const isSeen =
       !this.isToLand(cardId) ||
       approved !== undefined ||
@@ -253,7 +254,7 @@ export const onGitHubMethods = {
         ? (pr.waitsFor ?? turn ?? (isSeen || pr.isOutdated ? undefined : 'approval'))
         : undefined,
       isUnseen: (isOpen && !pr.waitsFor && !isSeen) || undefined,
-      changesBy: changesBy.length ? changesBy : undefined,
+      wishes: wishes.length ? wishes : undefined,
       // One that left the queue because it lacks something, such as a check, goes back there once it has that.
       queued: pr.isQueued ? pr.head : pr.waitsFor ? undefined : queued,
     })
