@@ -79,7 +79,7 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   if (drafts.length) return { source: 'drafts', steps: drafts }
 
   const goals = sprints
-    .filter(sprint => sprint.status === 'planning' || isUpToSprint(sprint, office))
+    .filter(sprint => isToApprove(sprint, office) || isUpToSprint(sprint, office))
     .toSorted((a, b) => b.createdAt - a.createdAt)
   for (const sprint of goals) {
     const { id, status } = sprint
@@ -93,6 +93,12 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
     if (steps.length) return { source: 'goal', sprintId: id, stalled, steps }
   }
   return { source: 'none', steps: [] }
+}
+
+/** Whether a goal waits for its first Go from the person at this computer. A teammate's manager asks the teammate. */
+const isToApprove = ({ status, plannedBy }: Sprint, { myReviews }: PlanSource): boolean => {
+  const me = myReviews?.userId
+  return status === 'planning' && (me === undefined || plannedBy === undefined || plannedBy === me)
 }
 
 /** Whether Go was said to the plan already: it is being made, or made and about to start. */

@@ -14,6 +14,8 @@ export type Sprint = {
   readonly status: 'planning' | 'active' | 'closed'
   readonly createdAt: Timestamp
   readonly updatedAt?: Timestamp
+  /** The account of the person whose lead planned it, in a project that a team shares. */
+  readonly plannedBy?: string
   /** The planned length; 7 when absent. */
   readonly days?: number
   /** The spending cap in dollars; none when absent or 0. */

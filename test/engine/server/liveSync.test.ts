@@ -128,6 +128,19 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
   expect([...(await stored())][0]).toMatch(/ 4$/)
 })
 
+it.runIf(hasKeyring)('knows whose manager planned a goal', async () => {
+  const { ana, ben, remoteId } = await people()
+  const [hers, his] = [await openBoard(), await openBoard()]
+  await shareBoard(ana, hers, remoteId)
+  await shareBoard(ben, his, remoteId)
+  his.createSprintPlan(his.leadId, { goal: 'A faster shop', cards: [{ title: 'Shrink the pictures' }] })
+  const planned = [{ goal: 'A faster shop', plannedBy: ben.id }]
+  await expect.poll(() => hers.sprints).toMatchObject(planned)
+  // Also once somebody else has changed it.
+  hers.saveSprint({ id: hers.sprints[0]?.id ?? '', budgetUsd: 5 })
+  await expect.poll(() => his.sprints).toMatchObject([{ ...planned[0], budgetUsd: 5 }])
+})
+
 it.runIf(hasKeyring)(
   'brings what agents wrote as documents, also those from before the server knew them',
   async () => {

@@ -39,6 +39,7 @@ export const sprintPlansMethods = {
       goal,
       status: 'planning',
       createdAt: Date.now(),
+      plannedBy: this.sync?.userId,
       days,
       budgetUsd,
       cardIds,

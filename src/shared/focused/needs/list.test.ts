@@ -343,6 +343,18 @@ test('a planned run comes before drafts, and those before a goal', () => {
   ])
 })
 
+test.each([
+  ['own manager', 'me', 1],
+  ['manager in an earlier version', undefined, 1],
+  ["teammate's manager", 'ben', 0],
+])('of a goal by their %s, the owner is asked for their Go or not', (_, plannedBy, steps) => {
+  const board = [card('a', { sprintId: 's', assignee: 'developer' })]
+  const sprints = [{ ...sprint, ...(plannedBy && { plannedBy }) }]
+  const shared = { board, sprints, myReviews: { userId: 'me', people: [] } }
+  expect(planSteps(office(shared)).steps).toHaveLength(steps)
+  expect(needsYouItems(office(shared))).toHaveLength(steps)
+})
+
 test.each<[string, number, Partial<NeedsSource>, Partial<Sprint>?]>([
   ['was never planned', 1, {}],
   ['starts by itself', 0, { autoStart: true }],
