@@ -280,6 +280,28 @@ test('a message that comes too late for a reply, and then reaches nobody, says s
   ])
 })
 
+test('a question that didn’t get through is answered with what was added meanwhile, and nobody is told to ask again', async () => {
+  const model = await scriptedModel()
+  setEnvironment({ CLAUDE_CODE_MAX_RETRIES: '0' })
+  const team = await openTeam()
+  team.set({ reviewMode: 'off' })
+  const away = hold()
+  model.on(/When is the fair|Do menu\./, away, failure(500, 'read ECONNRESET'))
+  model.on(/Are you there/, 'On Sunday.')
+  model.on(/\[Task update\]/, 'Good.')
+  team.office.sendUserMessage('ben', 'When is the fair?')
+  team.start('menu')
+  await away.reached
+  await vi.waitFor(() => expect(model.requests).toHaveLength(2))
+  for (const id of ['ada', 'ben']) team.office.sendUserMessage(id, 'Are you there?')
+  away.release()
+  await team.taskIs('menu', 'done')
+  await team.idle()
+  expect(team.office.lastReply('ben')).toBe('On Sunday.')
+  expect([team.notesOf('ada'), team.notesOf('ben')]).toEqual([[], []])
+  expect(model.requests.filter(({ text }) => text.includes('there?'))).toHaveLength(2)
+})
+
 test.each([
   ['a card', 'menu', []],
   // Its first answers come whole each time, and it begins anew all the same.

@@ -71,9 +71,12 @@ export const claudeTurnMethods = {
           heard = input.heard.length
           this.saveLive()
         }
+        const { unreached } = agent
         const result = this.handleSdkMessage(agent, message)
         this.watchWait(agent)
         if (result) {
+          // The session has what didn't get through, so it was answered along with what was added since.
+          if (unreached && !agent.unreached) results.pop()
           results.push(result)
           facts.push(this.refreshStats(agent, run.session))
         }

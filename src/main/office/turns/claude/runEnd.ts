@@ -31,7 +31,10 @@ export const runEndMethods = {
     if (isBudgetUsed) this.waitForBudget(agent)
     const answered = agent.turn?.answered
     if (isUnreached) agent.unreached = { wasHeard, answered, text: result.text, isIntercepted }
-    else this.noteReached(CLAUDE)
+    else {
+      if (wasHeard) agent.unreached = undefined
+      this.noteReached(CLAUDE)
+    }
     if (note && !isUnreached)
       this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })
     if (limit) this.endAtLimit(agent, limit, CLAUDE, result.text)
