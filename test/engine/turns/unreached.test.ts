@@ -7,6 +7,7 @@ import { expect, test, vi } from 'vitest'
 import { QUIET_MS } from '../../../src/main/files/watchWorkspace'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { countNeeds } from '../../../src/shared/planning/runWords'
+import { openBusiness } from '../../kit/business'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { openHeldTeam, restart } from '../../kit/heldTurns'
 import { cut, failure, hold, scriptedModel, slowly, tool } from '../../kit/model'
@@ -175,6 +176,40 @@ test('a message that waits for a limit isn’t lost to a drive that goes, nor to
   await vi.waitFor(() =>
     expect(turns.mock.calls.map(([, , { prompt }]) => prompt)).toEqual(['Hello?', 'Hello?']),
   )
+})
+
+test('what the manager is asked by the app waits for the network too, unless somebody goes on without it', async () => {
+  await scriptedModel() // Nothing asks it, but no turn begins without a connection.
+  const { office, notesOf } = await openBusiness()
+  office.ensureAreaNote = () => undefined
+  let isAway = true
+  const turns = vi.spyOn(office, 'runTurn').mockImplementation(async agent => {
+    if (!isAway) return { ok: true, text: 'All is well.' }
+    agent.unreached = { wasHeard: true, text: 'Ask again.' }
+    return { ok: false, text: 'Ask again.' }
+  })
+  const heard = vi.fn()
+  office.startHire('maya')
+  office.managerTurn('Plan the week.', reply => heard('plan', reply))
+  office.managerTurn('Which colour?', reply => heard('colour', reply), { timeoutMs: MINUTE, agentId: 'theo' })
+  await vi.waitFor(() =>
+    expect([heard.mock.calls, notesOf('lead')]).toEqual([[['colour', undefined]], [NOTE]]),
+  )
+  expect(office.mustGet('maya').info.start?.preparing).toBe(true)
+
+  isAway = false
+  office.noteReached('claude')
+  await vi.waitFor(() => expect(heard).toHaveBeenLastCalledWith('plan', 'All is well.'))
+  await vi.waitFor(() => expect(office.mustGet('maya').info.start?.doneAt).toBeDefined())
+  expect(office.notes.map(({ title, body }) => [title, body])).toEqual([
+    ['Maya: getting started', 'All is well.'],
+  ])
+  const begun = turns.mock.calls.map(([{ info }, , { prompt }]) => [info.id, prompt.slice(0, 14)])
+  expect(begun.filter(([id]) => id === 'lead')).toEqual([
+    ['lead', '[New hire] May'],
+    ['lead', '[New hire] May'],
+    ['lead', 'Plan the week.'],
+  ])
 })
 
 test('a run tries the service itself where all that is queued waits for the person', async () => {

@@ -35,11 +35,11 @@ export const gettingStartedMethods = {
     this.askSilently(this.leadId, { prompt }, body => this.firstStartTurn(agentId, body))
   },
 
-  /** Nothing is late while the plans are used up: a hire that started then would never say what it needs. */
+  /** Nothing is late while no plan answers: a hire that started then would never say what it needs. */
   limitPreparing(this: Office, agentId: string): void {
     this.setTimer(`start ${agentId}`, PENDING_MS, () => {
       if (!this.startPending.has(agentId)) return
-      if (this.allPlansOut()) this.limitPreparing(agentId)
+      if (this.allPlansOut() || this.unreached.size) this.limitPreparing(agentId)
       else this.soon(() => this.endPreparing(agentId))
     })
   },

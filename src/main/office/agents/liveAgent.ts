@@ -146,6 +146,8 @@ export type QueueItem = {
   readonly forPlan?: true | undefined
   /** What the cost log calls the turn. */
   readonly purpose?: 'fix' | 'handoff' | 'plan' | 'onboarding'
+  /** Whoever asked for it goes on without its reply after a while. */
+  readonly expires?: true | undefined
   readonly nextStep?: NextStep | undefined
 }
 

@@ -14,7 +14,8 @@ export const appTurnsMethods = {
    * Queues a turn, and calls `hear` once, unless the project closes first. After `timeoutMs` a turn that still waits is
    * taken off the queue, and one that runs goes on unheard.
    */
-  enqueueAndHear(this: Office, agent: LiveAgent, item: QueueItem, hear: Hear, timeoutMs?: number): void {
+  enqueueAndHear(this: Office, agent: LiveAgent, asked: QueueItem, hear: Hear, timeoutMs?: number): void {
+    const item: QueueItem = timeoutMs === undefined ? asked : { ...asked, expires: true }
     let isHeard = false
     const waiter = ({ ok, text, isStopped }: TurnResult): void => {
       if (isHeard) return

@@ -37,9 +37,13 @@ const MOST_PAID = 3
 const MOST_KILLS = 3
 
 export const unreachedMethods = {
-  /** Whether a turn that didn't get through runs again by itself. Who writes in a chat is there to see that it failed. */
+  /**
+   * Whether a turn that didn't get through runs again by itself. Who writes in a chat is there to see that it failed, or
+   * presses the button of a quiet turn once more.
+   */
   triesAgain(this: Office, { unreached, wasKilled, abort }: LiveAgent, item: QueueItem): boolean {
-    const { taskId, reviewCardId, source } = item
+    const { taskId, reviewCardId, source, quiet, expires } = item
+    const isAppTurn = source === 'system' && !quiet && !expires
     const { aborted, reason } = abort?.signal ?? {}
     const wasStopped = aborted && reason !== this.whereFolderIs()
     const isCutOff = unreached !== undefined || (!wasStopped && !this.hasFolder())
@@ -49,7 +53,7 @@ export const unreachedMethods = {
     }
     // Where it breaks off once more though others get whole answers, the fault is its own.
     if (unreached && paidInVain(unreached, item) > MOST_PAID) return false
-    return isCutOff && Boolean(taskId ?? reviewCardId ?? source === 'update')
+    return isCutOff && Boolean(taskId ?? reviewCardId ?? (isAppTurn || source === 'update'))
   },
 
   /** Puts a turn that didn't get through back in front of its agent's queue. */
@@ -60,8 +64,8 @@ export const unreachedMethods = {
     const task = this.taskById(taskId)
     // Where it was the project's folder that went, only the task tells.
     const { wasHeard = Boolean(task?.turnsUsed) } = agent.unreached ?? {}
-    // A review begins anew: nothing came of it.
-    const goesOn = wasHeard && !reviewCardId
+    // A review begins anew, and so does what the app reads the reply of: nothing came of it.
+    const goesOn = wasHeard && !reviewCardId && source !== 'system'
     const inVain = agent.unreached ? paidInVain(agent.unreached, item) : 0
     const again: QueueItem = goesOn
       ? { prompt: agent.wasKilled ? KILLED_PROMPT : UNREACHED_PROMPT, source, taskId }
