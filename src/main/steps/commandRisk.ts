@@ -101,6 +101,8 @@ const installs = (
       return sub === 'install' ? found(/^install$/) : undefined
     case 'uv':
       return sub === 'tool' && second === 'install' ? found(/^(?:tool|install)$/) : undefined
+    case 'gh':
+      return /^ext(?:ensions?)?$/.test(sub) && second === 'install' ? finding('install', plain[2]) : undefined
     default:
       return undefined
   }
@@ -111,6 +113,7 @@ const signsIn = ({ program, args, plain, command }: Call): RiskFinding | undefin
   const [sub = '', second = ''] = plain
   const signs =
     (HAS_LOGIN.test(program) && (sub === 'login' || (sub === 'auth' && second.includes('login')))) ||
+    (program === 'gh' && sub === 'auth' && args.some(arg => /^(?:-[a-z]*t|--show-token)/.test(arg))) ||
     (program === 'gcloud' && sub === 'auth') ||
     (program === 'aws' && /^(?:configure|sso)$/.test(sub)) ||
     (program === 'security' && /password|unlock/.test(sub))
@@ -212,7 +215,7 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
         : undefined
     }
     case 'gh':
-      return changesGitHub(plain, args) ? finding('send', 'GitHub') : undefined
+      return changesGitHub(args) ? finding('send', 'GitHub') : undefined
     case 'scp':
     case 'rsync': {
       const remote = plain.find(word => /^[^/.~:][^/:]*:/.test(word))
@@ -245,11 +248,22 @@ const READS_ITSELF = /^(?:file|open|gopen|exec|system):/i
 const onlyReads = ([, action = '', from = '', to = 's3:']: readonly string[]) =>
   /^(?:ls$|(?:list|get|head|describe)-)/.test(action) || (from.startsWith('s3:') && !to.startsWith('s3:'))
 
-const changesGitHub = ([sub = '', action = '']: readonly string[], args: readonly string[]) =>
-  sub === 'api'
-    ? args.some(arg => /^(?:-[XfF]|--(?:method|field|raw-field|input)(?:=|$))/.test(arg))
-    : /^(?:issue|pr|release|gist|repo)$/.test(sub) &&
-      /^(?:create|comment|merge|close|edit|delete|review|upload)$/.test(action)
+/** Whatever isn't known to look counts: gh gets new actions all the time. */
+const changesGitHub = (args: readonly string[]) => {
+  const { plain } = programArguments(args, 'R:', ['repo', 'hostname'])
+  const [sub = '', action = '', part = ''] = plain
+  if (sub === 'api')
+    return args.some(arg => /^(?:-[XfF]|--(?:method|field|raw-field|input)(?:=|$))/.test(arg))
+  const does = sub === 'repo' && /^(?:deploy-key|autolink)$/.test(action) ? part : action
+  return ON_GITHUB.test(sub) && does !== '' && !LOOKS_ON_GITHUB.test(does)
+}
+
+const ON_GITHUB =
+  /^(?:issue|pr|release|gist|repo|label|workflow|run|cache|project|secret|variable|(?:ssh|gpg)-key|codespace|cs)$/
+
+/** Some of these bring something here, and others have a check run once more. */
+const LOOKS_ON_GITHUB =
+  /^(?:ls|list|view|status|diff|checks|watch|rerun|cancel|download|clone|checkout|co|sync|set-default|gitignore|license|logs|ports|get|(?:field|item)-list|verify(?:-asset)?)$/
 
 const changesOutside = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
   for (const { path, removes } of changedPaths(command)) {

@@ -65,6 +65,14 @@ const ACTIONS: readonly (readonly [risk: RiskFinding['risk'], programs: RegExp, 
   ['spend', /^vercel$/, /^domains buy\b/],
 
   ['send', /^(?:npm|pnpm|yarn|bun|cargo|poetry|uv|hatch|flit|lerna)$/, /^(?:npm )?publish\b/],
+  // What is published, and who may publish it.
+  [
+    'send',
+    /^(?:npm|pnpm|yarn|bun)$/,
+    /^(?:npm )?(?:unpublish|deprecate|trust|(?:owner|access|team|org|hook|token|(?:dist-)?tags?) (?!ls\b|list|get))\b/,
+  ],
+  ['send', /^cargo$/, /^(?:owner|yank)\b/],
+  ['send', /^gem$/, /^(?:owner|yank)\b/],
   ['send', /^(?:gem|hg)$/, /^push\b/],
   ['send', /^jj$/, /^git push\b/],
   ['send', /^twine$/, /^upload\b/],
@@ -76,7 +84,6 @@ const ACTIONS: readonly (readonly [risk: RiskFinding['risk'], programs: RegExp, 
   ['send', /^az$/, /^storage (?:blob|file) upload/],
   ['send', /^aws$/, /^s3api put-object\b|^secretsmanager (?:create|put)-secret/],
   ['send', /^(?:croc|wormhole)$/, /^send\b/],
-  ['send', /^gh$/, /^(?:secret|variable) set\b|^(?:ssh-key|gpg-key) add\b/],
   // These let anybody on the web in.
   ['send', /^ngrok$/, /^(?:http|tcp|tls|start)\b/],
   ['send', /^cloudflared$/, /^tunnel\b(?! (?:list|info|login|delete))/],
