@@ -83,7 +83,7 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
       // The values of its options follow the whole word, in their order.
       return written(args.filter((_, at) => /^-[a-zA-Z]*o/.test(args[at - 1] ?? '')))
     case 'git':
-      return written(madeByGit(args))
+      return written([...madeByGit(args), ...givenByGit(args)])
     case 'zip':
       return written(plainOf(args).slice(0, 1))
     case 'unzip':
@@ -113,6 +113,15 @@ export const madeByGit = (args: readonly string[]): readonly string[] => {
   return args[at] === 'worktree' && args[at + 1] === 'add'
     ? programArguments(args.slice(at + 2), 'b:B:', ['reason']).plain.slice(0, 1)
     : []
+}
+
+/** The files that git puts its output into. */
+const givenByGit = (args: readonly string[]): readonly string[] => {
+  const at = gitSubcommand(args)
+  const packs = /^(?:archive|format-patch)$/.test(args[at] ?? '')
+  const given = programArguments(args.slice(at + 1), packs ? 'o:' : '', ['output', 'output-directory'])
+  const bundle = args[at] === 'bundle' && given.plain[0] === 'create' ? given.plain.slice(1, 2) : []
+  return [...valuesOf(given, 'o', 'output', 'output-directory'), ...bundle]
 }
 
 const CLONE_VALUES =

@@ -38,7 +38,11 @@ export const keepsProgram = (command: SimpleCommand, ground: Ground): boolean =>
       )
     }
     case 'gh':
-      return plain[0] === 'alias' && plain[1] === 'set' && args.some(arg => /^(?:!|-s$|--shell$)/.test(arg))
+      return (
+        plain[1] === 'set' &&
+        ((plain[0] === 'alias' && args.some(arg => /^(?:!|-s$|--shell$)/.test(arg))) ||
+          (plain[0] === 'config' && /^(?:pager|editor|browser)$/.test(plain[2] ?? '')))
+      )
     case 'direnv':
       return /^(?:allow|permit|grant)$/.test(plain[0] ?? '')
     case 'crontab':
