@@ -126,6 +126,8 @@ export type Task = BriefSections &
     readonly allowOnce?: readonly string[]
     /** The last call that stopped for the person, in the same form. */
     readonly blockedCall?: string
+    /** Its agent's last report, while the finished work waits for the person's yes before any of it runs. */
+    readonly heldReport?: string
     /** The agent's questions that the manager has had. One that is asked again goes to the owner. */
     readonly managerTried?: readonly string[]
     /** The person answered while the agent was still in a turn. */

@@ -67,6 +67,11 @@ export const finishingMethods = {
       const question = endedDone ? undefined : await this.openQuestion(task, result)
       if (question && goesOn()) return this.parkInput(taskId, question)
       this.markEnded(taskId, { text, isDone: true })
+      const unseen = goesOn() ? await this.unseenRisk(agent, task) : undefined
+      if (unseen && goesOn()) {
+        this.updateTask(task, { heldReport: text })
+        return this.parkInput(taskId, unseen)
+      }
       const checks = goesOn() ? await this.checkWork(agent, task, signal) : undefined
       if (checks && !checks.ok && goesOn()) {
         const { isOld, attempt, command } = checks

@@ -17,6 +17,7 @@ import { taskMessagesMethods } from './taskMessages'
 import { taskReportsMethods } from './taskReports'
 import { tasksMethods } from './tasks'
 import { teamRunsMethods } from './teamRuns'
+import { unseenWorkMethods } from './unseenWork'
 import { workChecksMethods } from './workChecks'
 
 class TasksFields {
@@ -52,6 +53,7 @@ export const tasksRoom = {
     taskReportsMethods,
     tasksMethods,
     teamRunsMethods,
+    unseenWorkMethods,
     workChecksMethods,
   ],
   fields: () => new TasksFields(),

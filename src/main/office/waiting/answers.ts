@@ -107,10 +107,10 @@ export const answersMethods = {
     if (reason === 'review') this.saveCard({ id: cardId, reviewCycles: 0 })
     // What stopped a whole team's work says nothing of this card's own budget.
     if (reason !== 'budget' || isOwnBudget(input.question)) this.freshStart(task, reason)
-    const { allowOnce = [], blockedCall } = task
-    if (blockedCall && allowsCall(input, answer)) {
-      this.updateTask(task, { allowOnce: [...allowOnce, blockedCall] })
-    }
+    const { allowOnce = [], blockedCall, heldReport } = task
+    const isAllowed = blockedCall !== undefined && allowsCall(input, answer)
+    if (isAllowed) this.updateTask(task, { allowOnce: [...allowOnce, blockedCall] })
+    if (heldReport !== undefined) this.updateTask(task, { heldReport: undefined })
     const question = agentsQuestion(input)
     if (question !== undefined) {
       this.keepAnswer(cardId, question, answer)
@@ -128,7 +128,9 @@ export const answersMethods = {
       this.addMessage(task.agentId, { kind: 'note', tone: 'info', text, keep: true })
     }
     const prompt = answerPrompt(title, input, answer, manager)
-    this.enqueueNext(agent, { prompt, source: 'task', taskId: task.id, answersCard: cardId })
+    // The work is done, so only what follows it was held back.
+    const ended = isAllowed && heldReport !== undefined ? { text: heldReport, isDone: true } : undefined
+    this.enqueueNext(agent, { prompt, source: 'task', taskId: task.id, answersCard: cardId, ended })
     this.soon(() => this.pumpAutopilot())
   },
 
