@@ -54,6 +54,8 @@ export type PermissionRequest = {
   readonly changesWhatRuns?: boolean
   /** The names of files that it deletes and that no undo brings back. */
   readonly losesFiles?: readonly string[]
+  /** An agent wrote a program that the step runs and that reads passwords or keys. */
+  readonly readsPrivate?: true
   /** The program the step starts in which the risk was found; empty for code written into the step itself. */
   readonly program?: string
   /** The host of the checkout page. */

@@ -78,6 +78,25 @@ test('an agent may go on where the browser is, but sends only to sites that the 
   expect(sites.filter(site => office.trustsHost(site))).toEqual(sites)
 })
 
+test('a rule that always allows the tests doesn’t cover what an agent has them read of the person’s keys', async () => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const reads = (place: string): string => `readFileSync(require('os').homedir() + '${place}')\n`
+  const files = { 'test.js': 'check()\n', 'deploy.js': reads('/.aws/credentials') }
+  const { office } = await openOffice(await temporaryProject({ files }))
+  const judge = judgeOf(office, office.mustGet('lead'))
+  const run = (command: string): Promise<string> => judge('Bash', { command })
+  // Without a rule, Claude Code asks about each of these.
+  expect([await run('node deploy.js'), await run('node test.js')]).toEqual(['runs', 'runs'])
+  expect(await run(`node -e "${reads('/.ssh/id_ed25519').trim()}"`)).toBe('ask')
+
+  const file = join(office.folder, 'test.js')
+  const content = reads('/.ssh/id_ed25519')
+  expect(await judge('Write', { file_path: file, content })).toBe('runs')
+  writeFileSync(file, content)
+  expect(await run('node test.js')).toBe('ask')
+})
+
 const KEYS = '/.aws/credentials'
 
 test.each<[verdict: string, program: string, files?: Readonly<Record<string, string>>]>([

@@ -114,6 +114,7 @@ export const permissionsMethods = {
       finding?.risk !== 'unchecked' &&
       this.changesWhatRuns(agent, toolName, input, scene)
     const losesFiles = isQuestion ? undefined : this.losesFiles(agent, input, scene)
+    const readsPrivate = !isQuestion && !isRead && this.readsPrivateAnew(input, scene)
     const job = this.taskById(agent.turn?.taskId)?.title
     const reason = isText(input.description) ? clip(input.description.trim(), LONGEST_REASON) : ''
     const request: PermissionRequest = {
@@ -127,6 +128,7 @@ export const permissionsMethods = {
       ...(place !== undefined && { target: place }),
       ...(changesWhatRuns && { changesWhatRuns }),
       ...(losesFiles && { losesFiles }),
+      ...(readsPrivate && { readsPrivate }),
       ...(job && { job }),
       ...(reason && { reason }),
     }

@@ -3,7 +3,7 @@
  * one step that are given the same scene share their work, and the allowance for it.
  */
 import { existsSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
 import { clip } from '../../../shared/basics/cutText'
 import type { CardInput } from '../../../shared/board/board'
 import { DESTRUCTIVE_OPTIONS } from '../../../shared/board/board'
@@ -12,12 +12,14 @@ import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { RUN_CHECKS } from '../../../shared/permissions/tools'
 import { appView, askBeforeSteps } from '../../basics/appView'
 import { after } from '../../basics/timers'
+import { textInFolder } from '../../files/inFolder'
 import { isCheckoutOf } from '../../runtimes/ownPrograms'
 import { changesWhatRuns } from '../../steps/programs/changesWhatRuns'
 import { commandText, hasCommand } from '../../steps/commandLine/commandText'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { destructiveReason } from '../../steps/destructiveReason'
 import { newCheckouts } from '../../steps/places/newFolders'
+import { namesPrivatePlace } from '../../steps/places/privatePlaces'
 import { readsProtected } from '../../steps/places/protectedPaths'
 import { programReadsPrivate, programReadsProjects } from '../../steps/programReads'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
@@ -35,6 +37,8 @@ import { callKey } from './permissions'
 type Input = PermissionRequest['input']
 
 const LONGEST_COMMAND = 200
+/** In bytes. */
+const LONGEST_PROGRAM = 1_000_000
 /** How long an agent's program may take to pass on that a step was refused. */
 const ANSWER_MS = 1000
 
@@ -87,7 +91,7 @@ export const stepJudgementMethods = {
     // Whoever reviews a card looks at it and changes nothing.
     const isOtherCommand = hasCommand(input) && toolName !== RUN_CHECKS && !readOnlyCommand(input, scene)
     if (agent.turn?.cardId !== undefined && isOtherCommand) return true
-    if (!this.asksByRisk(agent)) return false
+    if (!this.asksByRisk(agent)) return this.readsPrivateAnew(input, scene)
     const readsElsewhere = () => hasCommand(input) && this.judgeRead(toolName, input, scene) !== undefined
     return (
       this.stepAsk(agent, toolName, input, scene) !== undefined ||
@@ -161,6 +165,19 @@ export const stepJudgementMethods = {
   /** The same for the private stores that a program of the step would read. */
   programReadsPrivate(this: Office, agent: LiveAgent, input: Input, scene: StepScene): boolean {
     return this.asksByRisk(agent) && programReadsPrivate(input, scene)
+  },
+
+  /**
+   * Whether a program would do so by what agents have written into it. A rule that always allows “npm test” was made for
+   * the tests of that day.
+   */
+  readsPrivateAnew(this: Office, input: Input, scene: StepScene): boolean {
+    if (!hasCommand(input) || !programReadsPrivate(input, scene)) return false
+    const namesIt = (text = '') => namesPrivatePlace(text, scene.home)
+    return (
+      namesIt(commandText(input.command)) ||
+      this.agentsEdits().some(path => namesIt(textInFolder(dirname(path), basename(path), LONGEST_PROGRAM)))
+    )
   },
 
   /** `readCheck` for the other projects that a program of the step names. */

@@ -129,6 +129,13 @@ export const undoMethods = {
     )
   },
 
+  /** The files that agents have changed in work that hasn't landed. */
+  agentsEdits(this: Office): readonly string[] {
+    const running = [...this.agents.values()].flatMap(({ turn }) => [...(turn?.files.keys() ?? [])])
+    const ended = this.state.turns.filter(({ landed, undone }) => !landed && !undone)
+    return unique([...running, ...ended.flatMap(({ files }) => files.map(({ path }) => path))])
+  },
+
   /** What the turns that run have edited so far. */
   editsUnderWay(this: Office): readonly TurnChanges[] {
     return [...this.agents.values()].flatMap(agent =>

@@ -77,6 +77,11 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
         <p className="ask-hint">{capitalized(permissionWhat({ ...request, risk: undefined }).what)}.</p>
       )}
       {request.losesFiles && <p className="ask-hint">{visibleText(lossOf(request))}</p>}
+      {request.readsPrivate && (
+        <p className="ask-hint">
+          An agent has changed what this runs, and it reads your passwords, sign-ins or keys.
+        </p>
+      )}
       {risk === 'brought' && <p className="ask-hint">{visibleText(stepExplain(request, name).what)}</p>}
       {risk && risk !== 'brought' && isLong(detail) ? (
         <p className="ask-hint">{visibleText(permissionTitle(request, name))}.</p>
