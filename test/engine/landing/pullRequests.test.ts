@@ -174,6 +174,13 @@ withGitHub(
     expect(github.has(github.tipOf(branch), suggested)).toBe(true)
     expect(github.git('show', `${branch}:menu.md`, `${branch}:sign.md`)).toBe('Fish stew\nOpen till 9')
 
+    // Somebody takes the newest commit off it.
+    github.git('update-ref', `refs/heads/${branch}`, `${branch}~1`)
+    shop.office.decideReview('menu', 'send_back', 'Add a map')
+    await shop.run('menu', { 'map.md': 'Here\n' })
+    await shop.end('menu')
+    expect(github.git('show', `${branch}:sign.md`, `${branch}:map.md`)).toBe('Open\nHere')
+
     await shop.office.revertCard('menu')
     shop.office.delegateCard('menu', 'ada')
     await shop.run('menu', { 'menu.md': 'Fish\n' })

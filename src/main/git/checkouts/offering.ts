@@ -21,18 +21,20 @@ import { markStart } from './start'
 import { type Based, differingPaths, landedIn } from './work'
 
 /**
- * Takes in what the branch's copy has gained. What is new here, all of it committed, goes on top of that. Gives the files
- * that others have changed.
+ * Takes in what the branch's copy has gained or lost. What is new here, all of it committed, goes on top of that. Gives the
+ * files that others have changed.
  */
 export const takeInOthers = async (record: WorktreeRecord): Promise<readonly string[]> => {
   const top = topOf(record)
   const theirs = await newsOnCopy(record)
   if (!theirs) return []
-  const { sent } = await sentOf(top)
+  const { seen, sent } = await sentOf(top)
   const before = await commitOf(top, localRef(record.branch))
   if (!before) return []
-  if (!(await isAncestor(top, theirs, before))) {
-    const isOnBranch = sent !== undefined && (await isAncestor(top, sent, before))
+  const isOnBranch = sent !== undefined && (await isAncestor(top, sent, before))
+  // Somebody has taken commits off it, which this branch still has.
+  const hasLost = isOnBranch && seen !== undefined && (await isAncestor(top, theirs, seen))
+  if (hasLost || !(await isAncestor(top, theirs, before))) {
     // An agent has rebased it, or its checkout was made anew.
     const since = isOnBranch ? sent : await leftAt(top, baseRef(record), before)
     const failure = await moveCommits(top, theirs, since)
