@@ -20,7 +20,7 @@ import { nameIn, plainWords } from '../plainWords'
 import { addTitle, forJob, line, type NeedButton, type NeedsYouItem } from './items'
 
 type Items = readonly NeedsYouItem[]
-type Team = PlanSource & Pick<Snapshot, 'agents'>
+type Team = PlanSource & Pick<Snapshot, 'agents'> & Partial<Pick<Snapshot, 'former'>>
 
 export const planNeed = ({ steps }: Plan, manager: AgentInfo | undefined): Items =>
   steps.length
@@ -133,20 +133,26 @@ export const replanNeed = (proposal: Proposal, board: readonly BoardCard[]): Ite
  * picked up; and while a run is planned, each is being given to somebody.
  */
 export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office)): readonly BoardCard[] => {
-  const { agents, board, tasks, sprints, autopilot, myReviews } = office
+  const { agents, former = [], board, tasks, sprints, autopilot, myReviews } = office
   if (autopilot.status === 'planning' || autopilot.updating || isAboutToRun(autopilot)) return []
   const asking = new Set(agents.flatMap(({ id, status }) => (status === 'needs_you' ? id : [])))
   const atWork = tasksUnderWay(tasks).filter(({ agentId }) => !asking.has(agentId))
   if (somethingRunning({ agents, tasks: atWork })) return []
   const team = new Set<string | undefined>(agents.map(({ id }) => id))
+  const left = new Set<string | undefined>(former.map(({ id }) => id))
   const awaitsGo = new Set<string | undefined>([
     ...steps.map(({ id }) => id),
     ...sprints.flatMap(({ id, status }) => (status === 'planning' ? id : [])),
   ])
-  /** In a shared project the agent may be a teammate's, or a teammate noted the card, or answers for it. */
+  /**
+   * In a shared project the agent may be a teammate's, or a teammate noted the card, or answers for it. Whoever was let go
+   * here is nobody's.
+   */
   const isTeammates = ({ assignee, owner = 'me', createdBy = 'me' }: BoardCard): boolean =>
     myReviews?.userId !== undefined &&
-    (assignee !== undefined || owner !== 'me' || (isPerson(createdBy) && createdBy !== 'me'))
+    ((assignee !== undefined && !left.has(assignee)) ||
+      owner !== 'me' ||
+      (isPerson(createdBy) && createdBy !== 'me'))
   return board
     .filter(
       ({ column, mergedInto, assignee }) =>

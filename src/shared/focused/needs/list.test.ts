@@ -230,6 +230,16 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
       myReviews: { userId: 'me', people: [] },
     },
   ],
+  [
+    'a job in a shared business whose hire was let go',
+    {
+      board: [card('A', { assignee: 'maya', taskId: 't' })],
+      tasks: [task('t', 'failed', { result: 'Stopped.' })],
+      former: [agent('Maya', { hasLeft: true })],
+      myReviews: { userId: 'me', people: [] },
+    },
+    '1 planned job has nobody to do it | Your manager can do “A” now, or suggest a hire. | Let your manager do it, Suggest a hire',
+  ],
   ['the same while something runs', { board: [card('A')], tasks: [task('t', 'queued')] }],
   [
     'the same while a run gives them out',

@@ -34,6 +34,7 @@ const ALWAYS = [
   'spendToday',
 ] as const
 const AT_TIMES = [
+  'former',
   'olderTasks',
   'taskInbox',
   'firstJobSeen',
