@@ -72,6 +72,8 @@ export type BoardCard = BriefSections &
     readonly reviewer?: string
     /** "me", an agent's id, or a teammate as "person:<name>". */
     readonly createdBy?: string
+    /** The account of the person whose agent wrote it, in a project that a team shares. */
+    readonly plannedBy?: string
     /** The lead is picking who works it. */
     readonly assigning?: true
     /** In words, that the lead put nobody on it when it was started, and why. */

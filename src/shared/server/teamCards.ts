@@ -23,6 +23,7 @@ const COLUMNS = [
 
 /** What travels beside the fields that have a place of their own on the server. All else stays where it was set. */
 export const CARD_EXTRAS = [
+  'plannedBy',
   'owner',
   'sprintId',
   'reviewer',
@@ -75,7 +76,7 @@ const PARTS_OF_SEVERAL: readonly (readonly Travelling[])[] = [['column', ...OF_T
 /** What two people write at once is joined, as in a note. */
 const TEXTS = ['description', 'doneWhen'] as const satisfies readonly Travelling[]
 
-const STAMPS: readonly Travelling[] = ['id', 'createdBy', 'createdAt', 'updatedAt']
+const STAMPS: readonly Travelling[] = ['id', 'createdBy', 'plannedBy', 'createdAt', 'updatedAt']
 
 const PARTS: readonly (readonly Travelling[])[] = [
   ...PARTS_OF_SEVERAL,

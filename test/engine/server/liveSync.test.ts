@@ -128,7 +128,7 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
   expect([...(await stored())][0]).toMatch(/ 4$/)
 })
 
-it.runIf(hasKeyring)('knows whose manager planned a goal', async () => {
+it.runIf(hasKeyring)('knows whose manager planned a goal and its cards', async () => {
   const { ana, ben, remoteId } = await people()
   const [hers, his] = [await openBoard(), await openBoard()]
   await shareBoard(ana, hers, remoteId)
@@ -136,9 +136,13 @@ it.runIf(hasKeyring)('knows whose manager planned a goal', async () => {
   his.createSprintPlan(his.leadId, { goal: 'A faster shop', cards: [{ title: 'Shrink the pictures' }] })
   const planned = [{ goal: 'A faster shop', plannedBy: ben.id }]
   await expect.poll(() => hers.sprints).toMatchObject(planned)
-  // Also once somebody else has changed it.
+  const cards = [{ createdBy: his.leadId, plannedBy: ben.id }]
+  await expect.poll(() => hers.board.list).toMatchObject(cards)
+  // Also once somebody else has changed them.
   hers.saveSprint({ id: hers.sprints[0]?.id ?? '', budgetUsd: 5 })
+  hers.saveCard({ id: hers.board.list[0]?.id, doneWhen: 'They load fast.' })
   await expect.poll(() => his.sprints).toMatchObject([{ ...planned[0], budgetUsd: 5 }])
+  await expect.poll(() => his.board.list).toMatchObject([{ ...cards[0], doneWhen: 'They load fast.' }])
 })
 
 it.runIf(hasKeyring)(

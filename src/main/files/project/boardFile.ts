@@ -91,6 +91,7 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
   unassigned: isText,
   reviewer: isText,
   createdBy: isText,
+  plannedBy: isText,
   unsure: isText,
   issueUrl: isText,
   taskId: isText,

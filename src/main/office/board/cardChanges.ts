@@ -2,7 +2,7 @@
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard, BoardColumn, CardPatch } from '../../../shared/board/board'
 import { BOARD_COLUMNS, inColumn } from '../../../shared/board/board'
-import { awaitingPerson } from '../../../shared/board/people'
+import { awaitingPerson, isPerson } from '../../../shared/board/people'
 import type { TodoTarget } from '../../../shared/channels/board'
 import { isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
 import { sprintForTodo } from '../../../shared/planning/sprints'
@@ -22,7 +22,12 @@ export const cardMethods = {
     const before = this.board.get(patch.id)
     const card = before
       ? patchedCard(before, patch)
-      : newCard(patch, { id: patch.id ?? newId(), createdBy: by, order: this.nextOrder(patch.column) })
+      : newCard(patch, {
+          id: patch.id ?? newId(),
+          createdBy: by,
+          plannedBy: isPerson(by) ? undefined : this.sync?.userId,
+          order: this.nextOrder(patch.column),
+        })
     this.board.put(card)
     if (before) {
       this.settleCleared(before, card)

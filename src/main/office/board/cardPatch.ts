@@ -8,7 +8,12 @@ import type { GeneratedCard } from '../../../shared/channels/board'
 /** A new card. It takes from the patch only what a card can have before it has been worked on. */
 export const newCard = (
   patch: CardPatch,
-  { id, createdBy, order }: Pick<BoardCard, 'id' | 'order'> & { readonly createdBy: string },
+  {
+    id,
+    createdBy,
+    plannedBy,
+    order,
+  }: Pick<BoardCard, 'id' | 'order' | 'plannedBy'> & { readonly createdBy: string },
 ): BoardCard => {
   const { title, description = '', column = 'todo', noteIds = [] } = patch
   const now = Date.now()
@@ -29,6 +34,7 @@ export const newCard = (
     assignee: patch.assignee,
     reviewer: patch.reviewer,
     createdBy,
+    plannedBy,
     difficulty: patch.difficulty ?? difficultyOfSize(patch.size),
     size: patch.size,
     kind: patch.kind,

@@ -139,19 +139,21 @@ export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office
   const atWork = tasksUnderWay(tasks).filter(({ agentId }) => !asking.has(agentId))
   if (somethingRunning({ agents, tasks: atWork })) return []
   const team = new Set<string | undefined>(agents.map(({ id }) => id))
+  const me = myReviews?.userId
   const left = new Set<string | undefined>(former.map(({ id }) => id))
   const awaitsGo = new Set<string | undefined>([
     ...steps.map(({ id }) => id),
     ...sprints.flatMap(({ id, status }) => (status === 'planning' ? id : [])),
   ])
   /**
-   * In a shared project the agent may be a teammate's, or a teammate noted the card, or answers for it. Whoever was let go
-   * here is nobody's.
+   * In a shared project the agent may be a teammate's, or a teammate or their manager noted the card, or a teammate answers
+   * for it. Whoever was let go here is nobody's.
    */
-  const isTeammates = ({ assignee, owner = 'me', createdBy = 'me' }: BoardCard): boolean =>
-    myReviews?.userId !== undefined &&
+  const isTeammates = ({ assignee, owner = 'me', createdBy = 'me', plannedBy = me }: BoardCard): boolean =>
+    me !== undefined &&
     ((assignee !== undefined && !left.has(assignee)) ||
       owner !== 'me' ||
+      plannedBy !== me ||
       (isPerson(createdBy) && createdBy !== 'me'))
   return board
     .filter(

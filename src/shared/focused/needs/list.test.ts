@@ -226,7 +226,11 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
   [
     'jobs that a teammate sees to',
     {
-      board: [card('A', { assignee: 'theirs' }), card('B', { owner: 'person:Ben' })],
+      board: [
+        card('A', { assignee: 'theirs' }),
+        card('B', { owner: 'person:Ben' }),
+        card('C', { createdBy: 'lead', plannedBy: 'ben' }),
+      ],
       myReviews: { userId: 'me', people: [] },
     },
   ],
