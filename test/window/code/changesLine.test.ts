@@ -35,3 +35,31 @@ test('a turn’s change to a file elsewhere in the home folder is named and undo
   await answerQuestion(page, 'Undo')
   await expect.poll(() => actions).toContainEqual({ type: 'turn_undo', turnId: 't', giveUp: [] })
 })
+
+test('a developer reads what a turn changed in a document, of which git may know nothing', async () => {
+  const body = 'Open from 10.'
+  const note = { id: 'hours', title: 'Hours', body, cardIds: [], createdAt: 1, updatedAt: 1 }
+  const office = {
+    ...emptySnapshot,
+    agents: [lead],
+    notes: [note],
+    turns: [
+      { id: 't', agentId: 'lead', at: 1, files: [{ path: '/shop/.halvo/notes/hours.md', existed: true }] },
+    ],
+    messages: { lead: [message({ kind: 'changes', turnId: 't' })] },
+  }
+  const { page } = await openWindow(office, {
+    view: 'developer',
+    answers: {
+      'app:snapshot': () => ({
+        projects: [{ id: 'p', name: 'Shop', folder: '/shop' }],
+        offices: { p: office },
+        version: '1',
+      }),
+      'turn:files': () => [{ path: '.halvo/notes/hours.md', status: 'M', insertions: 1, deletions: 1 }],
+      'git:versions': () => ({ original: 'Open from 9.', modified: body, binary: false }),
+    },
+  })
+  await page.locator('.changes-line ::-p-text(Review)').click()
+  await page.waitForFunction(() => document.querySelector('dialog')?.textContent.includes('Open from 9.'))
+})

@@ -49,9 +49,12 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const whole = commit
     ? changesIn(commit, card?.title ?? 'Changes from this turn', card?.id)
     : worktree && card && changesOf(card, office.worktrees)
-  /** An owner reads what the turn did. A developer goes over the files as they are now, and edits them there. */
+  /**
+   * An owner reads what the turn did. A developer goes over the files as they are now, and edits them there, but for
+   * documents, of which git may know nothing.
+   */
   const changesTo = (only: readonly string[], title: string): ReviewSource =>
-    isAdvanced && files.every(({ path }) => isAtHand(path))
+    isAdvanced && files.every(({ path }) => isAtHand(path) && !noteTitle(path, folder, office.notes))
       ? { kind: 'working', only, title }
       : { kind: 'turn', turnId, only, title }
   const reviewAll = (): void => {
