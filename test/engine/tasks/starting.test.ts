@@ -100,6 +100,7 @@ test.each([
     office.userMoveCard('c', 'doing')
     const { id = '' } = taskOf() ?? {}
     office.showTask('lead', id)
+    office.updateTask(taskOf() ?? expect.unreachable(), { turnsUsed: 1 })
     office.addMessage('lead', { kind: 'assistant', text: 'The soup is in.' })
     office.parkInput(id, { reason: 'asked', question: 'Fish?' })
     office.userMoveCard('c', column)
@@ -115,6 +116,22 @@ test.each([
     expect(found()?.earlierRun).toBeUndefined()
   },
 )
+
+test('a card that is taken up again hears nothing that its agent said of another one', async () => {
+  const { office } = opened
+  const menu = { path: '/menu', branch: 'menu', base: 'main', sessions: {}, setup: '' }
+  for (const id of ['c', 'menu', 'sign']) {
+    put(id, { assignee: 'lead' })
+    office.userMoveCard(id, 'doing')
+  }
+  office.state.worktrees.set('menu', menu)
+  const begin = (id: string) => office.updateTask(taskOf(id) ?? expect.unreachable(), { turnsUsed: 1 })
+  begin('menu')
+  office.addMessage('lead', { kind: 'assistant', text: 'The menu is up.', wtCard: 'menu' })
+  office.addMessage('lead', { kind: 'assistant', text: 'The shop is open.', wtCard: 'c' })
+  const saidOn = (id: string) => office.lastSaidOn(taskOf(id) ?? expect.unreachable())
+  expect([saidOn('menu'), saidOn('sign')]).toEqual(['The menu is up.', undefined])
+})
 
 test('a card that the person drags off Doing and back has not failed, however often they do', () => {
   const { office } = opened

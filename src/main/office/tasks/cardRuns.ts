@@ -72,8 +72,15 @@ export const cardRunsMethods = {
   },
 
   /** What an agent said last while it worked on a task. Another one, or another program, has only this of their talk. */
-  lastSaidOn(this: Office, { id, agentId }: Task): string | undefined {
+  lastSaidOn(this: Office, { id, agentId, turnsUsed, createdAt }: Task): string | undefined {
+    if (turnsUsed === undefined) return undefined
     const { list } = this.chatOf(agentId)
+    // Tasks that were started together have their headings before the work on the first.
+    const checkout = this.worktreeCardFor(id)
+    if (checkout) {
+      const said = list.filter(message => message.kind === 'assistant')
+      return said.findLast(({ wtCard, at }) => wtCard === checkout && at >= createdAt)?.text
+    }
     const start = list.findLastIndex(message => message.kind === 'task' && message.taskId === id)
     if (start < 0) return undefined
     const isOver = (message: ChatMessage): boolean =>
