@@ -43,7 +43,7 @@ export type PullRequest = {
   readonly url: string
   readonly title: string
   readonly body: string
-  readonly baseRefName: string
+  baseRefName: string
   readonly headRefName: string
   /** The account whose fork has the branch. */
   readonly fork?: string | undefined

@@ -304,6 +304,30 @@ withGitHub('a release gets the work of its cards, and nothing of what is new on 
   expect(github.git('log', '--format=%s', 'release/1')).toBe('First commit')
 })
 
+withGitHub('a card whose pull request gets another base on GitHub goes there, and says so', async () => {
+  const { shop, github } = await open()
+  const { office } = shop
+  shop.set({ workBranch: 'main', reviewMode: 'off', landing: 'pr' })
+  await shop.git('push', '-q', 'origin', 'main:release/1')
+  for (const file of ['next', 'later']) github.commit('main', { [`${file}.md`]: 'Next\n' }, 'Next')
+  for (const id of ['menu', 'sign']) await shop.finish(id, { [`${id}.md`]: 'Soup\n' })
+  for (const pull of github.pulls) pull.baseRefName = 'release/1'
+  github.commit('release/1', { 'release.md': '1\n' }, 'Cut')
+  await office.lookAtPullRequests()
+
+  office.decideReview('menu', 'send_back', 'Add the price')
+  await shop.run('menu', { 'menu.md': 'Soup, 4\n' })
+  await shop.end('menu')
+  expect(github.git('log', '--format=%s', 'release/1..halvo/menu-menu')).toBe('menu\nmenu')
+  github.merge(1)
+  github.merge(2)
+  await office.lookAtPullRequests()
+  for (const id of ['menu', 'sign']) {
+    await shop.columnIs(id, 'done')
+    expect(shop.cardOf(id).doneNote).toBe('Done · merged into release/1')
+  }
+})
+
 withGitHub(
   'what GitHub had against a card needs nobody any more once GitHub has nothing against it',
   async () => {

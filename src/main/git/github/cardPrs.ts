@@ -12,6 +12,8 @@ export type CardPr = {
   readonly state: 'OPEN' | 'CLOSED' | 'MERGED'
   /** The newest commit of its branch, or the last that it had. */
   readonly head: string
+  /** The branch that it merges into, which anybody may change there. */
+  readonly base: string
   /** As which it has merged. */
   readonly mergeCommit?: string | undefined
   /** None when GitHub would merge it now. */
@@ -60,6 +62,7 @@ export const cardPrs = async (
 /** In GitHub's own words. */
 type Pull = Pick<CardPr, 'id' | 'number' | 'url' | 'state'> & {
   readonly headRefOid: string
+  readonly baseRefName: string
   readonly mergeCommit: { readonly oid: string } | null
   readonly headRepositoryOwner: { readonly login: string } | null
   readonly isDraft: boolean
@@ -96,7 +99,7 @@ const queryFor = (count: number): string => {
   repository(owner: $owner, name: $name) { ${pulls.join('\n')} }
 }
 fragment standing on PullRequest {
-  id number url state headRefOid mergeCommit { oid } headRepositoryOwner { login } isDraft mergeStateStatus reviewDecision
+  id number url state headRefOid baseRefName mergeCommit { oid } headRepositoryOwner { login } isDraft mergeStateStatus reviewDecision
   isInMergeQueue isMergeQueueEnabled autoMergeRequest { enabledAt }
   latestOpinionatedReviews(first: 30) { nodes { id state author { login } } }
   commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }
@@ -127,6 +130,7 @@ const standingOf = async (top: string, pull: Pull): Promise<CardPr> => {
     url,
     state,
     head,
+    base: pull.baseRefName,
     mergeCommit: pull.mergeCommit?.oid,
     waitsFor: waits.find(([isSo]) => isSo)?.[1],
     isOutdated: status === 'DIRTY' || isBehind,

@@ -81,7 +81,7 @@ export const leftWorkMethods = {
     for (const { id, branch = '', prUrl } of this.leftCards()) {
       const pr = prs.get(branch)
       if (pr?.state !== 'MERGED' || pr.url !== prUrl) continue
-      this.cardMerged(id, mergedNote(this.settings.workBranch), pr.mergeCommit)
+      this.cardMerged(id, mergedNote(pr.base), pr.mergeCommit)
     }
   },
 }

@@ -67,7 +67,8 @@ export const onGitHubMethods = {
 
   async isPrOf(this: Office, { id, prUrl }: BoardCard, record: WorktreeRecord, pr: CardPr): Promise<boolean> {
     if (pr.state === 'OPEN' && pr.url !== prUrl && this.board.get(id)) this.saveCard({ id, prUrl: pr.url })
-    if (pr.state === 'MERGED') return landingOps.isMergedWhole(this.folder, record, pr.head)
+    if (pr.state === 'MERGED')
+      return landingOps.isMergedWhole(this.folder, { ...record, base: pr.base }, pr.head)
     return pr.state === 'OPEN' || pr.url === prUrl
   },
 
@@ -76,10 +77,13 @@ export const onGitHubMethods = {
    * successor. The caller holds the checkout's lock.
    */
   async offerCard(this: Office, card: BoardCard, isAskedAnew: boolean): Promise<Offered> {
+    await this.checkOrigin()
+    const found = await this.latestPr(this.checkoutToOffer(card.id))
+    // First, since its old base may have gone there.
+    if (found) this.followBase(card.id, found)
     const standing = await this.standOnGitHub(card.id)
     const isNewRound = isAskedAnew || standing.pr?.isNewRound === true
     if (isNewRound) this.queueAnew(card.id)
-    const found = await this.latestPr(standing)
     const isOthers = found?.state === 'OPEN' && found.url !== card.prUrl
     const isTheirs = isOthers && (await landingOps.isTheirCopy(standing, found.head))
     const record = isTheirs ? await this.renameBranch(card, standing) : standing
@@ -123,11 +127,21 @@ export const onGitHubMethods = {
     return { ...record, branch }
   },
 
-  /** From now on a card's branch stands on the base as GitHub has it. */
-  async standOnGitHub(this: Office, cardId: string): Promise<WorktreeRecord> {
+  checkoutToOffer(this: Office, cardId: string): WorktreeRecord {
     const known = this.state.worktrees.get(cardId)
     if (!known) throw new Error('Its checkout has gone.')
-    await this.checkOrigin()
+    return known
+  },
+
+  /** Somebody may have given a card's pull request another base, as for a release. That is where its work goes then. */
+  followBase(this: Office, cardId: string, { url, state, base }: CardPr): void {
+    const isIts = state === 'OPEN' && url === this.board.get(cardId)?.prUrl
+    if (isIts && base !== this.state.worktrees.get(cardId)?.base) this.changeCheckout(cardId, { base })
+  },
+
+  /** From now on a card's branch stands on the base as GitHub has it. */
+  async standOnGitHub(this: Office, cardId: string): Promise<WorktreeRecord> {
+    const known = this.checkoutToOffer(cardId)
     const remote = await landingOps.publishedBase(this.folder, known.base)
     if (known.remote !== remote) this.changeCheckout(cardId, { remote })
     return { ...known, remote }
@@ -230,13 +244,15 @@ export const onGitHubMethods = {
       .some(({ id, landError }) => id !== cardId && landError?.onGitHub && landError.reason === reason)
   },
 
-  noteMerge(this: Office, cardId: string, { mergeCommit }: Partial<CardPr> = {}): true {
-    if (mergeCommit) this.changeCheckout(cardId, { landedAs: mergeCommit })
+  noteMerge(this: Office, cardId: string, pr?: CardPr): true {
+    if (pr)
+      this.changeCheckout(cardId, { base: pr.base, ...(pr.mergeCommit && { landedAs: pr.mergeCommit }) })
     return true
   },
 
   /** Notes how an open or closed pull request stands, and gives that. */
   seeStanding(this: Office, cardId: string, pr: CardPr): PrStanding {
+    this.followBase(cardId, pr)
     const card = this.board.get(cardId)
     const { approved, pr: { spent = [], queued } = {} } = this.state.worktrees.get(cardId) ?? {}
     const opinions = pr.opinions.filter(opinion => !spent.includes(opinion.id))

@@ -86,14 +86,14 @@ export const sweepMethods = {
       if (pr?.state !== 'MERGED') continue
       await lockCheckout(found.checkout, async () => {
         const isDue = (): boolean => mayHaveMerged(found) && this.isLeftAlone(found)
-        const base = found.base ?? this.settings.workBranch
+        const { base } = pr
         const hasAll =
           isDue() && (await landingOps.isMergedWhole(folder, { ...found.checkout, base }, pr.head))
         if (!hasAll || !isDue()) return
         const card = this.board.get(found.cardId)
         const { remote } = this.state.worktrees.get(found.cardId ?? '') ?? {}
-        if (!(await this.closeMergedPr(found, base, pr))) return
-        if (base) bases.set(base, remote)
+        if (!(await this.closeMergedPr(found, pr))) return
+        bases.set(base, remote)
         if (card) merged.push(card)
       })
     }
@@ -101,12 +101,7 @@ export const sweepMethods = {
     if (merged.length) await this.afterLanding(merged)
   },
 
-  async closeMergedPr(
-    this: Office,
-    found: Found,
-    base: string | undefined,
-    { head, mergeCommit }: CardPr,
-  ): Promise<boolean> {
+  async closeMergedPr(this: Office, found: Found, { base, head, mergeCommit }: CardPr): Promise<boolean> {
     const { checkout, cardId = '' } = found
     const title = this.titleOf(cardId)
     try {
