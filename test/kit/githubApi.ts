@@ -20,6 +20,7 @@ type Review = {
   readonly state: string
   readonly body: string
   readonly author?: Fields
+  readonly submittedAt?: string
   /** The commit that was reviewed. Without one it counts for all. */
   readonly oid?: string
 }

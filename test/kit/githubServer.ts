@@ -186,7 +186,8 @@ const hubOf = (bare: string): GitHub => {
     review: (number, state, body = '', by = 'kim') => {
       const pull = mustFind(number)
       const author = { __typename: 'User', login: by }
-      pull.reviews.push({ state, body, author, oid: tipOf(pull.headRefName, pull.fork) })
+      const submittedAt = new Date().toISOString()
+      pull.reviews.push({ state, body, author, submittedAt, oid: tipOf(pull.headRefName, pull.fork) })
       queueReady(github, pull)
     },
     check: (number, name, conclusion) => {

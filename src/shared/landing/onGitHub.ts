@@ -1,4 +1,5 @@
 /** How a card's pull request stands on GitHub, as far as anybody here is told. */
+import type { Timestamp } from '../basics/timestamp'
 import { andList } from '../basics/words'
 
 /**
@@ -19,6 +20,8 @@ export type PrStanding = {
   readonly wishes?: readonly ChangeWish[] | undefined
   /** Its agent has been at it again since, so what they asked for is answered with the next push. */
   readonly isNewRound?: true | undefined
+  /** Since when its agent is at it again. Nobody has told the agent what reviewers ask for from then on. */
+  readonly workedSince?: Timestamp | undefined
   /** The reviews that speak of an earlier round. */
   readonly spent?: readonly string[] | undefined
   /** The commit with which it is in GitHub's queue, or was until something took it out. */

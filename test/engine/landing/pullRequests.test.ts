@@ -258,6 +258,13 @@ withGitHub(
 
     github.review(1, 'CHANGES_REQUESTED', 'In euros')
     expect(await look()).toContain('kim asked for changes')
+
+    // Its agent has heard nothing of what somebody else asks for meanwhile.
+    office.decideReview('menu', 'send_back', 'In euros')
+    await shop.run('menu', { 'menu.md': 'Soup, 4 €\n' })
+    github.review(1, 'CHANGES_REQUESTED', 'No allergens', 'lee')
+    await shop.end('menu')
+    expect(await look()).toContain(': lee asked for changes')
   },
 )
 

@@ -1,4 +1,5 @@
 /** How cards' pull requests stand. GitHub is asked for many at once, by their branches: anybody may have opened one there. */
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { PrWait } from '../../../shared/landing/onGitHub'
 import { ProgramFailure } from '../../runtimes/runProgram'
 import { root } from '../repository'
@@ -33,7 +34,12 @@ export type CardPr = {
   readonly opinions: readonly Opinion[]
 }
 
-type Opinion = { readonly id: string; readonly by: string; readonly isApproval: boolean }
+export type Opinion = {
+  readonly id: string
+  readonly by: string
+  readonly isApproval: boolean
+  readonly at: Timestamp
+}
 
 /** The newest pull request of each branch, an open one before others. Branches that have none are left out. */
 export const cardPrs = async (
@@ -75,6 +81,7 @@ type Pull = Pick<CardPr, 'id' | 'number' | 'url' | 'state'> & {
     readonly nodes: readonly {
       readonly id: string
       readonly state: string
+      readonly submittedAt: string | null
       readonly author: { readonly login: string } | null
     }[]
   } | null
@@ -101,7 +108,7 @@ const queryFor = (count: number): string => {
 fragment standing on PullRequest {
   id number url state headRefOid baseRefName mergeCommit { oid } headRepositoryOwner { login } isDraft mergeStateStatus reviewDecision
   isInMergeQueue isMergeQueueEnabled autoMergeRequest { enabledAt }
-  latestOpinionatedReviews(first: 30) { nodes { id state author { login } } }
+  latestOpinionatedReviews(first: 30) { nodes { id state submittedAt author { login } } }
   commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }
 }`
 }
@@ -139,9 +146,14 @@ const standingOf = async (top: string, pull: Pull): Promise<CardPr> => {
     mergesLater: pull.autoMergeRequest !== null,
     isQueued: pull.isInMergeQueue,
     hasQueue: pull.isMergeQueueEnabled,
-    opinions: (pull.latestOpinionatedReviews?.nodes ?? []).flatMap(({ id, author, state }) =>
+    opinions: (pull.latestOpinionatedReviews?.nodes ?? []).flatMap(({ id, author, state, submittedAt }) =>
       /^(?:APPROVED|CHANGES_REQUESTED)$/.test(state)
-        ? { id, by: author?.login ?? '', isApproval: state === 'APPROVED' }
+        ? {
+            id,
+            by: author?.login ?? '',
+            isApproval: state === 'APPROVED',
+            at: Date.parse(submittedAt ?? '') || 0,
+          }
         : [],
     ),
   }

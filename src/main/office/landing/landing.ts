@@ -4,7 +4,7 @@
  */
 import { messageOf } from '../../../shared/basics/messageOf'
 import { capitalized } from '../../../shared/basics/words'
-import type { BoardCard, BoardColumn } from '../../../shared/board/board'
+import { type BoardCard, type BoardColumn, isFinishedColumn } from '../../../shared/board/board'
 import { NO_CHANGES_NOTE } from '../../../shared/board/doneNotes'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { LandingRoute } from '../../../shared/landing/rules'
@@ -281,6 +281,7 @@ export const landingMethods = {
     this.endReview(id)
     if (card.column !== 'review') return
     this.callOffLanding(id)
+    if (!isFinishedColumn(to)) this.beginRound(card)
     // Its task may be on its way again by now. Only one that stopped for the conflict still asks.
     if (card.needsInput?.reason === 'conflict' && this.taskById(card.taskId)?.status !== 'input') {
       this.saveCard({ id, needsInput: undefined })

@@ -13,7 +13,7 @@ import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
 import { landErrorReason, roundNote } from '../../../shared/landing/texts'
 import { lockCheckout } from '../../git/checkouts/lock'
 import { anotherName } from '../../git/checkouts/places'
-import type { CardPr } from '../../git/github/cardPrs'
+import type { CardPr, Opinion } from '../../git/github/cardPrs'
 import { isAway } from '../../git/github/gh'
 import { currentBranch } from '../../git/repository'
 import type { Office } from '../office'
@@ -95,7 +95,7 @@ export const onGitHubMethods = {
     else {
       await landingOps.takeInOthers(record)
       if (pr?.state === 'OPEN' && (await landingOps.isSent(record))) {
-        if (standing.pr?.isNewRound) this.keepStanding(card.id, { isNewRound: undefined })
+        if (isNewRound) this.keepStanding(card.id, { isNewRound: undefined, workedSince: undefined })
         return { isLanded: false, pr }
       }
       await landingOps.rebaseOnBase(record)
@@ -110,7 +110,13 @@ export const onGitHubMethods = {
     if (isNewRound && (pr.mergesLater || pr.isQueued)) await landingOps.holdCardPr(this.folder, pr)
     await this.pushCard(record, card.title)
     if (isNewRound) {
-      this.keepStanding(card.id, { isNewRound: undefined, spent: pr.opinions.map(({ id }) => id) })
+      const { workedSince = Infinity } = standing.pr ?? {}
+      const isSpent = ({ isApproval, at }: Opinion): boolean => isApproval || at <= workedSince
+      this.keepStanding(card.id, {
+        isNewRound: undefined,
+        workedSince: undefined,
+        spent: pr.opinions.filter(isSpent).map(({ id }) => id),
+      })
       const note = roundNote(this.taskById(card.taskId))
       // Without it the pull request is as good.
       if (note) await landingOps.commentOnPr(this.folder, pr, note).catch(() => undefined)
@@ -216,6 +222,12 @@ export const onGitHubMethods = {
       return id !== cardId && isUnderWay && this.isToLand(id) && other?.base === worktrees.get(cardId)?.base
     }
     return isBehind && this.isToLand(cardId) && [...this.prUpdates].some(isAhead)
+  },
+
+  /** A card's agent is to work on its pull request once more, which may take several runs before it is sent there. */
+  beginRound(this: Office, { id, prUrl }: BoardCard): void {
+    if (prUrl && !this.state.worktrees.get(id)?.pr?.workedSince)
+      this.keepStanding(id, { workedSince: Date.now() })
   },
 
   /** What only the person can do about a pull request that is to merge; call it once its standing is noted. */
