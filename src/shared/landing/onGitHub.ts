@@ -22,6 +22,8 @@ export type PrStanding = {
   readonly isNewRound?: true | undefined
   /** Since when its agent is at it again. Nobody has told the agent what reviewers ask for from then on. */
   readonly workedSince?: Timestamp | undefined
+  /** What its agent said of work that came back to it for a conflict before anybody there could see it. */
+  readonly reports?: readonly string[] | undefined
   /** The reviews that speak of an earlier round. */
   readonly spent?: readonly string[] | undefined
   /** The commit with which it is in GitHub's queue, or was until something took it out. */

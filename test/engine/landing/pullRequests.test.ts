@@ -265,6 +265,23 @@ withGitHub(
     github.review(1, 'CHANGES_REQUESTED', 'No allergens', 'lee')
     await shop.end('menu')
     expect(await look()).toContain(': lee asked for changes')
+
+    // A conflict comes between the answer and its way there.
+    office.decideReview('menu', 'send_back', 'No allergens')
+    await shop.run('menu', { 'menu.md': 'Soup without milk\n' })
+    github.commit('halvo/menu-menu', { 'menu.md': 'Hot soup\n' })
+    await shop.end('menu')
+    await shop.run('menu')
+    const [, rebase = ''] = /`(git rebase .+?)`/.exec(shop.cardOf('menu').description) ?? []
+    await shop.inCheckout(
+      'menu',
+      `${rebase}; echo Hot soup without milk > menu.md; git add .; GIT_EDITOR=true git rebase --continue`,
+    )
+    await shop.end('menu')
+    await look()
+    expect(github.pulls[0]?.comments.at(-1)).toMatchObject({
+      body: '## What changed since\n\nmenu is written.\n\nmenu is written.',
+    })
   },
 )
 

@@ -69,6 +69,7 @@ export const conflictsMethods = {
         `“${title}” still doesn't merge into ${base} after ${tries} tries. It needs you.`,
       )
     }
+    this.keepReport(card)
     this.saveCard({ id, description: withConflict(description, base, said, tries, since) })
     this.moveCard(id, 'todo')
     tellLead(

@@ -11,6 +11,7 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { PrStanding, PrWait } from '../../../shared/landing/onGitHub'
 import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
 import { landErrorReason, roundNote } from '../../../shared/landing/texts'
+import type { Task } from '../../../shared/tasks/tasks'
 import { lockCheckout } from '../../git/checkouts/lock'
 import { anotherName } from '../../git/checkouts/places'
 import type { CardPr, Opinion } from '../../git/github/cardPrs'
@@ -111,13 +112,14 @@ export const onGitHubMethods = {
     await this.pushCard(record, card.title)
     if (isNewRound) {
       const { workedSince = Infinity } = standing.pr ?? {}
+      const note = roundNote(this.reportFor(card))
       const isSpent = ({ isApproval, at }: Opinion): boolean => isApproval || at <= workedSince
       this.keepStanding(card.id, {
         isNewRound: undefined,
         workedSince: undefined,
+        reports: undefined,
         spent: pr.opinions.filter(isSpent).map(({ id }) => id),
       })
-      const note = roundNote(this.taskById(card.taskId))
       // Without it the pull request is as good.
       if (note) await landingOps.commentOnPr(this.folder, pr, note).catch(() => undefined)
     }
@@ -228,6 +230,21 @@ export const onGitHubMethods = {
   beginRound(this: Office, { id, prUrl }: BoardCard): void {
     if (prUrl && !this.state.worktrees.get(id)?.pr?.workedSince)
       this.keepStanding(id, { workedSince: Date.now() })
+  },
+
+  /** The work goes back to its agent, whose next report tells of the conflict alone. */
+  keepReport(this: Office, { id, prUrl, taskId }: BoardCard): void {
+    const { remote, pr } = this.state.worktrees.get(id) ?? {}
+    const { result } = this.taskById(taskId) ?? {}
+    const isUnread = remote !== undefined && (!prUrl || pr?.workedSince !== undefined)
+    if (isUnread && result) this.keepStanding(id, { reports: [...(pr?.reports ?? []), result] })
+  },
+
+  /** A card's task, with all that was said of the work since its pull request last got some. */
+  reportFor(this: Office, { id, taskId }: BoardCard): Partial<Task> {
+    const task = this.taskById(taskId)
+    const reports = [...(this.state.worktrees.get(id)?.pr?.reports ?? []), task?.result ?? '']
+    return { ...task, result: reports.join('\n\n') }
   },
 
   /** What only the person can do about a pull request that is to merge; call it once its standing is noted. */

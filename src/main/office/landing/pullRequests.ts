@@ -89,7 +89,7 @@ export const pullRequestsMethods = {
       card,
       commits.map(({ subject }) => subject),
     )
-    const body = prBody(card, this.taskById(card.taskId))
+    const body = prBody(card, this.reportFor(card))
     const said = await landingOps.createPrForBranch(this.folder, { base, head: branch, title, body })
     if (this.board.get(id)) this.saveCard({ id, prUrl: said.split('\n').at(-1)?.trim() })
     this.changeCheckout(id, { pr: undefined })
