@@ -61,5 +61,7 @@ test('a developer reads what a turn changed in a document, of which git may know
     },
   })
   await page.locator('.changes-line ::-p-text(Review)').click()
-  await page.waitForFunction(() => document.querySelector('dialog')?.textContent.includes('Open from 9.'))
+  await page.waitForFunction(() =>
+    /Open\sfrom\s9\./.test(document.querySelector('dialog')?.textContent ?? ''),
+  )
 })
