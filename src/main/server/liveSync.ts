@@ -9,7 +9,7 @@ import { justAfter, type Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import { type Sprint, stillClosed } from '../../shared/planning/sprints'
 import { isEdited } from '../../shared/server/teamCards'
-import type { CardRun, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
+import type { CardRun, Claim, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
 import { difference, withChanges } from '../files/versions'
 import { Agreed, AgreedCards, turnsWith } from './agreed'
 import { CardRuns } from './cardRuns'
@@ -155,16 +155,12 @@ export class LiveSync implements TeamSync {
     }
   }
 
-  beginPick(cardId: string): Promise<string | undefined> {
-    return this.copy.beginPick(cardId)
+  claim(work: string, lastsMs: number): Promise<Claim | undefined> {
+    return this.copy.claim(work, lastsMs)
   }
 
-  endPick(cardId: string): Promise<void> {
-    return this.copy.endPick(cardId)
-  }
-
-  beginPlan(withinMs: number): Promise<Timestamp | undefined> {
-    return this.copy.beginPlan(withinMs)
+  endClaim(work: string): Promise<void> {
+    return this.copy.endClaim(work)
   }
 
   private async send({ card, cards = [], sprint, deleteCard, note, deleteNote }: LocalChange): Promise<void> {

@@ -2,7 +2,7 @@
 import type { RealtimeChannel, RealtimePostgresChangesPayload, SupabaseClient } from '@supabase/supabase-js'
 import { isRecord } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
-import type { CardRun, OtherRun } from '../office/board/sharing'
+import type { CardRun, Claim, OtherRun } from '../office/board/sharing'
 import { clientId, fail, NOT_ALLOWED } from './client'
 import { knowNames } from './names'
 import { type CardRow, isoTime, type NoteRow, type SprintRow, storable, type SyncedRow } from './syncRows'
@@ -95,26 +95,17 @@ export class ServerCopy {
     return data.map((row: RunRow) => ({ cardId: row.card_id, taskId: row.task_id, userId: row.user_id }))
   }
 
-  /** Gives who picks an agent for a card already, on another computer. */
-  async beginPick(card: string): Promise<string | undefined> {
-    const asked = { project: this.remoteId, card, client: clientId() }
-    const { data, error, status } = await this.client.rpc('begin_pick', asked)
-    // With older SQL, everybody picks.
+  /** Gives who does some work already, on another computer. */
+  async claim(work: string, lastsMs: number): Promise<Claim | undefined> {
+    const asked = { project: this.remoteId, work, client: clientId(), lasts: Math.round(lastsMs) }
+    const { data, error, status } = await this.client.rpc('claim_work', asked)
+    // With older SQL, everybody does it.
     if (status !== 404) fail(error)
-    return data ?? undefined
+    return data ? { userId: data.userId, at: Date.now() - data.agoMs } : undefined
   }
 
-  async endPick(card: string): Promise<void> {
-    await this.client.rpc('end_pick', { project: this.remoteId, card, client: clientId() })
-  }
-
-  /** Gives when another computer of the person's has planned the week, if that was so short ago. */
-  async beginPlan(withinMs: number): Promise<Timestamp | undefined> {
-    const asked = { project: this.remoteId, client: clientId(), within: Math.round(withinMs) }
-    const { data, error, status } = await this.client.rpc('begin_plan', asked)
-    // With older SQL, each of them plans.
-    if (status !== 404) fail(error)
-    return data === null || data === undefined ? undefined : Date.now() - Number(data)
+  async endClaim(work: string): Promise<void> {
+    await this.client.rpc('end_claim', { project: this.remoteId, work, client: clientId() })
   }
 
   async write<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<void> {

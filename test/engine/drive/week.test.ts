@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
+import type { Claim } from '../../../src/main/office/board/sharing'
 import { flushSaves, liveFile } from '../../../src/main/files/store'
 import type { View } from '../../../src/shared/app/view'
 import { DAY, HOUR, MINUTE, WEEK } from '../../../src/shared/basics/durations'
@@ -257,12 +258,12 @@ test('a quiet week is planned on one of the owner’s computers only', async () 
     office.maybePlanWeek('idle')
     await Promise.resolve()
   }
-  const lastPlanned = vi.fn(async (): Promise<number | undefined> => Date.now() - HOUR)
-  office.setSync({ push: async () => undefined, stop: () => undefined, beginPlan: lastPlanned })
+  const claim = vi.fn(async (): Promise<Claim | undefined> => ({ userId: 'ana', at: Date.now() - HOUR }))
+  office.setSync({ userId: 'ana', push: async () => undefined, stop: () => undefined, claim })
   await quiet(2 * WEEK)
   await quiet(6 * DAY)
-  expect([lastPlanned.mock.calls, queueOf('lead')]).toEqual([[[WEEK]], []])
-  lastPlanned.mockResolvedValue(undefined)
+  expect([claim.mock.calls, queueOf('lead')]).toEqual([[['plan of ana', WEEK]], []])
+  claim.mockResolvedValue(undefined)
   await quiet(DAY)
   expect(queueOf('lead')).toEqual([expect.stringContaining('Everyone has been idle')])
 })

@@ -462,17 +462,10 @@ const rows: readonly (readonly [what: string, who: string, attempt: Try])[] = [
   ['forgets what was used', NOBODY, db => db.from('usage_events').delete().eq('team_id', ids.team).select()],
   ['begins a card of a shared project', TEAM, beginRun(() => ids.project)],
   [
-    'picks an agent for a card of a shared project',
+    'claims work on a shared project',
     TEAM,
     async (db, me) => ({
-      error: (await db.rpc('begin_pick', { project: ids.project, card: me, client: me })).error,
-    }),
-  ],
-  [
-    'plans the week for a shared project',
-    TEAM,
-    async (db, me) => ({
-      error: (await db.rpc('begin_plan', { project: ids.project, client: me, within: 0 })).error,
+      error: (await db.rpc('claim_work', { project: ids.project, work: me, client: me, lasts: 0 })).error,
     }),
   ],
   ["begins a card of the owner's own project", 'owner', beginRun(() => ids.backup)],

@@ -151,19 +151,20 @@ it.runIf(hasKeyring)('has one lead pick an agent for a card that two start at th
   await expect.poll(() => start(second)).toEqual({ assigning: true })
 })
 
-it.runIf(hasKeyring)('plans the week on one computer of each person', async () => {
-  const { hers, his, remoteId, ana } = await twoComputers()
-  const [desktop, laptop, bens] = [hers, await computerOf(ana, remoteId), his].map(
-    ({ office }) => office.sync,
-  )
-  expect(await desktop?.beginPlan?.(60_000)).toBeUndefined()
-  const since = await laptop?.beginPlan?.(60_000)
-  expect(Math.abs(Date.now() - (since ?? 0))).toBeLessThan(60_000)
-  expect(await bens?.beginPlan?.(60_000)).toBeUndefined()
-  // Something new has been finished since.
-  expect(await laptop?.beginPlan?.(0)).toBeUndefined()
-  expect(await desktop?.beginPlan?.(60_000)).toBeTypeOf('number')
-})
+it.runIf(hasKeyring)(
+  'leaves work to the computer that has claimed it, until that was too long ago',
+  async () => {
+    const { hers, his, ana } = await twoComputers()
+    const [first, second] = [hers, his].map(({ office }) => office.sync)
+    expect(await first?.claim?.('plan', 60_000)).toBeUndefined()
+    const claim = await second?.claim?.('plan', 60_000)
+    expect(claim?.userId).toBe(ana.id)
+    expect(Math.abs(Date.now() - (claim?.at ?? 0))).toBeLessThan(60_000)
+    expect(await second?.claim?.('another plan', 60_000)).toBeUndefined()
+    expect(await second?.claim?.('plan', 0)).toBeUndefined()
+    expect(await first?.claim?.('plan', 60_000)).toBeDefined()
+  },
+)
 
 it.runIf(hasKeyring)('has teammates leave alone what the manager of a business takes on', async () => {
   const { hers, his } = await twoComputers()

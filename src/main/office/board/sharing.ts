@@ -55,15 +55,12 @@ export type TeamSync = {
   readonly push: (change: LocalChange) => Promise<void>
   /** Has each run here that began on another computer before give way to that one. */
   readonly settleRuns?: () => Promise<void>
-  /** Says that an agent is picked here for a card, or gives whose computer does that already. */
-  readonly beginPick?: (cardId: string) => Promise<string | undefined>
-  readonly endPick?: (cardId: string) => Promise<void>
-  /**
-   * Says that this computer plans the week, or gives when another one of the person's did, if that was less than `withinMs`
-   * ago.
-   */
-  readonly beginPlan?: (withinMs: number) => Promise<Timestamp | undefined>
+  /** Says that this computer does some work for which one is enough, or gives who began it elsewhere less than `lastsMs` ago. */
+  readonly claim?: (work: string, lastsMs: number) => Promise<Claim | undefined>
+  readonly endClaim?: (work: string) => Promise<void>
 }
+
+export type Claim = { readonly userId: string; readonly at: Timestamp }
 
 /** What a sync reads of a project, and where it brings other computers' changes. */
 export type SyncTarget = {

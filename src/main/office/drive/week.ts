@@ -85,13 +85,14 @@ export const weekMethods = {
     const since = this.newToPlanSince()
     if (since === undefined) return
     const ask = (): void => this.askForPlan('Everyone has been idle with nothing planned.', () => undefined)
-    const planned = this.sync?.beginPlan?.(Date.now() - since)
-    if (!planned) return ask()
+    // The person's other computers are as quiet. A teammate has a manager of their own.
+    const claim = this.sync?.claim?.(`plan of ${this.sync.userId}`, Date.now() - since)
+    if (!claim) return ask()
     // Without an answer it is asked again a day later: two plans would both be paid for.
     this.saveDrive({ planAskedAt: Date.now(), planLastsMs: DAY })
-    void planned.then(
-      at => {
-        if (at !== undefined) this.saveDrive({ planAskedAt: at, planLastsMs: WEEK })
+    void claim.then(
+      other => {
+        if (other) this.saveDrive({ planAskedAt: other.at, planLastsMs: WEEK })
         else if (!this.disposed) ask()
       },
       () => undefined,

@@ -3,6 +3,7 @@
  * is alone does it itself.
  */
 import { cutText } from '../../../shared/basics/cutText'
+import { MINUTE } from '../../../shared/basics/durations'
 import { withTimeout } from '../../../shared/basics/withTimeout'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, quotedCard } from '../../../shared/board/briefs'
@@ -20,6 +21,11 @@ import { shortError } from './cardRuns'
 import { AGENT_GONE } from './drafts'
 
 const LONGEST_BRIEF = 3000
+
+/** A computer that went away while it picked somebody keeps others from that for so long. */
+const PICK_MS = 5 * MINUTE
+
+const pickOf = (cardId: string): string => `pick for ${cardId}`
 
 const pickedElsewhere = (title: string, where: string): string =>
   `“${title}” was just started on ${where}, where somebody is picked for it.`
@@ -69,8 +75,8 @@ export const startButtonMethods = {
 
   /** Whose computer picks an agent for a card already: that costs a turn of their lead. Without an answer, this one does too. */
   async pickedBy(this: Office, cardId: string): Promise<string | undefined> {
-    const asked = this.sync?.beginPick?.(cardId)
-    return asked && withTimeout(asked, this.teamAnswerMs)
+    const asked = this.sync?.claim?.(pickOf(cardId), PICK_MS)
+    return asked && (await withTimeout(asked, this.teamAnswerMs))?.userId
   },
 
   /** Starts an agent's card for the person: now, or when those are done that it comes after. */
@@ -151,7 +157,7 @@ export const startButtonMethods = {
     }
     this.turnDone.set(item, result => {
       // What began by then is known by its run.
-      void this.sync?.endPick?.(id).catch(() => undefined)
+      void this.sync?.endClaim?.(pickOf(id)).catch(() => undefined)
       if (!this.board.get(id)?.assigning) return
       const isWanted = this.state.toAssign.includes(id)
       this.saveCard({ id, assigning: undefined, unassigned: isWanted ? whyNobody(result) : undefined })
