@@ -39,7 +39,7 @@ export type PlayedWindow = {
   readonly tell: <Name extends keyof Events>(channel: Name, ...args: Parameters<Events[Name]>) => void
 }
 
-type Answers = { readonly [Name in keyof Requests]?: (...args: Parameters<Requests[Name]>) => unknown }
+export type Answers = { readonly [Name in keyof Requests]?: (...args: Parameters<Requests[Name]>) => unknown }
 
 type Options = {
   readonly view?: View

@@ -73,6 +73,13 @@ const runsOnlyAt = async (runner: Computer, other: Computer, id: string): Promis
   expect(other.office.isElsewhere(other.cardOf(id))).toBe(true)
 }
 
+/** A card of the other's board begins on the first one's computer. */
+const beginAt = async (runner: Computer, other: Computer, id: string, assignee: string): Promise<void> => {
+  await share(other, runner, id, assignee)
+  await runner.act(startOf(id))
+  await runsOnlyAt(runner, other, id)
+}
+
 const notesOf = ({ office }: Computer, agentId: string): readonly string[] =>
   office.chatOf(agentId).list.flatMap(message => (message.kind === 'note' ? message.text : []))
 
@@ -336,9 +343,7 @@ it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it onl
 
 it.runIf(hasKeyring)('ends the run of whoever leaves the team, and says so on the card', async () => {
   const { hers, his, ben } = await twoComputers()
-  await share(hers, his, 'menu', 'ada')
-  await his.act(startOf('menu'))
-  await runsOnlyAt(his, hers, 'menu')
+  await beginAt(his, hers, 'menu', 'ada')
   await server.sql('delete from team_members where user_id = $1', ben.id)
   await expect
     .poll(() => hers.cardOf('menu'))
@@ -391,9 +396,7 @@ it.runIf(hasKeyring)(
     await expect.poll(() => his.cardOf('menu').title).toBe('Menu')
 
     // What is in a pull request is there for everybody.
-    await share(hers, his, 'sign', 'ben')
-    await his.act(startOf('sign'))
-    await runsOnlyAt(his, hers, 'sign')
+    await beginAt(his, hers, 'sign', 'ben')
     await his.end('sign')
     const offered = { branch: 'halvo/sign', prUrl: 'https://github.com/shop/site/pull/1' }
     const review = { verdict: 'pass', notes: '', by: 'me', at: 1 } as const
@@ -431,9 +434,7 @@ it.runIf(hasKeyring)(
       ['menu', 'ada'],
       ['sign', 'ben'],
     ] as const) {
-      await share(hers, his, id, assignee)
-      await his.act(startOf(id))
-      await runsOnlyAt(his, hers, id)
+      await beginAt(his, hers, id, assignee)
       await his.end(id)
       his.office.saveCard({ id, branch: `halvo/${id}` })
       await expect.poll(() => hers.cardOf(id)).toMatchObject({ column: 'review', branch: `halvo/${id}` })
@@ -506,9 +507,7 @@ it.runIf(hasKeyring)(
       ['menu', 'ada'],
       ['sign', 'ben'],
     ] as const) {
-      await share(hers, his, id, assignee)
-      await his.act(startOf(id))
-      await runsOnlyAt(his, hers, id)
+      await beginAt(his, hers, id, assignee)
     }
     const remove = (id: string) =>
       server.sql('delete from cards where project_id = $1 and id = $2', remoteId, id)

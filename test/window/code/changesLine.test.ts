@@ -1,32 +1,39 @@
 /** The line under a turn that names the files it changed. */
 import { expect, test } from 'vitest'
+import type { Note } from '../../../src/shared/documents/notes'
 import { answerQuestion } from '../../kit/question'
 import { emptySnapshot } from '../../kit/snapshot'
-import { lead, message, openWindow } from '../../kit/window'
+import { type Answers, lead, message, openWindow } from '../../kit/window'
 
-test('a turn’s change to a file elsewhere in the home folder is named and undone, but not one to a program’s own', async () => {
-  const files = ['Cloud/Thesis.docx', '.cache/notes'].map(file => ({
-    path: `/home/lena/${file}`,
-    existed: true,
-  }))
+/** Opens a chat with a turn that has changed these files. */
+const openAfterTurn = (
+  paths: readonly string[],
+  view: 'simple' | 'developer',
+  answers: Answers,
+  notes: readonly Note[] = [],
+) => {
   const office = {
     ...emptySnapshot,
     agents: [lead],
-    turns: [{ id: 't', agentId: 'lead', at: 1, files }],
+    notes,
+    turns: [{ id: 't', agentId: 'lead', at: 1, files: paths.map(path => ({ path, existed: true })) }],
     messages: { lead: [message({ kind: 'changes', turnId: 't' })] },
   }
-  const { page, actions } = await openWindow(office, {
-    view: 'simple',
-    answers: {
-      'app:snapshot': () => ({
-        projects: [{ id: 'p', name: 'Stillpoint', folder: '/home/lena/stillpoint' }],
-        offices: { p: office },
-        version: '1',
-        homeFolder: '/home/lena',
-      }),
-      'turn:lost-with-undo': () => [],
-    },
-  })
+  const snapshot = {
+    projects: [{ id: 'p', name: 'Shop', folder: '/home/lena/shop' }],
+    offices: { p: office },
+    version: '1',
+    homeFolder: '/home/lena',
+  }
+  return openWindow(office, { view, answers: { 'app:snapshot': () => snapshot, ...answers } })
+}
+
+test('a turn’s change to a file elsewhere in the home folder is named and undone, but not one to a program’s own', async () => {
+  const { page, actions } = await openAfterTurn(
+    ['/home/lena/Cloud/Thesis.docx', '/home/lena/.cache/notes'],
+    'simple',
+    { 'turn:lost-with-undo': () => [] },
+  )
   const line = await page.waitForSelector('.changes-line')
   expect(await line?.$$eval('.changes-file', all => all.map(({ textContent }) => textContent))).toEqual([
     'Thesis.docx',
@@ -38,28 +45,16 @@ test('a turn’s change to a file elsewhere in the home folder is named and undo
 
 test('a developer reads what a turn changed in a document, of which git may know nothing', async () => {
   const body = 'Open from 10.'
-  const note = { id: 'hours', title: 'Hours', body, cardIds: [], createdAt: 1, updatedAt: 1 }
-  const office = {
-    ...emptySnapshot,
-    agents: [lead],
-    notes: [note],
-    turns: [
-      { id: 't', agentId: 'lead', at: 1, files: [{ path: '/shop/.halvo/notes/hours.md', existed: true }] },
-    ],
-    messages: { lead: [message({ kind: 'changes', turnId: 't' })] },
-  }
-  const { page } = await openWindow(office, {
-    view: 'developer',
-    answers: {
-      'app:snapshot': () => ({
-        projects: [{ id: 'p', name: 'Shop', folder: '/shop' }],
-        offices: { p: office },
-        version: '1',
-      }),
-      'turn:files': () => [{ path: '.halvo/notes/hours.md', status: 'M', insertions: 1, deletions: 1 }],
+  const file = '.halvo/notes/hours.md'
+  const { page } = await openAfterTurn(
+    [`/home/lena/shop/${file}`],
+    'developer',
+    {
+      'turn:files': () => [{ path: file, status: 'M', insertions: 1, deletions: 1 }],
       'git:versions': () => ({ original: 'Open from 9.', modified: body, binary: false }),
     },
-  })
+    [{ id: 'hours', title: 'Hours', body, cardIds: [], createdAt: 1, updatedAt: 1 }],
+  )
   await page.locator('.changes-line ::-p-text(Review)').click()
   await page.waitForFunction(() =>
     /Open\sfrom\s9\./.test(document.querySelector('dialog')?.textContent ?? ''),

@@ -29,10 +29,8 @@ export const bringIgnoredWork = async (
   if (!isIntact(checkout)) return []
   const entries = await gitEntries(from, LISTED)
   const folders = entries.filter(entry => entry.endsWith('/'))
-  const named = new Set(
-    namedIn(report, [from, folder]).filter(
-      path => entries.includes(path) || folders.some(each => path.startsWith(each)),
-    ),
+  const named = namedIn(report, [from, folder]).filter(
+    path => entries.includes(path) || folders.some(each => path.startsWith(each)),
   )
   const made = entries.filter(path => isNoText(path) && !entryAt(join(folder, path)))
   const brought: string[] = []

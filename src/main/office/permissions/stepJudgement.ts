@@ -19,7 +19,7 @@ import { commandText, hasCommand } from '../../steps/commandLine/commandText'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { destructiveReason } from '../../steps/destructiveReason'
 import { newCheckouts } from '../../steps/places/newFolders'
-import { namesPrivatePlace } from '../../steps/places/privatePlaces'
+import { LONGEST_PROGRAM, namesPrivatePlace } from '../../steps/places/privatePlaces'
 import { readsProtected } from '../../steps/places/protectedPaths'
 import { programReadsPrivate, programReadsProjects } from '../../steps/programReads'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
@@ -37,8 +37,6 @@ import { callKey } from './permissions'
 type Input = PermissionRequest['input']
 
 const LONGEST_COMMAND = 200
-/** In bytes. */
-const LONGEST_PROGRAM = 1_000_000
 /** How long an agent's program may take to pass on that a step was refused. */
 const ANSWER_MS = 1000
 

@@ -16,13 +16,10 @@ import { tryGit } from '../../git/git'
 import { baseRef } from '../../git/names'
 import { statusEntries } from '../../git/status'
 import { homeFolder } from '../../../shell/folders'
-import { namesPrivatePlace } from '../../steps/places/privatePlaces'
+import { LONGEST_PROGRAM, namesPrivatePlace } from '../../steps/places/privatePlaces'
 import type { LiveAgent, Park } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { callKey } from '../permissions/permissions'
-
-/** A longer one is no program that somebody wrote. */
-const LONGEST_PROGRAM = 1_000_000
 
 /** Nothing runs these for what they say. */
 const PROSE = /\.(?:mdx?|txt|rst|adoc)$/i

@@ -46,6 +46,9 @@ const NAMED = new RegExp(
 const HOME =
   /[hH]ome(?:[dD]ir|_dir|[pP]ath|[fF]older)?\b|HOME\b|USERPROFILE|expanduser|["'`\s=]~[\\/]|\/(?:home|Users|root)\//
 
+/** In bytes. A longer one is no program that somebody wrote. */
+export const LONGEST_PROGRAM = 1_000_000
+
 /**
  * Whether a program's text names one of them. Projects have files of these names too, so it must also know the home
  * folder, however it puts the two together.
