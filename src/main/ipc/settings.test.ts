@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { setImmediate, setTimeout } from 'node:timers/promises'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import type { View } from '../../shared/app/view'
@@ -27,16 +28,18 @@ beforeEach(async () => {
 test.each<[string, View, number]>([
   ['another view', 'developer', 1],
   ['the same view', 'simple', 0],
-])('the person’s profile hears of a new view: %s', (_, mode, times) => {
+])('the person’s profile hears of a new view: %s', async (_, mode, times) => {
   const settings = { ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode } }
   handlers.request('settings:set', [settings])
   expect(handlers.request('settings:get', [])).toEqual(settings)
+  await setImmediate()
   expect(setMyView).toHaveBeenCalledTimes(times)
 })
 
 test('a view that was chosen without a network stays, and reaches the profile later', async () => {
   const settings = { ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode: 'developer' } }
   handlers.request('settings:set', [settings])
+  await vi.waitFor(() => expect(setMyView).toHaveBeenCalledOnce())
   const known = { server: '', signedIn: true, teams: [], view: 'simple' } as const
   syncView({ server: '', signedIn: false, teams: [], isAway: true }) // The app has started without it too.
   vi.mocked(setMyView).mockResolvedValueOnce()
@@ -45,6 +48,21 @@ test('a view that was chosen without a network stays, and reaches the profile la
   expect([getSettings(), vi.mocked(setMyView).mock.lastCall]).toEqual([settings, ['developer']])
   syncView(known)
   expect(getSettings().view.mode).toBe('simple')
+})
+
+test('of two views that are chosen one right after the other, the profile keeps the latter', async () => {
+  const kept: View[] = []
+  const keep = (ms: number) => async (view: View) => {
+    await setTimeout(ms)
+    kept.push(view)
+  }
+  const choose = (mode: View): unknown =>
+    handlers.request('settings:set', [{ ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode } }])
+  vi.mocked(setMyView).mockImplementationOnce(keep(50)).mockImplementationOnce(keep(0))
+  choose('developer')
+  await vi.waitFor(() => expect(setMyView).toHaveBeenCalledOnce())
+  choose('simple')
+  await vi.waitFor(() => expect(kept).toEqual(['developer', 'simple']))
 })
 
 test.each([null, undefined, 'dark', [DEFAULT_SETTINGS]])('%j never becomes the settings', value => {

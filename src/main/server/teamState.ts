@@ -50,12 +50,16 @@ const signedOut = (server: string): TeamState => ({ server, signedIn: false, tea
 
 const signedInState = async (server: string, { id, email }: User): Promise<TeamState> => {
   const client = await db()
+  const before = viewShared
   const [profile, memberships, paid] = await Promise.all([
     client.from('profiles').select('display_name, app_view').eq('id', id).maybeSingle(),
     client.from('team_members').select('role, teams(id, name, plan)').eq('user_id', id).order('joined_at'),
     account(),
   ])
   const teams = teamsOf(memberships.data)
+  const people = teams.length ? await membersOf(id, teams) : { teammates: 0, members: '' }
+  // What this device put on the profile meanwhile is newer than what was read.
+  const view = viewShared === before ? profile.data?.app_view : viewShared?.view
   return {
     server,
     signedIn: true,
@@ -64,8 +68,8 @@ const signedInState = async (server: string, { id, email }: User): Promise<TeamS
     name: profile.data?.display_name || email,
     teams,
     ...(paid && { account: paid }),
-    ...(isView(profile.data?.app_view) && { view: profile.data.app_view }),
-    ...(teams.length ? await membersOf(id, teams) : { teammates: 0, members: '' }),
+    ...(isView(view) && { view }),
+    ...people,
   }
 }
 
@@ -111,12 +115,16 @@ const account = async (): Promise<TeamAccount | undefined> => {
   }
 }
 
+/** What this device last put on the profile, as a new object each time. */
+let viewShared: { readonly view: View } | undefined
+
 /** Keeps the view on the person's profile, for their other devices. */
 export const setMyView = async (view: View): Promise<void> => {
   const user = await me()
   if (!user) return
   const { error } = await (await db()).from('profiles').update({ app_view: view }).eq('id', user.id)
   fail(error)
+  viewShared = { view }
 }
 
 let onTeam: Listener | undefined

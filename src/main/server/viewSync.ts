@@ -7,10 +7,17 @@ import { setMyView } from './teamState'
 
 /** The person chose a view here that their profile hasn't got yet, so the one it has doesn't count. */
 let isNews = false
+let sharing = Promise.resolve()
 
-/** Puts this device's view on the person's profile, if they are signed in. */
-export const shareView = async (): Promise<void> => {
+/** Puts this device's view on the person's profile, if they are signed in. One at a time, so the latest stays there. */
+export const shareView = (): Promise<void> => {
   isNews = true
+  sharing = sharing.then(putNews)
+  return sharing
+}
+
+const putNews = async (): Promise<void> => {
+  if (!isNews) return
   const view = viewOf(getSettings())
   try {
     await setMyView(view)

@@ -108,12 +108,20 @@ it.runIf(hasKeyring)('stays signed in over a restart, and signed out when the se
   expect(await app.teamState()).toEqual({ ...state, view: 'developer' })
 
   const { fetch } = globalThis
+  // One that is chosen while the old one is on its way here.
+  vi.stubGlobal('fetch', async (address: string, request?: RequestInit) => {
+    const answer = await fetch(address, request)
+    if (address.includes('app_view')) await app.setMyView('simple')
+    return answer
+  })
+  expect(await app.teamState()).toEqual({ ...state, view: 'simple' })
+
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')))
   await expect(app.me()).rejects.toThrow(new Error(`Can't reach the team server at ${server.url}.`))
-  expect(await app.teamState()).toEqual({ ...state, view: 'developer', isAway: true })
+  expect(await app.teamState()).toEqual({ ...state, view: 'simple', isAway: true })
   // Restarted by its host, it answers nothing but that.
   vi.stubGlobal('fetch', async () => new Response('Service Unavailable', { status: 503 }))
-  expect(await app.teamState()).toEqual({ ...state, view: 'developer', isAway: true })
+  expect(await app.teamState()).toEqual({ ...state, view: 'simple', isAway: true })
   expect(await app.isSignInKept()).toBe(true)
   await app.signOut()
   expect(await app.isSignInKept()).toBe(false)
