@@ -361,6 +361,8 @@ export class Ledger {
   }
 
   #problemOfLookBack({ at }: Call): Breach | undefined {
+    if (this.#seenSince === undefined)
+      return breach(ASKED_FOR, 'The manager is asked to look back, though the person left the Focused view.')
     const last = this.#calls.findLast(({ prompt }) => prompt.startsWith('[Look back on the week]'))
     if (!last || this.#goesOn(last) || at - last.at >= 7 * DAY) return undefined
     return breach(ASKED_FOR, 'The manager is asked to look back twice in a week.')

@@ -149,6 +149,8 @@ export type QueueItem = {
   /** Whoever asked for it goes on without its reply after a while. */
   readonly expires?: true | undefined
   readonly nextStep?: NextStep | undefined
+  /** Nobody asked for it, so it begins only while the owner has stayed in the Focused view since then. */
+  readonly seenAt?: Timestamp | undefined
 }
 
 /** The report with which an agent ended its turn on a task, and whether it is known to leave no question. */

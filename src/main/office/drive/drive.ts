@@ -16,6 +16,8 @@ type ManagerTurn = {
   /** Another agent is asked, in a session that leaves its own as it is. */
   readonly agentId?: string
   readonly nextStep?: NextStep | undefined
+  /** Nobody asked for it, so it doesn't begin once the owner has left the Focused view. */
+  readonly unasked?: boolean
 }
 
 export const driveMethods = {
@@ -79,7 +81,7 @@ export const driveMethods = {
     this: Office,
     prompt: string,
     hear: Hear,
-    { timeoutMs, agentId, nextStep }: ManagerTurn = {},
+    { timeoutMs, agentId, nextStep, unasked }: ManagerTurn = {},
   ): void {
     // One that can't be noted would be asked for again at each opening.
     if (!this.persistNow()) return this.soon(() => hear(undefined))
@@ -87,7 +89,8 @@ export const driveMethods = {
     const session = agentId
       ? ({ fresh: true, keepSession: true } as const)
       : ({ needsOnlyEnd: true } as const)
-    this.askSilently(agentId ?? this.leadId, { prompt, nextStep, ...session }, hear, timeoutMs)
+    const seenAt = unasked ? this.state.drive.seenAt : undefined
+    this.askSilently(agentId ?? this.leadId, { prompt, nextStep, seenAt, ...session }, hear, timeoutMs)
   },
 
   /** Whether no automatic turn may start now: what it would use is better left for the owner's own requests. */

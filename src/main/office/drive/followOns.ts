@@ -42,7 +42,8 @@ export const followOnsMethods = {
       mayStart,
       team: this.areaById(hire.config.area)?.name,
     })
-    this.managerTurn(prompt, () => undefined, { nextStep: mayStart ? { hireId: job.agentId } : undefined })
+    const nextStep = mayStart ? { hireId: job.agentId } : undefined
+    this.managerTurn(prompt, () => undefined, { nextStep, unasked: true })
   },
 
   /** Starts the next step that the manager's turn has leave for. */

@@ -6,6 +6,7 @@ import { isRecent, type Timestamp } from '../../../shared/basics/timestamp'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { lookBackPrompt } from '../prompts/drivePrompts'
+import type { Hear } from '../turns/appTurns'
 import { finishTime } from './business'
 
 export const lookBackMethods = {
@@ -35,7 +36,7 @@ export const lookBackMethods = {
       learned: learnedSince(this, start),
     }
     this.lookingBack = { asked }
-    this.managerTurn(lookBackPrompt(week), (body, isStopped) => {
+    const hear: Hear = (body, isStopped) => {
       const isAwaited = this.lookingBack?.asked
       this.lookingBack = undefined
       // The owner wants none of this week.
@@ -44,7 +45,8 @@ export const lookBackMethods = {
       if (isStopped) return
       const text = "The look-back couldn't be written. Ask again in a while."
       if (isAwaited) this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
-    })
+    }
+    this.managerTurn(lookBackPrompt(week), hear, { unasked: !asked })
     return true
   },
 

@@ -131,10 +131,11 @@ export const weekMethods = {
       finished: finished.slice(-5).map(({ title }) => title),
       open: openTitles(this),
     })
-    this.managerTurn(prompt, (reply, isStopped) => {
+    const hear: Hear = (reply, isStopped) => {
       if (reply !== undefined || isStopped) this.saveDrive({ planLastsMs: WEEK })
       ended(reply, isStopped)
-    })
+    }
+    this.managerTurn(prompt, hear, { unasked: true })
   },
 
   /** Whether the business has never started a plan. */

@@ -78,6 +78,14 @@ export const queueMethods = {
     for (const item of dropped) this.tellWaiter(item, { ok: false, text: 'Stopped.' })
   },
 
+  /** Takes out what the app asks of a manager by itself, and the owner has left the Focused view since. */
+  dropUnasked(this: Office, agent: LiveAgent): void {
+    const { seenAt: now } = this.state.drive
+    const dropped = agent.queue.filter(({ seenAt }) => seenAt !== undefined && seenAt !== now)
+    agent.queue = agent.queue.filter(item => !dropped.includes(item))
+    for (const item of dropped) this.tellWaiter(item, { ok: false, text: '' })
+  },
+
   /** Changes a queued turn. Whoever waits for its reply gets that of the changed one. */
   changeItem(this: Office, agent: LiveAgent, item: QueueItem, patch: Partial<QueueItem>): void {
     const changed = { ...item, ...patch }
@@ -133,6 +141,7 @@ export const queueMethods = {
     await ownMoment()
     // Where the folder was renamed, the office that has opened there by now has this queue.
     this.seekFolder()
+    this.dropUnasked(agent)
     if (!mayStart()) return undefined
     // It needs no model any more, so neither a budget nor a plan holds it back.
     const ended = agent.queue.findIndex(item => item.ended)
