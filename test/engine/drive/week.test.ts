@@ -178,6 +178,19 @@ test('who switches to the Advanced view hears once which standing jobs wait mean
   ])
 })
 
+test('what the manager was to do unasked doesn’t begin once the owner has left the Focused view', async () => {
+  const { office, queueOf } = await openBusiness({ held: true })
+  atEnd(() => setAppView('simple'))
+  const heard = vi.fn<(reply?: string) => void>()
+  office.askForPlan('Everyone has been idle.', heard)
+  office.maybeLookBack({ asked: true })
+  setAppView('developer')
+  office.followView({ isShown: true })
+  await office.nextItem(office.mustGet('lead'))
+  expect(queueOf('lead')).toEqual([expect.stringContaining('[Look back on the week]')])
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(undefined, undefined))
+})
+
 test('a standing job never piles up, and a team keeps its latest four', async () => {
   const shop = await openBusiness({ held: true })
   const { office } = shop
