@@ -96,6 +96,14 @@ it('brings together what was changed here and by a teammate who was first', asyn
     expect(server.row('sprints', 's')).toMatchObject({ data: { budgetUsd: 5, burndown } }),
   )
   expect(here.sprints).toMatchObject([{ budgetUsd: 5, burndown }])
+
+  // Others may have heard of the one from here already. Only a new time tells them that there is more.
+  here.sprints = here.sprints.map(now => ({ ...now, budgetUsd: 9, updatedAt: 9000 }))
+  theirs.sprint({ ...open, days: 5, burndown, budgetUsd: 5, updatedAt: 8000 })
+  await vi.waitFor(() =>
+    expect(server.row('sprints', 's')).toMatchObject({ data: { budgetUsd: 9, days: 5 } }),
+  )
+  expect(server.row('sprints', 's')?.updated_at).toBe(new Date(9001).toISOString())
 })
 
 it('has a deletion hold over a new order, but not over what somebody wrote meanwhile', async () => {

@@ -460,7 +460,7 @@ const sprintOfBoth = (before: Sprint | undefined, mine: Sprint, theirs: Sprint):
   const [newer, older] = isNewer ? [mine, theirs] : [theirs, mine]
   const both = stillClosed(before ? withChanges(before, newer, older) : mine, theirs)
   if (difference(theirs, both) !== 'content') return theirs
-  return { ...both, updatedAt: Math.max(timeOf(mine), justAfter(timeOf(theirs), both)) }
+  return { ...both, updatedAt: justAfter(Math.max(timeOf(mine), timeOf(theirs)), both) }
 }
 
 /** Those rows that are newer than what is here. */

@@ -132,7 +132,9 @@ export const weekMethods = {
       open: openTitles(this),
     })
     const hear: Hear = (reply, isStopped) => {
-      if (reply !== undefined || isStopped) this.saveDrive({ planLastsMs: WEEK })
+      // It may have waited for days, and lasts for a week from now.
+      const { planAskedAt = Date.now() } = this.state.drive
+      if (reply !== undefined || isStopped) this.saveDrive({ planLastsMs: Date.now() - planAskedAt + WEEK })
       ended(reply, isStopped)
     }
     this.managerTurn(prompt, hear, { unasked: true })
