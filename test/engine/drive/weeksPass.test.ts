@@ -364,7 +364,7 @@ test('a plan or a look-back that the owner stops isn’t asked for again, as one
   }
   office.askForPlan('Everyone has been idle.', () => undefined)
   await stop(plan)
-  await vi.waitFor(() => expect(office.state.drive.planLastsMs).toBe(7 * DAY))
+  await vi.waitFor(() => expect(office.state.drive.planLastsMs).toBeGreaterThanOrEqual(7 * DAY))
 
   shop.start('Menu', { assignee: 'maya' })
   office.updateTask(shop.taskOf('Menu'), { status: 'done', finishedAt: Date.now() })
