@@ -174,15 +174,19 @@ export const OF_COUNTS: readonly Contradiction<[OfficeState]>[] = [
     },
   },
   {
-    what: 'The sidebar or the board says that the run waits for the person, and Home that nothing does',
+    what: 'The run counts things that wait for the person, and Home says that nothing does',
+    isSaid: office => countNeeds(office.autopilot, office.board) > 0 && !summarize(office).needsYou,
+  },
+  {
+    what: 'The sidebar marks the run as waiting for the person, and Home says that nothing does',
+    isSaid: office => autopilotMark(standingsOf(office)) === 'wait' && !summarize(office).needsYou,
+  },
+  {
+    what: 'The board says that the run waits for the person, and Home that nothing does',
     isSaid: office => {
       const { autopilot, board, tasks } = office
-      const known = standingsOf(office)
-      const isCalled =
-        countNeeds(autopilot, board) > 0 ||
-        autopilotMark(known) === 'wait' ||
-        boardLinkLine(autopilot, board, tasks, known)?.includes('on you')
-      return isCalled === true && !summarize(office).needsYou
+      const line = boardLinkLine(autopilot, board, tasks, standingsOf(office))
+      return line?.includes('on you') === true && !summarize(office).needsYou
     },
   },
 ]
