@@ -2,17 +2,27 @@
 import type { Listener, Rows, ServerCopy, Table } from '../../src/main/server/serverCopy'
 import { isoTime, type SyncedRow } from '../../src/main/server/syncRows'
 
-export const standInCopy = () => {
-  const tables: Record<Table, Map<string, SyncedRow>> = {
-    cards: new Map(),
-    notes: new Map(),
-    sprints: new Map(),
-  }
+export type Tables = Record<Table, Map<string, SyncedRow>> & {
+  /** When what was deleted had been written last. What comes back goes on from there. */
+  readonly deletions: Map<string, number>
+}
+
+export const noRows = (): Tables => ({
+  cards: new Map(),
+  notes: new Map(),
+  sprints: new Map(),
+  deletions: new Map(),
+})
+
+/** Several copies can show the same `tables`. Each hears only what it is told. */
+export const standInCopy = (tables = noRows(), remoteId = 'project') => {
   let listener: Listener | undefined
   let isInSight = true
 
   const put = <T extends Table>(table: T, row: Rows[T]): void => {
-    const isoRow = { ...row, updated_at: isoTime(Date.parse(row.updated_at)) }
+    const last = tables.deletions.get(row.id) ?? -1
+    tables.deletions.delete(row.id)
+    const isoRow = { ...row, updated_at: isoTime(Math.max(last + 1, Date.parse(row.updated_at))) }
     tables[table].set(row.id, isoRow)
   }
   const all = <T extends Table>(table: T) =>
@@ -27,7 +37,7 @@ export const standInCopy = () => {
   }
 
   const copy: Partial<ServerCopy> = {
-    remoteId: 'project',
+    remoteId,
     isHeard: true,
     ensureThere,
     times: async (table: Table) => new Map(all(table).map(({ id }) => [id, timeIn(table, id)])),
@@ -48,17 +58,22 @@ export const standInCopy = () => {
       })
     },
     add: async <T extends Table>(table: T, rows: readonly Rows[T][]) => {
+      await ensureThere()
       const news = rows.filter(({ id }) => !tables[table].has(id))
       for (const row of news) put(table, row)
       return new Set(news.map(({ id }) => id))
     },
     replace: async <T extends Table>(table: T, before: Rows[T], row: Rows[T]) => {
-      const isThere = timeIn(table, row.id) === Date.parse(before.updated_at)
+      const isThere = isInSight && timeIn(table, row.id) === Date.parse(before.updated_at)
       if (isThere) put(table, row)
       return isThere
     },
-    remove: async (table: Table, id: string, at?: number) =>
-      (at === undefined || timeIn(table, id) === at) && tables[table].delete(id),
+    remove: async (table: Table, id: string, at?: number) => {
+      const last = timeIn(table, id)
+      if (!isInSight || (at !== undefined && last !== at) || !tables[table].delete(id)) return false
+      tables.deletions.set(id, last)
+      return true
+    },
     listen: async (who: Listener) => void (listener = who),
     leave: () => undefined,
   }

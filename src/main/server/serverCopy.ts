@@ -89,9 +89,9 @@ export class ServerCopy {
     const { taskId: task, cardIds: cards, ended } = run
     const asked = { project: this.remoteId, cards, task, client: clientId(), ended, over }
     const { data, error, status } = await this.client.rpc('begin_run', asked)
-    if (status === 0 || status >= 500) fail(error)
     // A server with older SQL knows only of runs that go on, or of none. It keeps nobody from working.
-    if (error) return over ? this.beginRun(run) : []
+    if (status === 404) return over ? this.beginRun(run) : []
+    fail(error)
     return data.map((row: RunRow) => ({ cardId: row.card_id, taskId: row.task_id, userId: row.user_id }))
   }
 
