@@ -1,5 +1,6 @@
 /** What travels between computers comes to the same everywhere, whatever gets lost or comes late. */
 import { play, step, type Step } from './core/walk'
+import { MINUTE } from '../../src/shared/basics/durations'
 import type { BoardCard } from '../../src/shared/board/board'
 import { card as newCard } from '../kit/card'
 import { Crowd } from './sync/crowd'
@@ -15,7 +16,7 @@ const EDITS: readonly Step<Crowd>[] = [
     crowd => crowd.desks,
     async (crowd, desk) => {
       const id = `c${crowd.next()}`
-      const word = crowd.write()
+      const word = crowd.write(id)
       const at = Date.now()
       desk.save(newCard(id, { description: word, createdAt: at, updatedAt: at }))
       return `${desk.name} writes down “${id}”: ${word}`
@@ -25,7 +26,7 @@ const EDITS: readonly Step<Crowd>[] = [
   step(
     crowd => cards(crowd).flatMap(found => [true, false].map(isAbove => ({ ...found, isAbove }))),
     async (crowd, { desk, card, isAbove }) => {
-      const word = crowd.write()
+      const word = crowd.write(card.id)
       const lines = isAbove ? [word, card.description] : [card.description, word]
       desk.save({ ...card, description: lines.join('\n\n') })
       return `${desk.name} adds “${word}” ${isAbove ? 'above' : 'below'} what “${card.id}” says.`
@@ -48,7 +49,7 @@ const EDITS: readonly Step<Crowd>[] = [
     },
   ),
   step(cards, async (crowd, { desk, card }) => {
-    crowd.forget(card)
+    crowd.forgetCard(card)
     desk.delete(card.id)
     return `${desk.name} deletes “${card.id}”.`
   }),
@@ -80,6 +81,34 @@ const EDITS: readonly Step<Crowd>[] = [
   ),
 ]
 
+const notes = (crowd: Crowd) => crowd.desks.flatMap(desk => desk.office.notes.map(note => ({ desk, note })))
+
+const NOTES: readonly Step<Crowd>[] = [
+  step(
+    crowd => crowd.desks,
+    async (crowd, desk) => {
+      const id = `n${crowd.next()}`
+      const word = crowd.write(id)
+      desk.saveNote({ id, body: word })
+      return `${desk.name} writes the note “${id}”: ${word}`
+    },
+  ),
+  step(
+    crowd => notes(crowd).flatMap(found => [true, false].map(isAbove => ({ ...found, isAbove }))),
+    async (crowd, { desk, note: { id, body }, isAbove }) => {
+      const word = crowd.write(id)
+      desk.saveNote({ id, body: (isAbove ? [word, body] : [body, word]).join('\n\n') })
+      return `${desk.name} adds “${word}” ${isAbove ? 'above' : 'below'} the note “${id}”.`
+    },
+    4,
+  ),
+  step(notes, async (crowd, { desk, note: { id } }) => {
+    crowd.forgetNote(id)
+    desk.deleteNote(id)
+    return `${desk.name} deletes the note “${id}”.`
+  }),
+]
+
 const lines = (line: Desk['line'], what: string): Step<Crowd> =>
   step(
     crowd => crowd.desks.filter(desk => desk.line !== line),
@@ -99,6 +128,13 @@ const TROUBLE: readonly Step<Crowd>[] = [
     async (_, desk) => {
       desk.isLate = !desk.isLate
       return `The server's news get to ${desk.name} ${desk.isLate ? 'late' : 'now'}.`
+    },
+  ),
+  step(
+    crowd => crowd.desks.flatMap(desk => [-5, 0, 5].map(minutes => ({ desk, minutes }))),
+    async (_, { desk, minutes }) => {
+      desk.ahead = minutes * MINUTE
+      return `${desk.name}'s clock is ${minutes} minutes fast.`
     },
   ),
   step(
@@ -135,19 +171,21 @@ const TROUBLE: readonly Step<Crowd>[] = [
   ),
 ]
 
-const shown = ({ office: { board, sprints: planned } }: Desk): string =>
+const shown = ({ office: { board, notes: written, sprints: planned } }: Desk): string =>
   [
     ...board.list.map(
       ({ id, title, column, description }: BoardCard) => `${id} ${title} ${column}: ${description}`,
     ),
+    ...written.map(({ id, body }) => `${id}: ${body.trim()}`),
     ...planned.map(({ id, budgetUsd, days }) => `${id} $${budgetUsd}, ${days} days`),
   ]
     .toSorted()
     .join('\n')
 
 play('sync', {
+  inTests: { times: 100 },
   start: seed => Crowd.gather(seed),
-  steps: [...EDITS, ...TROUBLE],
+  steps: [...EDITS, ...NOTES, ...TROUBLE],
   promises: [
     {
       says: 'When all is quiet, everybody sees the same.',
@@ -162,7 +200,7 @@ play('sync', {
       says: 'Whatever somebody typed is there once until somebody deletes it.',
       broken: ({ isQuiet, desks, words }) =>
         desks.flatMap(desk =>
-          [...words].flatMap(word => {
+          [...words.keys()].flatMap(word => {
             const times = shown(desk).split(word).length - 1
             return isQuiet && times !== 1 ? `${desk.name} has “${word}” ${times} times.` : []
           }),

@@ -79,6 +79,7 @@ export class NoteSync {
 
   async merge(): Promise<void> {
     const { copy, target } = this.sides
+    await this.removeLate()
     const times = await copy.times('notes')
     const here = new Map(target.notes().map(note => [note.id, note]))
     const isNews = (id: string, at: Timestamp): boolean => {
@@ -150,17 +151,28 @@ export class NoteSync {
    * Takes a note off the server that was deleted here, with what others were just writing in it. If the server was out of
    * reach for a while, they couldn't know, and what they have written brings it back.
    */
-  async removeDeleted(id: string): Promise<void> {
+  async removeDeleted(id: string, { failed = false } = {}): Promise<void> {
     const { agreed, deleted, sides } = this
-    const isLate = Date.now() - (deleted.get(id) ?? 0) > LATE_MS
-    deleted.delete(id)
+    const isLate = failed || Date.now() - (deleted.get(id) ?? 0) > LATE_MS
     const base = agreed.base(id)
     if (isLate && base) {
       const seen = base.sent ? [base, base.sent] : [base]
       const [theirs] = (await sides.copy.look('notes', [id])).rows
-      if (theirs && seen.every(row => isChanged(fromNoteRow(theirs, ''), row))) return this.take([theirs])
+      if (theirs && seen.every(row => isChanged(fromNoteRow(theirs, ''), row))) {
+        deleted.delete(id)
+        return this.take([theirs])
+      }
     }
     await this.remove(id)
+    deleted.delete(id)
+  }
+
+  /** Takes off the server what was deleted here while it was out of reach, perhaps before a restart. */
+  private async removeLate(): Promise<void> {
+    const { target } = this.sides
+    const here = new Set(target.notes().map(({ id }) => id))
+    for (const id of target.deletedNotes())
+      if (!here.has(id) && this.agreed.base(id)) await this.removeDeleted(id, { failed: true })
   }
 
   /**

@@ -15,8 +15,8 @@ const ROUNDS = 6
 
 export class Crowd {
   readonly desks: readonly Desk[]
-  /** What somebody typed and nobody has deleted. */
-  readonly words = new Set<string>()
+  /** What somebody typed and nobody has deleted, and the card or note that they typed it into. */
+  readonly words = new Map<string, string>()
   readonly #rows = noRows()
   /** When each row was written that everybody has been told of. */
   readonly #told = new Map<string, number | undefined>()
@@ -41,21 +41,26 @@ export class Crowd {
   }
 
   /** Somebody types a word that nobody else types. */
-  write(): string {
+  write(place: string): string {
     const word = `word${this.next()}.`
-    this.words.add(word)
+    this.words.set(word, place)
     return word
   }
 
   /** Whoever deletes a card knows what it says there: what others have just written isn't meant. */
-  forget({ description }: BoardCard): void {
-    for (const word of this.words) if (description.includes(word)) this.words.delete(word)
+  forgetCard({ description }: BoardCard): void {
+    for (const word of this.words.keys()) if (description.includes(word)) this.words.delete(word)
+  }
+
+  /** A note goes with all that is in it. */
+  forgetNote(id: string): void {
+    for (const [word, place] of this.words) if (place === id) this.words.delete(word)
   }
 
   /** The server tells everybody of what was written since. */
   #tell(): void {
     const now = new Map<string, number>()
-    for (const table of ['cards', 'sprints'] as const)
+    for (const table of ['cards', 'notes', 'sprints'] as const)
       for (const [id, row] of this.#rows[table]) now.set(`${table} ${id}`, Date.parse(row.updated_at))
     for (const key of new Set([...now.keys(), ...this.#told.keys()])) {
       const at = now.get(key)

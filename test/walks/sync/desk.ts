@@ -1,4 +1,5 @@
 /** One person's computer as far as the team's board and sprints go: an office that only keeps them, and its line to the server. */
+import { vi } from 'vitest'
 import { LiveSync } from '../../../src/main/server/liveSync'
 import type { Table } from '../../../src/main/server/serverCopy'
 import { boardMethods } from '../../../src/main/office/board/board'
@@ -7,6 +8,7 @@ import { notesMethods } from '../../../src/main/office/board/notes'
 import { sharingMethods } from '../../../src/main/office/board/sharing'
 import type { Office } from '../../../src/main/office/office'
 import type { BoardCard } from '../../../src/shared/board/board'
+import type { Note } from '../../../src/shared/documents/notes'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { standInCopy, type Tables } from '../../kit/standInCopy'
 
@@ -20,6 +22,8 @@ export class Desk {
   isOut = false
   /** What the server says gets here only when all is quiet. */
   isLate = false
+  /** By how much its clock is fast, in milliseconds. */
+  ahead = 0
   /** What the server has said, and hasn't got here yet. */
   #news: News[] = []
   readonly #copy: ReturnType<typeof standInCopy>
@@ -70,22 +74,41 @@ export class Desk {
   }
 
   save(card: BoardCard): void {
-    this.office.board.put(card)
-    this.office.saveBoard()
+    this.#byItsClock(office => {
+      office.board.put(card)
+      office.saveBoard()
+    })
   }
 
   saveSprint(changed: Sprint): void {
-    const { office } = this
-    const others = office.sprints.filter(({ id }) => id !== changed.id)
-    office.sprints = [...others, changed]
-    office.saveSprints()
+    this.#byItsClock(office => {
+      office.sprints = [...office.sprints.filter(({ id }) => id !== changed.id), changed]
+      office.saveSprints()
+    })
   }
 
   delete(id: string): void {
-    this.office.board.delete(id)
-    this.office.saveBoard()
-    this.office.keepDeletion(id)
-    this.office.push({ deleteCard: id })
+    this.#byItsClock(office => {
+      office.board.delete(id)
+      office.saveBoard()
+      office.keepDeletion(id)
+      office.push({ deleteCard: id })
+    })
+  }
+
+  /** Changes a note as it stands on the person's screen. */
+  saveNote(note: Pick<Note, 'id' | 'body'>): void {
+    this.#byItsClock(office => void office.saveNote(note))
+  }
+
+  deleteNote(id: string): void {
+    this.#byItsClock(office => office.deleteNote(id))
+  }
+
+  #byItsClock(change: (office: Office) => void): void {
+    vi.setSystemTime(Date.now() + this.ahead)
+    change(this.office)
+    vi.setSystemTime(Date.now() - this.ahead)
   }
 
   close(): void {
@@ -106,8 +129,22 @@ const keeperOf = (): Office => {
     sprints: [] as readonly Sprint[],
     sprintSeen: new Map<string, Sprint>(),
     pushCards: new Set<string>(),
-    teamNotes: [],
-    state: { deletedCards: [] as readonly string[] },
+    notes: [] as readonly Note[],
+    get teamNotes(): readonly Note[] {
+      return keeper.notes
+    },
+    notesBefore: new Map<string, Note>(),
+    notesHeard: new Map<string, string>(),
+    notesDue: new Map<string, Note>(),
+    putNote: (note: Note): Note => {
+      keeper.notes = [...keeper.notes.filter(({ id }) => id !== note.id), note]
+      return note
+    },
+    dropNote: (id: string): void => {
+      keeper.notes = keeper.notes.filter(note => note.id !== id)
+    },
+    settings: {},
+    state: { deletedCards: [] as readonly string[], deletedNotes: [] as readonly string[] },
     joined: new AbortController(),
     timers,
     setTimer: (name: string, ms: number, run: () => void): void => {
@@ -135,9 +172,11 @@ const keeperOf = (): Office => {
 }
 
 const UNUSED = [
+  'emit',
   'followTeammate',
   'freeWaiting',
   'notifyMyReviews',
+  'persist',
   'pumpSprints',
   'refreshOutcome',
   'stopDeleted',

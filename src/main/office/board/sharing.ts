@@ -70,6 +70,7 @@ export type SyncTarget = {
   /** The latest cards that were deleted here, by id. */
   readonly deletedCards: () => readonly string[]
   readonly notes: () => readonly Note[]
+  readonly deletedNotes: () => readonly string[]
   readonly sprints: () => readonly Sprint[]
   /** A note as it was before it was changed here, if it was. */
   readonly noteBefore: (id: string) => Note | undefined
@@ -100,6 +101,7 @@ export const sharingMethods = {
       deletedCards: () => this.state.deletedCards,
       // What the server has counts as saved here, so after a crash the old file would take it back there.
       notes: () => this.teamNotes.filter(({ id }) => !this.notesDue.has(id)),
+      deletedNotes: () => this.state.deletedNotes,
       sprints: () => this.sprints,
       noteBefore: id => this.notesBefore.get(id),
       applyRemote: change => this.applyRemote(change),
@@ -211,6 +213,7 @@ export const sharingMethods = {
   /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */
   takeRemoteNotes(this: Office, { notes = [], agreed, deleteNote: deleted }: RemoteChange): void {
     const noteOf = (noteId: string): Note | undefined => this.notes.find(({ id }) => id === noteId)
+    this.state.deletedNotes = this.state.deletedNotes.filter(id => notes.every(remote => remote.id !== id))
     for (const remote of notes) {
       const local = noteOf(remote.id)
       if (local?.individual) {

@@ -96,6 +96,8 @@ export type ProjectState = {
    * back to it.
    */
   deletedCards: readonly string[]
+  /** The notes, for a team that can't hear of it just then. */
+  deletedNotes: readonly string[]
   /** The cards already announced since they last went into Review. */
   reviewAsked: readonly string[]
   /** The cards that the person started with nobody on them and that haven't run since: the lead may start these. */
@@ -279,6 +281,7 @@ export const readState = (stateFile: string): OpenedState => {
     commands: listOf(saved.commands),
     outputs: listOf(saved.outputs),
     deletedCards: listOf(saved.deletedCards),
+    deletedNotes: listOf(saved.deletedNotes),
     reviewAsked: listOf(saved.reviewAsked),
     toAssign: listOf(saved.toAssign),
     cardsInPlanning: listOf(saved.cardsInPlanning),

@@ -85,6 +85,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   commands: list(withTexts('id', 'command')),
   outputs: list(withTexts('path')),
   deletedCards: list(isText),
+  deletedNotes: list(isText),
   reviewAsked: list(isText),
   toAssign: list(isText),
   cardsInPlanning: list(isText),
