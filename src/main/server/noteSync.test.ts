@@ -34,6 +34,7 @@ const startHere = async () => {
   const target: Partial<SyncTarget> = {
     notes: () => here.notes,
     noteBefore: () => undefined,
+    deletedNotes: () => [],
     applyRemote: change => {
       here.taken.push(change)
       const { notes = [], deleteNote } = change

@@ -163,16 +163,17 @@ export class NoteSync {
         return this.take([theirs])
       }
     }
-    await this.remove(id)
+    // What is there although this computer knows nothing of it was brought back by somebody.
+    if (base) await this.remove(id)
     deleted.delete(id)
   }
 
   /** Takes off the server what was deleted here while it was out of reach, perhaps before a restart. */
   private async removeLate(): Promise<void> {
-    const { target } = this.sides
-    const here = new Set(target.notes().map(({ id }) => id))
-    for (const id of target.deletedNotes())
-      if (!here.has(id) && this.agreed.base(id)) await this.removeDeleted(id, { failed: true })
+    const { deleted, sides } = this
+    const here = new Set(sides.target.notes().map(({ id }) => id))
+    for (const id of new Set([...deleted.keys(), ...sides.target.deletedNotes()]))
+      if (!here.has(id)) await this.removeDeleted(id, { failed: true })
   }
 
   /**
