@@ -132,9 +132,12 @@ export const weekMethods = {
       open: openTitles(this),
     })
     const hear: Hear = (reply, isStopped) => {
-      // It may have waited for days, and lasts for a week from now.
-      const { planAskedAt = Date.now() } = this.state.drive
-      if (reply !== undefined || isStopped) this.saveDrive({ planLastsMs: Date.now() - planAskedAt + WEEK })
+      if (reply !== undefined || isStopped) {
+        // It may have waited for days, and lasts for a week from now. The clock may have been set back meanwhile.
+        const now = Date.now()
+        const planAskedAt = Math.min(this.state.drive.planAskedAt ?? now, now)
+        this.saveDrive({ planAskedAt, planLastsMs: now - planAskedAt + WEEK })
+      }
       ended(reply, isStopped)
     }
     this.managerTurn(prompt, hear, { unasked: true })
