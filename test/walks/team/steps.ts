@@ -137,9 +137,14 @@ const RUN_STEPS: readonly Step<Crew>[] = [
   step(
     crew => crew.cards(({ column }) => column === 'review'),
     async (crew, [seat, card]) => {
+      // Somebody may have asked for a change that they haven't heard of. That counts, and can still be made.
+      const isAsked = crew.seats.some(({ office }) => {
+        const { review } = office.board.get(card.id) ?? {}
+        return review?.verdict === 'fail' && review.at !== card.review?.at
+      })
       await crew.act(seat, { type: 'card_review', id: card.id, decision: 'approve' })
       const isOwnWork = seat.office.taskById(card.taskId) && seat.office.board.get(card.id)?.column === 'done'
-      if (isOwnWork && crew.members.includes(seat)) crew.approved.set(card.id, seat)
+      if (isOwnWork && !isAsked && crew.members.includes(seat)) crew.approved.set(card.id, seat)
       return `${seat.name} approves ${titled(card)}.`
     },
   ),
