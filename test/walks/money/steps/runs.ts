@@ -137,7 +137,8 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
       isOpen ? computer.office.sprints.filter(({ status }) => status === 'planning') : [],
     async ({ act, ledger, office }, { id }) => {
       // What was only planned for it begins now, without another word where the team may start work by itself.
-      ledger.start(office.board.inSprint(id).map(card => card.id))
+      const due = office.board.inSprint(id).filter(({ column }) => column !== 'backlog')
+      ledger.start(due.map(card => card.id))
       await act({ type: 'sprint_start', id })
       return `The person starts the sprint “${id}”.`
     },
