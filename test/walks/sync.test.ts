@@ -1,5 +1,6 @@
 /** What travels between computers comes to the same everywhere, whatever gets lost or comes late. */
 import { play, step, type Step } from './core/walk'
+import { withLine } from './core/withLine'
 import { MINUTE } from '../../src/shared/basics/durations'
 import type { BoardCard } from '../../src/shared/board/board'
 import { card as newCard } from '../kit/card'
@@ -27,8 +28,7 @@ const EDITS: readonly Step<Crowd>[] = [
     crowd => cards(crowd).flatMap(found => [true, false].map(isAbove => ({ ...found, isAbove }))),
     async (crowd, { desk, card, isAbove }) => {
       const word = crowd.write(card.id)
-      const lines = isAbove ? [word, card.description] : [card.description, word]
-      desk.save({ ...card, description: lines.join('\n\n') })
+      desk.save({ ...card, description: withLine(card.description, word, isAbove) })
       return `${desk.name} adds “${word}” ${isAbove ? 'above' : 'below'} what “${card.id}” says.`
     },
     6,
@@ -97,7 +97,7 @@ const NOTES: readonly Step<Crowd>[] = [
     crowd => notes(crowd).flatMap(found => [true, false].map(isAbove => ({ ...found, isAbove }))),
     async (crowd, { desk, note: { id, body }, isAbove }) => {
       const word = crowd.write(id)
-      desk.saveNote({ id, body: (isAbove ? [word, body] : [body, word]).join('\n\n') })
+      desk.saveNote({ id, body: withLine(body, word, isAbove) })
       return `${desk.name} adds “${word}” ${isAbove ? 'above' : 'below'} the note “${id}”.`
     },
     4,

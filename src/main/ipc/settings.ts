@@ -18,7 +18,7 @@ export const registerSettings = (): void => {
     const before = viewOf(getSettings())
     saveSettings(settings)
     send('settings:changed', settings)
-    if (viewOf(settings) !== before) void shareView()
+    if (viewOf(settings) !== before) shareView()
   })
 
   listen('settings:test-sound', playSound)

@@ -10,10 +10,9 @@ let isNews = false
 let sharing = Promise.resolve()
 
 /** Puts this device's view on the person's profile, if they are signed in. One at a time, so the latest stays there. */
-export const shareView = (): Promise<void> => {
+export const shareView = (): void => {
   isNews = true
   sharing = sharing.then(putNews)
-  return sharing
 }
 
 const putNews = async (): Promise<void> => {
@@ -36,7 +35,7 @@ export const syncView = (state: TeamState): void => {
   }
   const settings = getSettings()
   if (!state.view || isNews) {
-    void shareView()
+    shareView()
   } else if (state.view !== viewOf(settings)) {
     const adopted = { ...settings, view: { ...settings.view, mode: state.view } }
     saveSettings(adopted)

@@ -1,4 +1,4 @@
-/** People who change the same cards and sprints while the server's news come late, answers get lost and connections break. */
+/** People who change the same cards, notes and sprints while the server's news come late, answers get lost and connections break. */
 import { vi } from 'vitest'
 import type { Table } from '../../../src/main/server/serverCopy'
 import type { BoardCard } from '../../../src/shared/board/board'

@@ -1,8 +1,9 @@
-/** One person's computer as far as the team's board and sprints go: an office that only keeps them, and its line to the server. */
+/** One person's computer as far as the team's cards, notes and sprints go: an office that only keeps them, and its line to the server. */
 import { vi } from 'vitest'
 import { LiveSync } from '../../../src/main/server/liveSync'
 import type { Table } from '../../../src/main/server/serverCopy'
 import { boardMethods } from '../../../src/main/office/board/board'
+import { cardMethods } from '../../../src/main/office/board/cardChanges'
 import { Cards } from '../../../src/main/office/board/cards'
 import { notesMethods } from '../../../src/main/office/board/notes'
 import { sharingMethods } from '../../../src/main/office/board/sharing'
@@ -88,12 +89,7 @@ export class Desk {
   }
 
   delete(id: string): void {
-    this.#byItsClock(office => {
-      office.board.delete(id)
-      office.saveBoard()
-      office.keepDeletion(id)
-      office.push({ deleteCard: id })
-    })
+    this.#byItsClock(office => office.deleteCard(id))
   }
 
   /** Changes a note as it stands on the person's screen. */
@@ -123,6 +119,7 @@ const keeperOf = (): Office => {
   const timers = new Map<string, () => void>()
   const keeper = {
     ...boardMethods,
+    ...cardMethods,
     ...notesMethods,
     ...sharingMethods,
     board: new Cards(),
@@ -162,9 +159,6 @@ const keeperOf = (): Office => {
       office.settleCards(received)
       office.flushSoon()
     },
-    keepDeletion: (id: string): void => {
-      keeper.state.deletedCards = [...keeper.state.deletedCards, id]
-    },
     cardRuns: () => [],
     ...Object.fromEntries(UNUSED.map(name => [name, nothing])),
   }
@@ -175,8 +169,10 @@ const UNUSED = [
   'emit',
   'followTeammate',
   'freeWaiting',
+  'mayAssign',
   'notifyMyReviews',
   'persist',
+  'pumpSoon',
   'pumpSprints',
   'refreshOutcome',
   'stopDeleted',

@@ -4,12 +4,9 @@ import type { BoardCard } from '../../../src/shared/board/board'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { ENDS } from '../core/ends'
 import { step, type Step } from '../core/walk'
+import { withLine } from '../core/withLine'
 import type { Crew } from './crew'
 import type { Seat } from './seat'
-
-/** A line above the text, or below it. */
-const withLine = (text: string, line: string, isAbove: boolean): string =>
-  (isAbove ? [line, text] : [text, line]).filter(Boolean).join('\n\n')
 
 const TEXTS = ['description', 'doneWhen'] as const
 

@@ -10,7 +10,7 @@ import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { newCard, patchedCard } from './cardPatch'
 
-/** How many deleted cards are remembered, for a team that can't hear of them just then and for older branches. */
+/** How many deleted cards, and notes, are remembered: for a team that can't hear of it just then, and for older branches. */
 const DELETIONS_KEPT = 200
 
 export const cardMethods = {
@@ -72,7 +72,7 @@ export const cardMethods = {
     if (!card) return
     this.board.delete(cardId)
     this.saveBoard()
-    this.keepDeletion(cardId)
+    this.keepDeletion('deletedCards', cardId)
     this.push({ deleteCard: cardId })
     this.stopDeleted(card)
     this.mayAssign(cardId, false)
@@ -83,8 +83,8 @@ export const cardMethods = {
     }
   },
 
-  keepDeletion(this: Office, cardId: string): void {
-    this.state.deletedCards = [...this.state.deletedCards, cardId].slice(-DELETIONS_KEPT)
+  keepDeletion(this: Office, kind: 'deletedCards' | 'deletedNotes', id: string): void {
+    this.state[kind] = [...this.state[kind], id].slice(-DELETIONS_KEPT)
     this.persist()
   },
 

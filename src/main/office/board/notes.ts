@@ -28,7 +28,6 @@ import type { Office } from '../office'
 const FACTS_FILE = 'facts.md'
 
 const TRY_AGAIN_MS = 2000
-const DELETIONS_KEPT = 200
 
 export const notesMethods = {
   /** Changes the note that the patch names, or makes one when there is none, and ties its cards to it. */
@@ -78,8 +77,7 @@ export const notesMethods = {
   deleteNote(this: Office, noteId: string): void {
     if (!this.notes.some(({ id }) => id === noteId)) return
     this.dropNote(noteId)
-    this.state.deletedNotes = [...this.state.deletedNotes, noteId].slice(-DELETIONS_KEPT)
-    this.persist()
+    this.keepDeletion('deletedNotes', noteId)
     this.push({ deleteNote: noteId })
     for (const card of this.board.list) {
       if (card.noteIds.includes(noteId)) {

@@ -178,7 +178,7 @@ export const sharingMethods = {
     if (gone) this.board.delete(gone.id)
     this.saveBoard(received)
     if (gone) {
-      this.keepDeletion(gone.id)
+      this.keepDeletion('deletedCards', gone.id)
       this.tellDeleted(gone)
       this.stopDeleted(gone, true)
     }

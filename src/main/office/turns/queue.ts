@@ -73,17 +73,20 @@ export const queueMethods = {
       agent.driverLeft = true
       if (why !== undefined) agent.abort?.abort(why)
     }
-    const dropped = agent.queue.filter(item => item.driver === driver)
-    agent.queue = agent.queue.filter(item => !dropped.includes(item))
-    for (const item of dropped) this.tellWaiter(item, { ok: false, text: 'Stopped.' })
+    this.takeOff(agent, item => item.driver === driver)
   },
 
   /** Takes out what the app asks of a manager by itself, and the owner has left the Focused view since. */
   dropUnasked(this: Office, agent: LiveAgent): void {
     const { seenAt: now } = this.state.drive
-    const dropped = agent.queue.filter(({ seenAt }) => seenAt !== undefined && seenAt !== now)
+    this.takeOff(agent, ({ seenAt }) => seenAt !== undefined && seenAt !== now)
+  },
+
+  /** Takes some turns off an agent's queue. Whoever waits for one hears that it won't run. */
+  takeOff(this: Office, agent: LiveAgent, isMeant: (item: QueueItem) => boolean): void {
+    const dropped = agent.queue.filter(isMeant)
     agent.queue = agent.queue.filter(item => !dropped.includes(item))
-    for (const item of dropped) this.tellWaiter(item, { ok: false, text: '' })
+    for (const item of dropped) this.tellWaiter(item, { ok: false, text: 'Stopped.' })
   },
 
   /** Changes a queued turn. Whoever waits for its reply gets that of the changed one. */
