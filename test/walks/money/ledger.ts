@@ -44,7 +44,8 @@ const CUT_OFF_ENDS: ReadonlySet<Call['end']> = new Set([
   'no credit',
 ])
 
-const CUT_OFF: ReadonlySet<string> = new Set([RESUME_PROMPT, UNREACHED_PROMPT])
+/** What an agent hears when a talk that was cut off goes on. What the person wrote meanwhile may stand below. */
+const CUT_OFF: readonly string[] = [RESUME_PROMPT, UNREACHED_PROMPT]
 
 /** The quiet after which the manager plans the week. */
 const QUIET_MS = 20 * MINUTE
@@ -235,7 +236,7 @@ export class Ledger {
     if (item?.taskId && task) return this.#problemOfWork(office, call, task)
     if (item?.prompt.startsWith('[Plan the week]')) return this.#problemOfWeek(call)
     if (item?.prompt.startsWith('[Look back on the week]')) return this.#problemOfLookBack(call)
-    if (CUT_OFF.has(call.prompt)) return this.#problemOfCutOff(call)
+    if (CUT_OFF.some(words => call.prompt.startsWith(words))) return this.#problemOfCutOff(call)
     const isOwn = item?.source !== 'user'
     const question = item ? call.prompt : call.role
     if (isOwn && !OWN_QUESTIONS.some(known => known.test(question))) {

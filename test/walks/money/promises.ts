@@ -44,9 +44,13 @@ export const PROMISES: readonly Vow<Shop>[] = [
       return ledger.cutOff().flatMap(({ asker, end }) => {
         const card = office.board.get(asker?.card?.id)
         const isOver = asker?.card && (!card || card.column === 'done' || card.column === 'review')
-        // Back in To do, it is its run that starts it again, and the person holds that.
+        // Back in To do, it is its run that starts it again. The person may hold that, or another card be in its way.
+        const run = office.state.autopilot
+        const isInTheWay = run.plan.some(({ cardId, stalled }) => cardId === card?.id && stalled)
         const isHeld =
-          card?.column === 'todo' && office.isInRun(card.id) && pausedByHand(office.state.autopilot)
+          card?.column === 'todo' &&
+          office.isInRun(card.id) &&
+          (pausedByHand(run) || (isInTheWay && office.board.inColumn('doing').length > 0))
         const { reason = 'usage-limit' } = card?.needsInput ?? {}
         // It waits for the person by now.
         if (isOver || isHeld || reason !== 'usage-limit') return []
