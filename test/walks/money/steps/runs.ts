@@ -20,7 +20,7 @@ const spare = (shop: Shop): readonly string[] => {
   return isFree ? shop.cardsIn('todo').flatMap(({ id, createdBy }) => (createdBy === 'me' ? id : [])) : []
 }
 
-/** What a run would start. A card that only waits for others has begun, or was started by hand, and may finish. */
+/** What a run would start. One that only waits for others has begun, or was started by hand, and may finish. */
 const open = ({ office }: Shop): readonly string[] =>
   office.openRunCards().flatMap(({ card }) => (card.column === 'todo' && !card.waiting ? card.id : []))
 
@@ -70,6 +70,7 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
       const active = office.sprints.flatMap(({ id, status }) => (status === 'active' ? id : []))
       const ahead = office.board
         .inColumn('todo')
+        .filter(({ waiting }) => !waiting)
         .filter(({ id, sprintId = '' }) => office.isInRun(id) || active.includes(sprintId))
         // A standing job has its own days, also where its last card got into the plan.
         .filter(({ id, taskId }) => office.isInRun(id) || !office.taskById(taskId)?.routineId)
