@@ -10,6 +10,7 @@ import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { sshCall } from './commandLine/sshCall'
 import { databaseRisk } from './databaseRequest'
+import { readsGitHub } from './gitHubReads'
 import { feedsContents } from './insertedContents'
 import { placeOutside, wholePath } from './places/places'
 import { IS_AGENT, startedAgent } from './programs/agentPrograms'
@@ -215,7 +216,7 @@ const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | un
         : undefined
     }
     case 'gh':
-      return changesGitHub(args) ? finding('send', 'GitHub') : undefined
+      return changesGitHub(args) && !readsGitHub(command) ? finding('send', 'GitHub') : undefined
     case 'scp':
     case 'rsync': {
       const remote = plain.find(word => /^[^/.~:][^/:]*:/.test(word))

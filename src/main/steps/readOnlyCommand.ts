@@ -3,6 +3,7 @@ import { commandWords, isAssignment, programName } from './commandLine/commandWo
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf } from './commandsOf'
+import { readsGitHub } from './gitHubReads'
 import { programArguments } from './programs/programArguments'
 import type { Ground, StepInput } from './scene'
 
@@ -20,12 +21,17 @@ export const changesNothing = (command: SimpleCommand): boolean => {
   if (first === undefined) return words.every(isAssignment)
   // Any program may bear one of these names, except in the system's own folders.
   if (!/^(?:(?:\/usr(?:\/local)?|\/opt\/homebrew)?\/bin\/)?[^/]+$/.test(first)) return false
-  return onlyLooks(programName(first), args) && !changedPaths(command).length
+  const program = programName(first)
+  if (program === 'gh') return readsGitHub(command)
+  // A loop may run another program, or have git do something else, each time.
+  const decidedAt = words.length - args.length + (program === 'git' ? gitSubcommand(args) : -1)
+  if ((command.filledFrom ?? words.length) <= decidedAt) return false
+  return onlyLooks(program, args) && !changedPaths(command).length
 }
 
 /** Variables that say which program has a name, or have one that looks start another. */
 const STEERS_PROGRAMS =
-  /^(?:PATH|HOME|XDG_CONFIG_HOME|RIPGREP_CONFIG_PATH|PAGER|(?:GIT_|LD_|DYLD_|LESS)\w*)\+?=(?!(?:cat|\d)$)/
+  /^(?:PATH|HOME|XDG_CONFIG_HOME|RIPGREP_CONFIG_PATH|PAGER|(?:GIT_|GH_|SSL_|LD_|DYLD_|LESS)\w*)\+?=(?!(?:cat|\d)$)/
 
 const onlyLooks = (program: string, args: readonly string[]) => {
   if (program !== 'git') return LOOK.has(program) && !args.some(arg => DO_MORE.get(program)?.test(arg))
@@ -34,6 +40,7 @@ const onlyLooks = (program: string, args: readonly string[]) => {
   // A setting can name a program to run, and another repository has settings of its own.
   if (args.slice(0, at).some(arg => /^(?:-c$|--(?:config-env|exec-path|git-dir))/.test(arg))) return false
   if (args[at] === 'branch') return listsBranches(own)
+  if (args[at] === 'remote') return own.every(arg => /^(?:-v|--verbose)$/.test(arg))
   return (
     GIT_LOOKS.test(args[at] ?? '') &&
     !own.some(arg => /^(?:-[dD]$|--output(?:=|$)|-[a-zA-Z]*O|--op)/.test(arg))

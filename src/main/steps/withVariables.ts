@@ -71,11 +71,12 @@ export const withVariables = (
       })
     const filled = allValued(words)
     // A value may bring in the same text with another meaning.
-    const isFilled = filled.length !== words.length || filled.some((word, at) => word !== words[at])
+    const differsAt = filled.findIndex((word, at) => word !== words[at])
     return {
       ...command,
       words: filled,
-      ...(isFilled && command.literal && { literal: new Set<string>() }),
+      ...(differsAt >= 0 && { filledFrom: differsAt }),
+      ...(differsAt >= 0 && command.literal && { literal: new Set<string>() }),
       redirects: allValued(redirects),
       ...(inputs && { inputs: allValued(inputs) }),
       ...(piped && { piped: renew(piped) }),

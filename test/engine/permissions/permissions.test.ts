@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import type { PermissionAnswer, PermissionRequest } from '../../../src/shared/permissions/permissions'
@@ -520,6 +520,41 @@ test('a command that only reads in the project runs, also from a folder of its o
   expect(request?.input).toEqual({ command: other })
   answer(opened, request, { allow: false })
   await idle(opened)
+})
+
+test('who goes through the issues on GitHub is asked about what changes them, and not about reading', async () => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const bin = await temporaryFolder()
+  writeFileSync(join(bin, 'gh'), '#!/bin/sh\necho "gh $*"\n', { mode: 0o755 })
+  setEnvironment({ PATH: [bin, process.env.PATH].join(delimiter) })
+  const model = await scriptedModel()
+  const settings = JSON.stringify({ permissions: { ask: ['Bash(gh search *)'] } })
+  const opened = await openOffice(await temporaryProject({ files: { '.claude/settings.json': settings } }))
+  const { office } = opened
+  office.settings = {
+    ...office.settings,
+    allowRules: ['Bash(gh issue edit *)'],
+    denyRules: ['Bash(gh run *)'],
+  }
+  const reads = ['gh issue list --json number | head', 'gh issue view 7 --comments', 'gh api repos/a/b/issues']
+  const byRule = ['gh issue edit 7 --add-label bug', 'gh run list']
+  const asks = ['gh issue comment 7 --body Done', 'gh issue close 7', 'gh issue delete 7', 'gh search issues a']
+  model.replies(...[...reads, ...byRule, ...asks].map(command => tool('Bash', { command })), 'Done.')
+
+  say(opened, 'Go through the issues')
+  for (const command of asks) {
+    const [request] = await asked(opened)
+    expect(request?.input).toEqual({ command })
+    answer(opened, request, { allow: false })
+    await vi.waitFor(() => expect(office.permissions.has(request?.id ?? '')).toBe(false))
+  }
+  await idle(opened)
+  expect(outputs(opened).slice(0, 5)).toEqual([
+    'gh issue list --json number',
+    ...[reads[1], reads[2], byRule[0]],
+    expect.stringContaining('denied'),
+  ])
 })
 
 test('a reviewer asks before a command that may change something', async () => {

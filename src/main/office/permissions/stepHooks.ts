@@ -392,6 +392,10 @@ const appData: Check = (office, _, { input }, { scene }) => {
   return readsIt ? { additionalContext: APP_DATA_HINT } : undefined
 }
 
+/** Claude Code doesn't know which commands of gh only read, and asks about each. The person's own rules still count. */
+const gitHubReads: Check = (office, agent, { tool, input }, { scene }) =>
+  office.onlyReadsGitHub(agent, tool, input, scene) ? { permissionDecision: 'allow' } : undefined
+
 const CHECKS: readonly Check[] = [
   folder,
   size,
@@ -409,6 +413,7 @@ const CHECKS: readonly Check[] = [
   risks,
   projectChecks,
   appData,
+  gitHubReads,
 ]
 
 /** Whether a step that Claude Code asks about may run. */

@@ -18,6 +18,7 @@ import { changesWhatRuns } from '../../steps/programs/changesWhatRuns'
 import { commandText, hasCommand } from '../../steps/commandLine/commandText'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { destructiveReason } from '../../steps/destructiveReason'
+import { usesGitElsewhere, usesGitHub } from '../../steps/gitHubReads'
 import { newCheckouts } from '../../steps/places/newFolders'
 import { LONGEST_PROGRAM, namesPrivatePlace } from '../../steps/places/privatePlaces'
 import { readsProtected } from '../../steps/places/protectedPaths'
@@ -89,7 +90,11 @@ export const stepJudgementMethods = {
     // Whoever reviews a card looks at it and changes nothing.
     const isOtherCommand = hasCommand(input) && toolName !== RUN_CHECKS && !readOnlyCommand(input, scene)
     if (agent.turn?.cardId !== undefined && isOtherCommand) return true
-    if (!this.asksByRisk(agent)) return this.readsPrivateAnew(input, scene)
+    if (!this.asksByRisk(agent)) {
+      // A teammate who drives an agent would read there with the person's sign-in.
+      const readsForDriver = agent.turn?.driver !== undefined && this.usesGitHub(input, scene)
+      return readsForDriver || this.readsPrivateAnew(input, scene)
+    }
     const readsElsewhere = () => hasCommand(input) && this.judgeRead(toolName, input, scene) !== undefined
     return (
       this.stepAsk(agent, toolName, input, scene) !== undefined ||
@@ -117,6 +122,19 @@ export const stepJudgementMethods = {
       hasCommand(input) &&
       scene.allowance.within(readsOwn, false) &&
       !this.mustAsk(agent, toolName, input, scene)
+    )
+  },
+
+  usesGitHub(this: Office, input: Input, scene: StepScene): boolean {
+    return hasCommand(input) && scene.allowance.within(() => usesGitHub(input, scene), false)
+  },
+
+  /** Whether a command shows what is on GitHub, and does nothing else than to read. */
+  onlyReadsGitHub(this: Office, agent: LiveAgent, toolName: string, input: Input, scene: StepScene): boolean {
+    return (
+      this.usesGitHub(input, scene) &&
+      scene.allowance.within(() => !usesGitElsewhere(input, scene), false) &&
+      this.onlyReadsOwn(agent, toolName, input, scene)
     )
   },
 

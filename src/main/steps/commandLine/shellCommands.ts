@@ -31,6 +31,11 @@ export type SimpleCommand = {
   readonly sets?: string
   /** The words in which the value of a variable may become several words, since it isn't in quotes. */
   readonly split?: ReadonlySet<string>
+  /**
+   * Where the words begin that come from variables. All values that a loop gives one stand here in a row, though each run
+   * has one of them.
+   */
+  readonly filledFrom?: number
   /** The words in which a "$" or a backquote stands for itself. */
   readonly literal?: ReadonlySet<string>
   /**

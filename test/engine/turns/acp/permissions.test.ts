@@ -50,6 +50,8 @@ const CASES: readonly (readonly [Setting, ...(readonly [call: object, outcome: s
     [run('sleep 3; echo ok'), 'allow'],
     [run('mkdir -p old && echo x > menu.txt && mv menu.txt old'), 'allow'],
     [run('cat /var/mail/ann > menu.txt'), 'ask'],
+    [run('gh issue list | head'), 'allow'],
+    [run('gh issue close 7'), 'ask send'],
     [run('echo x > .codex/config.toml'), 'ask'],
     [FETCH, 'ask'],
   ],
@@ -65,6 +67,7 @@ const CASES: readonly (readonly [Setting, ...(readonly [call: object, outcome: s
     [{ title: 'browser_browser_click' }, 'ask'],
   ],
   [{ mode: 'default' }, [EDIT, 'ask']],
+  [{ item: { driver: 'Kim' } }, [run('gh issue list'), 'ask']],
   [{ mode: 'plan' }, [EDIT, 'reject']],
   [{ mode: 'dontAsk' }, [EDIT, 'reject'], [FETCH, 'reject'], [run('make'), 'reject']],
   [
