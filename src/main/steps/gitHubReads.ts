@@ -19,7 +19,7 @@ export const readsGitHub = ({ words, literal, filledFrom }: SimpleCommand): bool
 }
 
 const shows = (args: readonly string[]): boolean => {
-  // Any other option in front could take the action's name for its value.
+  // The repository may be named first.
   const [subject, action] = /^(?:-R|--repo)$/.test(args[0] ?? '') ? args.slice(2) : args
   const given = programArguments(args, 'R:', ['repo'])
   return (

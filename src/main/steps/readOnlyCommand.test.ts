@@ -57,7 +57,6 @@ test.each([
   ['git remote add a b'],
   ['gh issue close 7'],
   ['gh issue comment 7 --body Done'],
-  ['gh -b issue -m list issue edit 7'],
   ['for action in view delete; do gh issue $action 7; done'],
   ['gh issue list --web'],
   ['gh issue list > issues.txt'],

@@ -537,9 +537,18 @@ test('who goes through the issues on GitHub is asked about what changes them, an
     allowRules: ['Bash(gh issue edit *)'],
     denyRules: ['Bash(gh run *)'],
   }
-  const reads = ['gh issue list --json number | head', 'gh issue view 7 --comments', 'gh api repos/a/b/issues']
+  const reads = [
+    'gh issue list --json number | head',
+    'gh issue view 7 --comments',
+    'gh api repos/a/b/issues',
+  ]
   const byRule = ['gh issue edit 7 --add-label bug', 'gh run list']
-  const asks = ['gh issue comment 7 --body Done', 'gh issue close 7', 'gh issue delete 7', 'gh search issues a']
+  const asks = [
+    'gh issue comment 7 --body Done',
+    'gh issue close 7',
+    'gh issue delete 7',
+    'gh search issues a',
+  ]
   model.replies(...[...reads, ...byRule, ...asks].map(command => tool('Bash', { command })), 'Done.')
 
   say(opened, 'Go through the issues')
@@ -552,7 +561,9 @@ test('who goes through the issues on GitHub is asked about what changes them, an
   await idle(opened)
   expect(outputs(opened).slice(0, 5)).toEqual([
     'gh issue list --json number',
-    ...[reads[1], reads[2], byRule[0]],
+    'gh issue view 7 --comments',
+    'gh api repos/a/b/issues',
+    'gh issue edit 7 --add-label bug',
     expect.stringContaining('denied'),
   ])
 })
