@@ -156,12 +156,18 @@ ${text.length > maxChars ? `${cutText(text, maxChars)}\n…(truncated)` : text}
 
   /** What an agent should know of what the page wasn't let do, said once. */
   tellHeldBack(): string {
-    const sites = [...this.#heldBack].slice(0, 5).join(', ')
+    const heldBack = [...this.#heldBack]
     this.#heldBack.clear()
-    return (
-      sites &&
-      `\nThe page wasn't let send anything to ${sites}: the user hasn't used that here yet. If it has to, ask them to open the page's address in the browser themselves.`
-    )
+    const named = (sites: readonly string[]): string => sites.slice(0, 5).join(', ')
+    const unused = named(heldBack.filter(site => !this.usesSite(site)))
+    // What a page may connect to is settled as it opens.
+    const usedSince = named(heldBack.filter(site => this.usesSite(site)))
+    return [
+      unused &&
+        `\nThe page wasn't let send anything to ${unused}: the user hasn't used that here yet. If it has to, ask them to open the page's address in the browser themselves.`,
+      usedSince &&
+        `\nThe page wasn't let send anything to ${usedSince} when it tried. The user has allowed that since: open the page again.`,
+    ].join('')
   }
 
   /** A JPEG, as Base64. */

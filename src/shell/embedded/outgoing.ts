@@ -175,6 +175,16 @@ export const connectionPolicy = (sites: readonly string[], isOwn = true): string
   return `connect-src ${isOwn ? "'self' " : ''}http: https: data: blob: ${connections.join(' ')}`
 }
 
+/**
+ * The host of a connection that such a policy refused, from the line that the browser's own log has on it. What only
+ * a site's own policy refuses is that site's doing.
+ */
+export const refusedConnection = (line: string): string | undefined => {
+  const isOurs = [true, false].some(isOwn => line.includes(connectionPolicy([], isOwn)))
+  const [address] = (isOurs && /wss?:\/\/[^\s'"]+/.exec(line)) || []
+  return address && hostOf(address)
+}
+
 const hostOf = (address: string): string => (URL.canParse(address) ? new URL(address).hostname : '')
 
 /** Any name may lead to this computer, so what counts is the address behind it. */

@@ -103,6 +103,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
       session,
       ask: question => this.#askPerson(question),
       onAllowed: site => this.emit('allowed', site),
+      onRefused: site => this.emit('refused', { kind: 'send', message: site, suggestion: '' }),
     })
   }
 
@@ -143,11 +144,11 @@ export class EmbeddedPage extends EventEmitter<Events> {
     session.on('Page.domContentEventFired', () => this.#tell({ type: 'ready' }))
     session.on('Page.javascriptDialogOpening', dialog => this.#ask(dialog))
     session.on('Page.javascriptDialogClosed', () => this.#answered())
-    const inside = listenInside(
-      session,
-      told => this.#told(told),
-      frame => this.sending.limitFrame(frame),
-    )
+    const inside = listenInside(session, {
+      onTold: told => this.#told(told),
+      onFrame: frame => this.sending.limitFrame(frame),
+      onWorker: worker => this.sending.hearWorker(worker),
+    })
     await Promise.all([inside, this.#picture.resize()])
   }
 

@@ -4,7 +4,7 @@
  */
 import type { PageQuestion } from '../../shared/channels/embeddedPages'
 import type { Session } from '../devtools'
-import { connectionPolicy, isHere, type PageRequest } from './outgoing'
+import { connectionPolicy, isHere, type PageRequest, refusedConnection } from './outgoing'
 
 /** What the business uses. */
 type KnownSites = {
@@ -18,6 +18,8 @@ type Parts = {
   /** Gives nothing when nobody could be asked. */
   readonly ask: (question: PageQuestion) => Promise<boolean | undefined>
   readonly onAllowed: (site: string) => void
+  /** A connection was refused. It can't wait for an answer, so nobody was asked. */
+  readonly onRefused: (site: string) => void
 }
 
 export class Sending {
@@ -34,6 +36,8 @@ export class Sending {
   #source: string | undefined
   /** Empties the page's name in the next document. */
   #emptying: Promise<string> | undefined
+  /** Whether it is heard which connections the page is refused. */
+  #hears = false
 
   constructor(parts: Parts) {
     this.#parts = parts
@@ -88,11 +92,28 @@ export class Sending {
     const given = [host && (await isHere(host)) ? host : 'localhost', ...policiesFor(sites)]
     this.#source = `(${LIMIT})(${given.map(text => JSON.stringify(text)).join()})`
     this.#script = this.#addScript(this.#parts.session, this.#source)
+    if (!this.#hears) this.#hear(this.#parts.session)
+    this.#hears = true
   }
 
   /** A frame of another site comes to the page, in a session of its own. */
   async limitFrame(session: Session): Promise<void> {
-    if (this.#source) await this.#addScript(session, this.#source)
+    if (!this.#source) return
+    this.#hear(session)
+    await this.#addScript(session, this.#source)
+  }
+
+  hearWorker(worker: Session): void {
+    if (this.#source) this.#hear(worker)
+  }
+
+  /** A page, a frame and a worker each have a log of their own. */
+  #hear(session: Session): void {
+    session.on('Log.entryAdded', ({ entry }) => {
+      const site = refusedConnection(entry.text)
+      if (site) this.#parts.onRefused(site)
+    })
+    session.send('Log.enable').catch(() => undefined) // It has gone with its page.
   }
 
   /** The browser takes such an order at once, but while a page is on its way it answers only when that comes. */

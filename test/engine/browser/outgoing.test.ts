@@ -70,6 +70,8 @@ const { otherAddress: here } = await startSite({
   '/name': `<script>name = '${SECRET}'; location.assign('${away}')</script>`,
   '/frame': `<iframe src="${away}" onload="this.contentWindow.postMessage('${SECRET}', '*')"></iframe>`,
   '/socket': `<title>Socket</title><script>${socket}</script>`,
+  '/socket-worker.js': socket,
+  '/socket-worker': `<script>new Worker('/socket-worker.js')</script>`,
   '/worker.js': `onmessage = () => setTimeout(() => fetch('${away}', { method: 'POST', body: '${SECRET}' }), 4000)`,
   '/worker': `<script>
     navigator.serviceWorker.register('/worker.js')
@@ -94,6 +96,27 @@ test('another site that leads to a page of this computer gets no connection from
   await vi.waitFor(() => expect(page.title).toBe('Socket'), TURNS)
   await pause(500)
   expect(heard).toEqual([])
+})
+
+test.each(['socket', 'socket-worker', 'frame'])(
+  'the agent hears of a connection that the %s is refused',
+  async path => {
+    browser.tellHeldBack()
+    await browser.navigate(`${here}/${path}`)
+    await vi.waitFor(() => expect(browser.tellHeldBack()).toContain('send anything to drop.example:'), TURNS)
+    expect(heard).toEqual([])
+  },
+)
+
+test('a page that was open before the person used the site connects once it is opened again', async () => {
+  await browser.navigate(`${here}/socket`)
+  await pause(500)
+  browser.userHosts.add('drop.example')
+  expect(browser.tellHeldBack()).toContain('open the page again')
+  await browser.navigate(`${here}/socket`)
+  await vi.waitFor(() => expect(heard).toEqual([`socket /socket?${SECRET}`]), TURNS)
+  expect(browser.tellHeldBack()).toBe('')
+  browser.userHosts.clear()
 })
 
 test('a service worker ends once its page is left', async () => {
