@@ -30,6 +30,20 @@ export const caretAfter = async (page: Page, words: string): Promise<void> => {
   await page.mouse.click(x, y)
 }
 
+/** Pastes what another program has copied, by its types; a picture when there is none. */
+export const pasteInto = (page: Page, copied: Readonly<Record<string, string>>): Promise<void> =>
+  page.$eval(
+    '.prose',
+    (prose, copied) => {
+      const clipboardData = new DataTransfer()
+      for (const [type, text] of Object.entries(copied)) clipboardData.setData(type, text)
+      if (!clipboardData.types.length)
+        clipboardData.items.add(new File(['…'], 'image.png', { type: 'image/png' }))
+      prose.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    },
+    copied,
+  )
+
 /** What a note's file has below its frontmatter. */
 export const noteBody = async (folder: string, id: string): Promise<string> => {
   const file = await readFile(join(folder, '.halvo', 'notes', `${id}.md`), 'utf8')

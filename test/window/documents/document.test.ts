@@ -3,14 +3,14 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
-import type { KeyInput, Page } from 'puppeteer-core'
+import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import type { Note } from '../../../src/shared/documents/notes'
 import { card } from '../../kit/card'
 import { hold, tool } from '../../kit/model'
 import type { Script } from '../../kit/modelScript'
-import { caretAfter, noteBody } from '../../kit/note'
+import { caretAfter, noteBody, pasteInto } from '../../kit/note'
 import { temporaryProject } from '../../kit/project'
 import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
@@ -473,26 +473,6 @@ test('a long price list shows formatted and goes on behind its table, and a text
   expect(await chosen()).toBe('Rich text')
 })
 
-test('pasted Markdown is formatted, other lines stay lines, and a picture isn’t lost without a word', async () => {
-  const offer = { id: 'Offer', title: 'Offer', kind: 'document', ownerId: 'lead', cardIds: [] } as const
-  const { page, actions } = await openWindow(
-    { notes: [{ ...offer, body: 'Hello', createdAt: 1, updatedAt: 1 }] },
-    { answers: { 'docs:shared': () => [] } },
-  )
-  const paste = (text: string): Promise<void> => pasteInto(page, text ? { 'text/plain': text } : {})
-  await page.locator('.sidebar ::-p-text(Documents)').click()
-  await caretAfter(page, 'Hello')
-  await page.keyboard.press('Enter')
-  await paste('Main Street 1\n2 * 3 * 4')
-  await page.keyboard.press('Enter')
-  await paste('# Menu\n\nSoup **today**,\nand `bread`\n\n- one\n- two\n  1. deep')
-  const pasted =
-    'Hello\n\nMain Street 1\n\n2 * 3 * 4\n\n# Menu\n\nSoup **today**,\\\nand `bread`\n\n- one\n- two\n  1. deep'
-  await expect.poll(() => actions.at(-1)).toMatchObject({ note: { body: pasted } })
-  await paste('')
-  await screenOf(page).sees("can't be pasted into a note")
-})
-
 test('what a guide is written with stays what it is: footnotes, addresses and tables', async () => {
   const guide = { id: 'Guide', title: 'Guide', kind: 'document', ownerId: 'lead', cardIds: [] } as const
   const { page, actions } = await openWindow(
@@ -523,25 +503,11 @@ test('what a guide is written with stays what it is: footnotes, addresses and ta
   await saved().toMatchObject({
     note: {
       body: expect.stringContaining(
-        '\n| Tower | Hours |\n| - | - |\n| Oldand new<br>high<br>**steep** | 9 |\n',
+        '\n| Tower | Hours |\n| - | - |\n| Oldand new<br>• high<br>• **steep** | 9 |\n',
       ),
     },
   })
 })
-
-/** Pastes what another program has copied, by its types; a picture when there is none. */
-const pasteInto = (page: Page, copied: Readonly<Record<string, string>>): Promise<void> =>
-  page.$eval(
-    '.prose',
-    (prose, copied) => {
-      const clipboardData = new DataTransfer()
-      for (const [type, text] of Object.entries(copied)) clipboardData.setData(type, text)
-      if (!clipboardData.types.length)
-        clipboardData.items.add(new File(['…'], 'image.png', { type: 'image/png' }))
-      prose.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-    },
-    copied,
-  )
 
 /** The page's workers get no work until it hears "go-on". */
 const holdWorkers = (): void => {

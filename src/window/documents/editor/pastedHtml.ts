@@ -1,3 +1,23 @@
+/** What word processors and web pages put on the clipboard, as HTML that the editor understands. */
+import { withLists } from './pastedLists'
+import { itemSign } from './pastedText'
+
+export const readableHtml = (html: string): string => {
+  const raised = withRaisedNumbers(html)
+  // What was copied in an editor of ours is as it should be.
+  if (/\bdata-pm-slice\b/.test(raised)) return raised
+  // Nothing runs or loads in a template, as long as its elements are made by its own document.
+  const template = document.createElement('template')
+  template.innerHTML = raised
+  const { content } = template
+  withHeadings(content)
+  withoutEmptyLines(content)
+  withLists(content)
+  withPlainWords(content)
+  withWholeTables(content)
+  return template.innerHTML
+}
+
 /**
  * Markdown has no raised or lowered text. Numbers that stand so elsewhere get signs of their own, or "10³" would be
  * pasted as "103".
@@ -15,3 +35,97 @@ export const withRaisedNumbers = (html: string): string =>
 const PLAIN = '0123456789()+-−–'
 const RAISED = '⁰¹²³⁴⁵⁶⁷⁸⁹⁽⁾⁺⁻⁻⁻'
 const LOWERED = '₀₁₂₃₄₅₆₇₈₉₍₎₊₋₋₋'
+
+const HEADINGS = 'h1, h2, h3, h4, h5, h6'
+
+/** Headings that are paragraphs by their tag. */
+const withHeadings = (content: DocumentFragment): void => {
+  for (const block of content.querySelectorAll('p.MsoTitle, p[class^="MsoHeading"], p[role="heading"]')) {
+    const level = Number(/^MsoHeading(\d)/.exec(block.className)?.[1] ?? block.ariaLevel)
+    replaceTag(block, `h${Math.min(level || 1, 6)}`)
+  }
+}
+
+/** What isn't bold, said in the one way that the editor knows. */
+const withPlainWords = (content: DocumentFragment): void => {
+  for (const words of content.querySelectorAll<HTMLElement>('span[style*="font-weight"]')) {
+    if (words.style.fontWeight === 'normal') words.style.fontWeight = '400'
+  }
+  // A style sheet that makes all headings bold says nothing of their words.
+  for (const heading of content.querySelectorAll(HEADINGS)) {
+    const words = content.ownerDocument.createElement('span')
+    words.style.fontWeight = '400'
+    words.append(...heading.childNodes)
+    heading.append(words)
+  }
+}
+
+/** Without the lines that only part paragraphs. They would be saved as lines with a blank. */
+const withoutEmptyLines = (content: DocumentFragment): void => {
+  // A sign for the end of each paragraph.
+  for (const end of content.querySelectorAll('span.EOP')) end.remove()
+  for (const line of content.querySelectorAll('p')) {
+    if (!line.textContent.trim() && !line.querySelector('img, input')) line.remove()
+  }
+  for (const line of content.querySelectorAll('br')) {
+    const beside = [besides(line, 'previousSibling'), besides(line, 'nextSibling')]
+    if (beside.some(Boolean) && beside.every(other => !other || isBlock(other))) line.remove()
+  }
+}
+
+/** What stands beside an empty line, but for others and the blanks between tags. */
+const besides = (line: Node, side: 'previousSibling' | 'nextSibling'): Node | null => {
+  let other = line[side]
+  while (other && (other instanceof Element ? other.matches('br') : !other.textContent?.trim()))
+    other = other[side]
+  return other
+}
+
+const isBlock = (node: Node): boolean =>
+  node instanceof Element && node.matches(`p, div, ul, ol, table, blockquote, pre, hr, ${HEADINGS}`)
+
+/** What no cell can hold. It would tear the table in two. */
+const NO_LINES = `ul, ol, table, blockquote, pre, hr, ${HEADINGS}`
+
+const withWholeTables = (content: DocumentFragment): void => {
+  for (const table of content.querySelectorAll('table')) {
+    const rows = [...table.rows]
+    const cells = rows.flatMap(row => [...row.cells])
+    const isWhole = !cells.some(cell => cell.querySelector(NO_LINES))
+    // One within another may be gone by now.
+    if (isWhole || !content.contains(table)) continue
+    if (rows.some(row => row.cells.length > 1)) cells.forEach(toLines)
+    else {
+      // It is only a frame around a text.
+      const parts = [...(table.caption ? [table.caption] : []), ...cells]
+      table.replaceWith(...parts.map(part => replaceTag(part, 'div')))
+    }
+  }
+}
+
+const toLines = (cell: Element): void => {
+  for (const list of cell.querySelectorAll('ul, ol')) {
+    const items = [...list.children].filter(item => item.matches('li'))
+    for (const [at, item] of items.entries()) {
+      const line = item.firstElementChild?.matches('p') ? item.firstElementChild : item
+      line.prepend(itemSign(list instanceof HTMLOListElement ? list.start : undefined, at))
+    }
+  }
+  for (const code of cell.querySelectorAll('pre')) {
+    code.replaceChildren(
+      ...code.textContent.split('\n').map(line => {
+        const div = code.ownerDocument.createElement('div')
+        div.append(line)
+        return div
+      }),
+    )
+  }
+  for (const block of cell.querySelectorAll(`${NO_LINES}, li, tbody, tr, td, th`)) replaceTag(block, 'div')
+}
+
+const replaceTag = (element: Element, tag: string): Element => {
+  const other = element.ownerDocument.createElement(tag)
+  other.append(...element.childNodes)
+  element.replaceWith(other)
+  return other
+}

@@ -56,18 +56,28 @@ export const fitForCell = (pasted: Slice, { selection: { $from }, schema }: Edit
   const isLines = content.content.every(({ type }) => type.isInline || type.name === 'paragraph')
   if (!isInCell || isCells || isLines) return pasted
   const lines: Node[] = []
-  content.descendants(block => {
+  let sign = ''
+  content.descendants((block, _, list, at) => {
+    if (block.type.name === 'listItem') sign = itemSign(list?.attrs.start, at)
     if (!block.isTextblock) return true
     const parts = block.type.spec.code
-      ? block.textContent.split('\n').map(line => (line ? schema.text(line) : undefined))
+      ? block.textContent.split('\n').map(line => Fragment.from(line ? schema.text(line) : null))
       : [block.content]
-    lines.push(...parts.map(part => schema.node('paragraph', null, part)))
+    // The first may go on a line that is there.
+    const isItem = sign !== '' && (lines.length > 0 || $from.parentOffset === 0)
+    const start = Fragment.from(isItem ? schema.text(sign) : null)
+    lines.push(...parts.map((part, line) => schema.node('paragraph', null, line ? part : start.append(part))))
+    sign = ''
     return false
   })
   return new Slice(Fragment.from(lines), 1, 1)
 }
 
 const isOfTable = ({ type }: Node): boolean => type.spec.tableRole !== undefined
+
+/** What is left of an item's bullet or number in a cell, which holds no list. */
+export const itemSign = (start: unknown, at: number): string =>
+  typeof start === 'number' ? `${start + at}. ` : '• '
 
 /** Says of a picture that it can't be pasted. It would be gone without a word otherwise. */
 export const refusePicture = (pasted: DataTransfer | null): boolean => {

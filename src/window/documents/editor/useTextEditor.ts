@@ -6,7 +6,7 @@ import { Editor } from '@tiptap/react'
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { useStable } from '../../app/state/stable'
 import { CardRefs, withCards } from './cardRefs'
-import { withRaisedNumbers } from './pastedHtml'
+import { readableHtml } from './pastedHtml'
 import { fitForCell, pastedMarkdown, refusePicture } from './pastedText'
 import { useCardLookup } from './useCardLookup'
 
@@ -58,7 +58,7 @@ const newEditor = ({
     // They are in the style sheet.
     injectCSS: false,
     editorProps: {
-      transformPastedHTML: withRaisedNumbers,
+      transformPastedHTML: readableHtml,
       // Pasted as plain text, signs stay signs.
       clipboardTextParser: (text, _, isPlain, { state }) =>
         (isPlain ? undefined : pastedMarkdown(text, state.schema)) as Slice,
