@@ -287,7 +287,8 @@ test('what others wrote since an agent read a text stands beside what it writes'
   expect(await ada.call('doc_update', update)).toMatch(/^Updated doc \w+\. Others had/)
   expect(office.notes[0]?.body).toBe(menu('Brown bread', 'Stew', 'Fish from the lake'))
   office.saveNote({ id, body: menu('Brown bread', 'Stew', 'Fish from the sea') })
-  const write = { id, title: 'Menu', body: menu('White bread', 'Stew', 'Fish from the lake') }
+  // It hasn't read what stands beside its words, so it doesn't take that out either.
+  const write = { id, title: 'Menu', body: menu('White bread', 'Stew', 'Fish') }
   expect(await ada.call('notes_write', write)).toMatch(/^Saved note \w+\. Others had/)
   const body = menu('White bread', 'Stew', 'Fish from the sea')
   expect(office.notes[0]).toMatchObject({ title: 'Menu', body })

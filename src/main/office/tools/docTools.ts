@@ -82,7 +82,7 @@ const docUpdate = defineTool({
       body: joined,
       ...(share && { visibility: share }),
     })
-    if (body !== undefined) noteSeen(agent, saved)
+    if (body !== undefined) noteSeen(agent, { ...saved, body })
     office.recordOutput(agent.info.id, 'doc_update', office.docFile(id), id)
     return { text: `Updated doc ${id}.${joined === body ? '' : JOINED}${renamed(saved, title)}` }
   },

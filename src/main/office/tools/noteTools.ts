@@ -54,7 +54,7 @@ const notesWrite = defineTool({
       return { text: `Saved work note ${saved.id} on “${card.title}”.` }
     }
     const saved = (note: Note): ToolReply => {
-      noteSeen(agent, note)
+      noteSeen(agent, { ...note, body })
       return { text: `Saved ${note.team ? 'team note' : 'note'} ${note.id}.` }
     }
     if (id) {

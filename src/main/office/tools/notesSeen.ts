@@ -12,6 +12,7 @@ type Seen = Pick<Text, 'title' | 'body'>
 
 const seen = new WeakMap<LiveAgent, Map<string, Seen>>()
 
+/** Of a note that it wrote, an agent knows its own words alone, not those that others have beside them. */
 export const noteSeen = (agent: LiveAgent, { id, title, body }: Text): void => {
   const texts = seen.get(agent) ?? new Map<string, Seen>()
   seen.set(agent, texts.set(id, { title, body: body.trim() }))
