@@ -61,6 +61,24 @@ test('after a long wait a card goes on in a fresh session, which hears the brief
   ])
 })
 
+test('a document that several cards worked on reaches the one that waited for them once', async () => {
+  const { office } = team
+  await team.work('c')
+  team.put('one')
+  team.put('two')
+  office.saveNote({ title: 'Handbook', body: 'Sixty pages.', kind: 'document', cardIds: ['one', 'two'] })
+  adaWaitsFor('one', 'two')
+  office.userMoveCard('one', 'done')
+  office.userMoveCard('two', 'done')
+  await team.taskIs('c', 'queued')
+  const [prompt = ''] = team.queueOf('ada')
+  expect(prompt.match(/Sixty pages|### Note.*/g)).toEqual([
+    '### Note: Handbook',
+    'Sixty pages',
+    '### Note: Handbook',
+  ])
+})
+
 test('ready cards go on as there is room, the longest wait first', async () => {
   const { office } = team
   const started = (): string[] => ['a', 'b', 'c'].filter(id => team.taskOf(id).status !== 'waiting')

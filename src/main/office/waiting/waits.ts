@@ -114,7 +114,12 @@ export const waitsMethods = {
     const names = done.map(other => other.title).join(', ') || 'What you were waiting for'
     const prompt = [
       `${names} ${isAre(done)} done. Pick up where you left off on “${title}”.`,
-      ...done.map(other => this.handoffFor(other)),
+      ...done.map((other, at) =>
+        this.handoffFor(
+          other,
+          done.slice(0, at).flatMap(({ noteIds }) => noteIds),
+        ),
+      ),
       ...(isCold ? [freshSessionLine(this.changedBy(task.id)), 'The brief:', this.fullBrief(task)] : []),
     ]
     this.endWait(card, task, prompt.join('\n\n'))
@@ -133,8 +138,12 @@ export const waitsMethods = {
     this.refreshWaiting(task.agentId)
   },
 
-  /** What a finished card left for those that needed it. */
-  handoffFor(this: Office, { id, title, taskId, workNotes = [], noteIds }: BoardCard): string {
+  /** What a finished card left for those that needed it. Of the notes that were told before, only the title. */
+  handoffFor(
+    this: Office,
+    { id, title, taskId, workNotes = [], noteIds }: BoardCard,
+    toldNotes: readonly string[],
+  ): string {
     const entries = contextFor(this.changelogFor(id), id)
     const finish = entries.find(({ kind }) => kind === 'finished')
     const report = finish?.summary || this.taskById(taskId)?.result
@@ -145,7 +154,9 @@ export const waitsMethods = {
       ...entries.flatMap(entry => (entry === finish ? [] : entryText(entry, this.nameOf(entry.agentId)))),
       ...workNotes.map(note => `### Work note: ${note.title}\n\n${note.body}`),
       ...this.teamNotes.flatMap(note =>
-        noteIds.includes(note.id) ? `### Note: ${note.title}\n\n${note.body}` : [],
+        noteIds.includes(note.id)
+          ? `### Note: ${note.title}\n\n${toldNotes.includes(note.id) ? 'The same as above.' : note.body}`
+          : [],
       ),
       files && ['Files they changed:', ...files.map(file => `- ${file}`)].join('\n'),
     ]
