@@ -26,7 +26,7 @@ test('pasted Markdown is formatted, other lines stay lines, and a picture isn’
 
 /** A word processor's page: its styles stand above it, and each paragraph of a list has its sign as text. */
 const wordPage = (...blocks: readonly string[]): string =>
-  `<html xmlns:o="urn:schemas-microsoft-com:office:office"><head><style><!-- h1 {font-weight:bold;}
+  `<html><head><style><!-- h1 {font-weight:bold;}
   span.Warning {font-weight:bold;} --></style></head><body><!--StartFragment-->${blocks.join('\n')}<!--EndFragment--></body></html>`
 
 const GAP = `<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp;&nbsp; </span>`
