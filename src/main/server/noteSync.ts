@@ -152,20 +152,25 @@ export class NoteSync {
    * reach for a while, they couldn't know, and what they have written brings it back.
    */
   async removeDeleted(id: string, { failed = false } = {}): Promise<void> {
-    const { agreed, deleted, sides } = this
+    const { agreed, deleted } = this
     const isLate = failed || Date.now() - (deleted.get(id) ?? 0) > LATE_MS
     const base = agreed.base(id)
-    if (isLate && base) {
-      const seen = base.sent ? [base, base.sent] : [base]
-      const [theirs] = (await sides.copy.look('notes', [id])).rows
-      if (theirs && seen.every(row => isChanged(fromNoteRow(theirs, ''), row))) {
-        deleted.delete(id)
-        return this.take([theirs])
-      }
-    }
     // What is there although this computer knows nothing of it was brought back by somebody.
-    if (base) await this.remove(id)
+    if (isLate && base) await this.removeSeen(id, base.sent ? [base, base.sent] : [base])
+    else if (base) await this.remove(id)
     deleted.delete(id)
+  }
+
+  /** Takes a note off the server if it says what it did when it was deleted here. Otherwise it comes back. */
+  private async removeSeen(id: string, seen: readonly NoteRow[]): Promise<void> {
+    const { agreed, deleted, sides } = this
+    const [theirs] = (await sides.copy.look('notes', [id])).rows
+    if (theirs && seen.every(row => isChanged(fromNoteRow(theirs, ''), row))) {
+      deleted.delete(id)
+      this.take([theirs])
+    } else if (!theirs || (await sides.copy.remove('notes', id, timeIn(theirs)))) agreed.forget(id)
+    // Somebody wrote in it at this moment.
+    else await this.removeSeen(id, seen)
   }
 
   /** Takes off the server what was deleted here while it was out of reach, perhaps before a restart. */

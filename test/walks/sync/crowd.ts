@@ -26,13 +26,13 @@ export class Crowd {
   static async gather(seed: number): Promise<Crowd> {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: new Date(BEGINNING) })
     setUserDataFolder(await temporaryFolder())
-    const crowd = new Crowd(['Ana', 'Ben', 'Cleo'].slice(0, seed % 3 ? 2 : 3))
+    const crowd = new Crowd(['Ana', 'Ben', 'Cleo'].slice(0, seed % 3 ? 2 : 3), seed)
     for (const desk of crowd.desks) await desk.start()
     return crowd
   }
 
-  private constructor(names: readonly string[]) {
-    this.desks = names.map(name => new Desk(name, this.#rows, () => this.#tell()))
+  private constructor(names: readonly string[], seed: number) {
+    this.desks = names.map((name, at) => new Desk(name, this.#rows, seed + at + 1, () => this.#tell()))
   }
 
   next(): number {
@@ -91,7 +91,7 @@ export class Crowd {
       desk.isLate = false
       desk.setOut(false)
     }
-    for (const desk of this.desks) await desk.catchUp()
+    await Promise.all(this.desks.map(desk => desk.catchUp()))
     await this.settle()
     this.#quietSince = Date.now()
   }

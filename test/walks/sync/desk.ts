@@ -28,17 +28,23 @@ export class Desk {
   /** What the server has said, and hasn't got here yet. */
   #news: News[] = []
   readonly #copy: ReturnType<typeof standInCopy>
+  /** Decides how long the next request takes, from the seed on. */
+  #pace: number
 
-  constructor(name: string, rows: Tables, onWrite: () => void) {
+  constructor(name: string, rows: Tables, pace: number, onWrite: () => void) {
     this.name = name
+    this.#pace = pace
     this.#copy = standInCopy(rows, name)
     const { copy } = this.#copy
     for (const [asked, answer] of Object.entries(copy)) {
       if (typeof answer !== 'function' || asked === 'listen' || asked === 'leave') continue
       const throughLine = async (...how: readonly unknown[]): Promise<unknown> => {
         if (this.line === 'cut') throw new Error('There is no network.')
+        // What others ask meanwhile may overtake it.
+        await this.#travel()
         const found: unknown = await answer(...how)
         onWrite()
+        await this.#travel()
         if (this.line !== 'loses an answer') return found
         this.line = 'up'
         throw new Error('The answer got lost.')
@@ -54,6 +60,11 @@ export class Desk {
     const sync = new LiveSync(this.#copy.copy, target, this.name)
     this.office.setSync(sync)
     await sync.start()
+  }
+
+  async #travel(): Promise<void> {
+    this.#pace = (this.#pace * 16_807 + 1) % (2 ** 31 - 1)
+    for (let turns = this.#pace % 8; turns > 0; turns -= 1) await undefined
   }
 
   setOut(isOut: boolean): void {
