@@ -64,7 +64,7 @@ export class Desk {
 
   async #travel(): Promise<void> {
     this.#pace = (this.#pace * 16_807 + 1) % (2 ** 31 - 1)
-    for (let turns = this.#pace % 8; turns > 0; turns -= 1) await undefined
+    for (let turns = this.#pace % 8; turns > 0; turns -= 1) await Promise.resolve()
   }
 
   setOut(isOut: boolean): void {
