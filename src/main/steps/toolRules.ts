@@ -6,11 +6,13 @@ import { isText } from '../../shared/basics/shapes'
 import { WRITE_TOOLS } from '../../shared/permissions/tools'
 import { urlHost } from '../../shared/permissions/webHosts'
 import { changedPaths } from './places/changedPaths'
+import { startedByOptions } from './commandLine/allCommands'
 import { commandWords, programName } from './commandLine/commandWords'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { wholePath } from './places/places'
 import { readTargets } from './places/readTargets'
+import { changesNothing } from './readOnlyCommand'
 import type { StepInput, StepScene } from './scene'
 import { writtenFile } from './stepRisk'
 
@@ -40,16 +42,43 @@ export const allowedByRules = (
   scene: StepScene,
 ): boolean => {
   const rules = texts.map(ruleOf).filter(rule => names(rule, tool))
-  const allows = ({ words, redirects, unreadable }: SimpleCommand): boolean =>
-    unreadable === undefined &&
-    redirects.every(path => path === '/dev/null') &&
-    rules.some(({ pattern = '*' }) => fitsCommand(pattern, words))
   const allowsAll = (): boolean =>
     tool === 'Bash'
-      ? rules.some(({ pattern }) => pattern === undefined) || commandsOf(input, scene).every(allows)
+      ? rules.some(({ pattern }) => pattern === undefined) ||
+        commandsOf(input, scene).every(
+          command => allowsCommand(rules, command) && !startsMore(rules, command, scene),
+        )
       : rules.some(rule => fits(rule, tool, input, scene, 'every'))
   return rules.length > 0 && scene.allowance.within(allowsAll, false)
 }
+
+/**
+ * Whether the rules allow a command that starts another program by its options, as `git fetch --upload-pack=…` does, and
+ * not that program. Claude Code takes a star for any options, so it wouldn't ask.
+ */
+export const hidesProgram = (texts: readonly string[], input: StepInput, scene: StepScene): boolean => {
+  const rules = texts.map(ruleOf).filter(rule => names(rule, 'Bash'))
+  if (!rules.length || rules.some(({ pattern }) => pattern === undefined)) return false
+  const hides = (command: SimpleCommand): boolean =>
+    [command.words, commandWords(command.words)].some(words =>
+      allowsCommand(rules, { words, redirects: [] }),
+    ) && startsMore(rules, command, scene)
+  return scene.allowance.within(() => commandsOf(input, scene).some(hides), true)
+}
+
+const allowsCommand = (
+  rules: readonly Rule[],
+  { words, redirects, unreadable }: Pick<SimpleCommand, 'words' | 'redirects' | 'unreadable'>,
+): boolean =>
+  unreadable === undefined &&
+  redirects.every(path => path === '/dev/null') &&
+  rules.some(({ pattern = '*' }) => fitsCommand(pattern, words))
+
+/** Whether a command starts others by its options that no rule allows. Those that only look do no harm. */
+const startsMore = (rules: readonly Rule[], command: SimpleCommand, scene: StepScene): boolean =>
+  startedByOptions(command, whereItRuns(command, scene), scene.allowance).some(
+    started => !changesNothing(started) && !allowsCommand(rules, started),
+  )
 
 const ruleOf = (text: string): Rule => {
   const [, name = '', pattern] = /^([^(]*)(?:\((.*)\))?$/s.exec(text.trim()) ?? []

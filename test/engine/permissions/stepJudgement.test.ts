@@ -294,6 +294,16 @@ test('the tool for the project’s checks is judged as the commands that it runs
   ])
 })
 
+test('a rule that allows a command doesn’t let it start whatever program its options name', async () => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const { office, agent } = await open()
+  office.setSettings({ ...office.settings, allowRules: ['Bash(git fetch *)'] })
+  const judge = judgeOf(office, agent)
+  expect(await judge('Bash', { command: 'git fetch --prune origin' })).toBe('runs')
+  expect(await judge('Bash', { command: 'git fetch --upload-pack=./run origin' })).toBe('ask')
+})
+
 test('an agent writes to helpers of its own, and to no other agent on this computer', async () => {
   const { office, agent } = await open()
   const judge = judgeOf(office, agent)

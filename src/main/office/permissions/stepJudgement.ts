@@ -31,6 +31,7 @@ import { sceneForStep } from '../../steps/sceneForStep'
 import { startsAgent } from '../../steps/startsAgent'
 import { startsNothing } from '../../steps/startsNothing'
 import { mostSerious, stepRisk, writtenFile } from '../../steps/stepRisk'
+import { hidesProgram } from '../../steps/toolRules'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { callKey } from './permissions'
@@ -87,6 +88,7 @@ export const stepJudgementMethods = {
     if (this.liveMode(agent) === 'bypassPermissions') return false
     if (this.changesWhatRuns(agent, toolName, input, scene) || startsAgent(input, scene)) return true
     if (this.losesFiles(agent, input, scene)) return true
+    if (!this.handsOff(agent) && hidesProgram(this.alwaysAllowed(), input, scene)) return true
     // Whoever reviews a card looks at it and changes nothing.
     const isOtherCommand = hasCommand(input) && toolName !== RUN_CHECKS && !readOnlyCommand(input, scene)
     if (agent.turn?.cardId !== undefined && isOtherCommand) return true

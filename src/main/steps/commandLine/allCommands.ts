@@ -2,6 +2,7 @@ import { Allowance } from './allowance'
 import { commandWords, foldersEntered, programName, SHELLS } from './commandWords'
 import { cdTarget, type ShellPlace } from './paths'
 import { gitCode } from './gitCode'
+import { programArguments, valuesOf } from '../programs/programArguments'
 import { shellCommands, type SimpleCommand } from './shellCommands'
 import { terminalCode } from './terminalCode'
 
@@ -20,13 +21,9 @@ export const allCommands = (
       found.push(command)
       if (command.unreadable !== undefined) continue
       const here = place && { ...place, folder: command.cwd ?? place.folder }
-      add(startedByFind(command, here))
+      add(startedByOptions(command, here, allowance))
       const code = shellCode(command.words)
-      for (const started of [
-        ...(code === undefined ? [] : [code]),
-        ...gitCode(command.words),
-        ...subscriptCode(command.words),
-      ])
+      for (const started of [...(code === undefined ? [] : [code]), ...subscriptCode(command.words)])
         add(shellCommands(started, here, allowance, { isSure: false }))
       for (const { line: started, isTyped } of terminalCode(command.words)) {
         const commands = shellCommands(started, here, allowance, { isSure: false })
@@ -38,6 +35,30 @@ export const allCommands = (
   add(shellCommands(line, place, allowance))
   return found
 }
+
+/** What a program starts that has work of its own, because an option, a setting or an address names it. */
+export const startedByOptions = (
+  command: SimpleCommand,
+  place: ShellPlace | undefined,
+  allowance: Allowance,
+): readonly SimpleCommand[] => [
+  ...startedByFind(command, place),
+  ...[...gitCode(command.words), ...filterCode(command.words)].flatMap(line =>
+    shellCommands(line, place, allowance, { isSure: false }),
+  ),
+]
+
+/** The programs that others pass each file through. */
+const filterCode = (words: readonly string[]): readonly string[] => {
+  const [program, ...args] = commandWords(words)
+  const options = FILTERS.get(programName(program))
+  return options ? valuesOf(programArguments(args, '', options), ...options).filter(Boolean) : []
+}
+
+const FILTERS: ReadonlyMap<string, readonly string[]> = new Map([
+  ['rg', ['pre', 'hostname-bin']],
+  ['sort', ['compress-program']],
+])
 
 const startedByFind = ({ words }: SimpleCommand, place: ShellPlace | undefined): readonly SimpleCommand[] => {
   const [program, ...args] = commandWords(words)

@@ -23,13 +23,24 @@ export const gitCode = (words: readonly string[]): readonly string[] => {
     .flatMap((arg, place) =>
       /^(?:-c|--config)$/.test(args[place - 1] ?? '') ? arg : (/^--config=([^]+)/.exec(arg)?.[1] ?? []),
     )
-  const settings = [...set, ...given].flatMap(setting => {
+  const own = at < 0 ? args : args.slice(0, at)
+  // Such a setting has its value from a variable.
+  const named = own.flatMap((arg, place) => {
+    const setting = own[place - 1] === '--config-env' ? arg : /^--config-env=([^]+)/.exec(arg)?.[1]
+    return setting?.replace(/=(?=[^=]*$)/, '=$') ?? []
+  })
+  const folders = own.flatMap(arg => /^--exec-path=([^]+)/.exec(arg)?.[1] ?? [])
+  const settings = [...set, ...given, ...named].flatMap(setting => {
     const [, name = '', value = ''] = /^([^=]+)=([^]+)$/.exec(setting) ?? []
     if (!GIT_PROGRAMS.test(name) && !GIT_VARIABLES.test(name)) return []
     if (value.startsWith('!')) return value.slice(1)
     return name.startsWith('alias.') ? `git ${value}` : value
   })
-  return [...settings, ...startedBy(args[at], args.slice(at + 1))]
+  return [
+    ...settings,
+    ...folders.map(folder => `${folder}/git-${args[at] ?? ''}`),
+    ...startedBy(args[at], args.slice(at + 1)),
+  ]
 }
 
 /** The options that name a program, by the subcommands that have them: the letters that take a value, and the names. */
@@ -38,8 +49,8 @@ const PROGRAM_OPTIONS: readonly (readonly [subcommands: RegExp, short: string, n
     [/^rebase$/, 'x:', ['x', 'exec']],
     [/^difftool$/, 'x:t:', ['x', 'extcmd']],
     [/^clone$/, 'u:b:c:o:j:', ['u', 'upload-pack']],
-    [/^(?:fetch|pull|ls-remote)$/, '', ['upload-pack']],
-    [/^(?:push|archive)$/, '', ['receive-pack', 'exec']],
+    [/^(?:fetch|pull|ls-remote|fetch-pack)$/, '', ['upload-pack', 'exec']],
+    [/^(?:push|archive|send-pack)$/, '', ['receive-pack', 'exec']],
     [/^grep$/, 'O::', ['O', 'open-files-in-pager']],
     [
       /^filter-branch$/,
@@ -52,12 +63,20 @@ const startedBy = (subcommand = '', args: readonly string[]): readonly string[] 
   const [, short = '', names = []] =
     PROGRAM_OPTIONS.find(([subcommands]) => subcommands.test(subcommand)) ?? []
   const programs = names.length
-    ? valuesOf(programArguments(args, short, names), ...names).filter(Boolean)
+    ? valuesOf(programArguments(withWholeNames(args, names), short, names), ...names).filter(Boolean)
     : []
   // Such an address is a command.
   const addresses = args.flatMap(arg => /^ext::([^]+)/.exec(arg)?.[1] ?? [])
   return [...programs, ...addresses, ...commandsOfSubcommand(subcommand, args)]
 }
+
+/** Git takes the beginning of an option's name for the whole. */
+const withWholeNames = (args: readonly string[], names: readonly string[]): readonly string[] =>
+  args.map(arg => {
+    const [, begun = '', value = ''] = /^--([a-z-]{2,})(=[^]*)?$/.exec(arg) ?? []
+    const name = begun && names.find(whole => whole.startsWith(begun))
+    return name ? `--${name}${value}` : arg
+  })
 
 const commandsOfSubcommand = (subcommand: string, args: readonly string[]): readonly string[] => {
   switch (subcommand) {

@@ -10,7 +10,7 @@ export const gitSubcommand = (args: readonly string[]): number => {
   return -1
 }
 
-const TAKES_NEXT = new Set(['-C', '-c', '--git-dir', '--work-tree', '--namespace'])
+const TAKES_NEXT = new Set(['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--config-env'])
 
 /** The folder that git works in, by what it is given before its subcommand. */
 export const gitFolder = (given: readonly string[], folder: string): string =>
