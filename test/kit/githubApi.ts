@@ -385,6 +385,7 @@ const pullFields = (hub: Hub, pull: PullRequest): Fields => {
     isInMergeQueue: isQueued(hub, pull),
     isMergeQueueEnabled: hasQueue(hub, pull),
     headRepositoryOwner: pull.fork ? accountOf(pull.fork) : OWNER,
+    headRepository: { id: pull.fork ?? 'site', name: 'site' },
     commits: [{ commit: { oid, statusCheckRollup: contexts.length ? { state, contexts } : null } }],
   }
 }

@@ -1,12 +1,18 @@
 /** Programs that an agent brings into a project which the person trusts. */
-import { execFileSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { chmodSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { runShell } from '../../../src/main/runtimes/runShell'
+import { hasPrograms } from '../../../scripts/testPrograms.js'
+import { openGitHub, putOnGitHub } from '../../kit/github'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject, writeFiles } from '../../kit/project'
 import { judgeOf } from '../../kit/stepHook'
+
+/** The stand-in GitHub answers from this process. */
+const run = promisify(execFile)
 
 const TOOL = { 'package.json': '{"scripts":{"test":"node a.js"}}', 'a.js': '', 'lib/b.js': '' }
 /** Git takes no submodule from a folder otherwise. */
@@ -48,7 +54,7 @@ const openShop = async () => {
       }
     }, 5)
     const verdict = await judge('Bash', { command }).finally(() => clearInterval(answering))
-    if (verdict === 'runs') execFileSync('sh', ['-c', command], { cwd: project.folder, env, stdio: 'pipe' })
+    if (verdict === 'runs') await run('sh', ['-c', command], { cwd: project.folder, env })
     office.endStep(agent, 'call', { isError: verdict !== 'runs', output: '' })
     return asked ?? verdict
   }
@@ -97,6 +103,27 @@ test.each<[how: string, brings: readonly string[], runs: string, asks: string]>(
   expect(await step('npm test')).toBe('runs')
   for (const each of brings) expect(await step(each)).toBe('runs')
   expect(await step(runs)).toBe(`brought: ${asks}`)
+})
+
+test.runIf(hasPrograms('gh'))('asks before the programs of a stranger’s pull request run', async () => {
+  const github = await openGitHub()
+  const { project, office, step } = await openShop()
+  await putOnGitHub(project)
+  github.git('branch', 'menu', 'main')
+  github.fork('eve')
+  for (const head of ['menu', 'eve:menu'])
+    await run('gh', ['pr', 'create', '-B', 'main', '-H', head, '-t', 'Add a menu', '-b', ''], {
+      cwd: project.folder,
+    })
+  for (const number of [1, 2]) github.git('update-ref', `refs/pull/${number}/head`, 'menu')
+
+  for (const own of ['gh pr checkout 1', 'npm test']) expect(await step(own)).toBe('runs')
+  expect(await step('gh pr checkout 2 -b eve')).toBe('runs')
+  expect(await step('npm test')).toBe('brought: pull request 2')
+  office.act({ type: 'trust_folder', trusted: true })
+  expect(await step('npm test')).toBe('runs')
+  expect(await step('git fetch -q origin pull/1/head')).toBe('runs')
+  expect(await step('npm test')).toBe('brought: pull request 1')
 })
 
 test('keeps the answer for a trusted folder into which other code was pulled, and all else there trusted', async () => {

@@ -58,7 +58,7 @@ export const broughtSince = async (
 }
 
 /** No archive can set this time. */
-const changedSince = async (path: string, since: Timestamp): Promise<boolean> =>
+export const changedSince = async (path: string, since: Timestamp): Promise<boolean> =>
   ((await lstat(path).catch(() => undefined))?.ctimeMs ?? 0) >= since
 
 /** Whether all that a folder has is new. */

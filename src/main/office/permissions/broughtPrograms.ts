@@ -17,7 +17,7 @@ import {
   needsLook,
   notePrograms,
 } from '../../files/project/folderTrust'
-import { broughtSince, holdsPrograms, isProgram } from '../../files/project/holdsPrograms'
+import { broughtSince, changedSince, holdsPrograms, isProgram } from '../../files/project/holdsPrograms'
 import { repositoryOf } from '../../files/gitSettings'
 import { isWithin, realPath } from '../../files/isWithin'
 import { readIfThere } from '../../files/readFile'
@@ -172,12 +172,17 @@ const mayRunIn = (project: string, folder: string): Promise<boolean> =>
 /** The places that hold programs by what a step has brought there. */
 const arrived = async (
   project: string,
-  { place, isWhole, isFetched }: Bringing,
+  { place, isWhole, isFetched, isPullRequest }: Bringing,
   since: Timestamp,
 ): Promise<readonly string[]> => {
   if (isFetched) {
     const [git = ''] = repositoryOf(place)?.places ?? []
-    return readIfThere(join(git, 'FETCH_HEAD')) ? [codeFolder(project, place)] : []
+    const list = join(git, 'FETCH_HEAD')
+    const fetched = readIfThere(list) ?? ''
+    const counts = isPullRequest
+      ? fetched.includes("'refs/pull/") && (await changedSince(list, since))
+      : fetched !== ''
+    return counts ? [codeFolder(project, place)] : []
   }
   if (isWhole) return (await holdsPrograms(place)) || (await isProgram(place)) ? [place] : []
   const folder = codeFolder(project, place)

@@ -24,6 +24,8 @@ export type Bringing = {
   readonly mayBeOwn?: boolean
   /** Git fetches it into this folder's repository, unless that fails. */
   readonly isFetched?: boolean
+  /** It is a pull request, which anybody can open. One from a branch of the repository itself is the team's own. */
+  readonly isPullRequest?: boolean
 }
 
 export const broughtBy = (input: StepInput, ground: Ground): readonly Bringing[] =>
@@ -32,6 +34,7 @@ export const broughtBy = (input: StepInput, ground: Ground): readonly Bringing[]
     const [first, ...args] = launched(commandWords(command.words))
     const program = programName(first)
     if (program === 'git') return byGit(args, here)
+    if (program === 'gh') return byGh(args, here)
     if (COPIES.test(program)) return byCopy(args, here)
     const into = UNPACKS.find(([programs]) => programs.test(program))?.[1](args)
     return into === undefined || command.piped?.some(packsOwn) ? [] : [{ place: wholePath(into, here) }]
@@ -56,14 +59,31 @@ const byGit = (args: readonly string[], ground: Ground): readonly Bringing[] => 
       ]
     }
     case 'pull':
-    case 'fetch':
-      return isElsewhere(first, folder, ground)
-        ? [{ place: folder, isWhole: true, isFetched: true, from: repositoryPlace(first) }]
-        : []
+    case 'fetch': {
+      if (isElsewhere(first, folder, ground))
+        return [{ place: folder, isWhole: true, isFetched: true, from: repositoryPlace(first) }]
+      return given.plain.flatMap(ref => {
+        const [, number] = /^\+?(?:refs\/)?pull\/(\d+)\//.exec(ref) ?? []
+        return number ? [pullRequest(number, folder)] : []
+      })
+    }
     default:
       return []
   }
 }
+
+const byGh = (args: readonly string[], { folder }: Ground): readonly Bringing[] => {
+  const { plain } = programArguments(args, 'R:b:', ['repo', 'branch'])
+  const [action = '', named = ''] = plain[0] === 'pr' ? plain.slice(1) : plain
+  return /^(?:checkout|co)$/.test(action) ? [pullRequest(named, folder)] : []
+}
+
+const pullRequest = (named: string, folder: string): Bringing => ({
+  place: folder,
+  isFetched: true,
+  isPullRequest: true,
+  from: `pull request ${/(?:^|\/pull\/)(\d+)/.exec(named)?.[1] ?? named}`.trim(),
+})
 
 const GIT_VALUES =
   'prefix message strategy strategy-option jobs depth deepen upload-pack server-option refmap branch name reference'.split(
