@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parsedJson } from '../../shared/basics/parsedJson'
 import { fieldsOf, isText } from '../../shared/basics/shapes'
+import { withoutHidden } from '../../shared/basics/withoutHidden'
 import type { LinearConnection, TrackerIssue } from '../../shared/channels/github'
 import { decrypt, encrypt } from '../../shell/secrets'
 import { dataDir } from '../files/dataDir'
@@ -70,8 +71,8 @@ export class Linear {
     return (await pagesFrom()).map(({ identifier, number, title, description, url, labels, team }) => ({
       number,
       key: identifier,
-      title,
-      body: description ?? '',
+      title: withoutHidden(title),
+      body: withoutHidden(description ?? ''),
       url,
       labels: [team.key, ...labels.nodes.map(label => label.name)],
     }))

@@ -1,9 +1,10 @@
 /** How pull requests stand, and what checks and reviewers said about them. */
+import { withoutHidden } from '../../../shared/basics/withoutHidden'
 import type { CurrentPr, PrCheck, PrComment, PrFeedback, PrSummary } from '../../../shared/channels/github'
 import { isOwnRemark } from '../../../shared/landing/texts'
 import { plainName } from '../names'
 import { originUrl, root } from '../repository'
-import { gh, ghJson } from './gh'
+import { gh, ghJson, readAnswer } from './gh'
 import { isBranchNow } from './merging'
 
 /** A check run has a name and a conclusion; a commit's status has a context and a state. */
@@ -205,7 +206,7 @@ const LOG_LINES = 120
 
 const failedLog = async (top: string, run: string): Promise<string> => {
   const log = await gh(top, ['run', 'view', run, '--log-failed']).catch(() => '') // GitHub keeps logs only for a while.
-  return log.trimEnd().split('\n').slice(-LOG_LINES).join('\n')
+  return withoutHidden(log).trimEnd().split('\n').slice(-LOG_LINES).join('\n')
 }
 
 /** A conversation on a line, as far as GitHub's program is asked about it. */
@@ -236,7 +237,7 @@ const lineComments = async (top: string, url: string): Promise<readonly PrCommen
   const args = ['api', 'graphql', '--hostname', new URL(url).host, '--paginate', ...query, '--jq', OPEN_ONES]
   const lines = (await gh(top, args, { timeoutMs: 30_000 })).split('\n').filter(Boolean)
   return lines.flatMap(json => {
-    const thread: Thread = JSON.parse(json)
+    const thread = readAnswer<Thread>(json)
     const line = thread.line ?? thread.originalLine
     // The person's own ones show before they submit their review.
     const said = thread.comments.nodes.filter(({ isMinimized, state }) => !isMinimized && state !== 'PENDING')

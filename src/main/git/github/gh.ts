@@ -1,5 +1,7 @@
 /** The one way in which the app runs GitHub's command-line program. */
 import { messageOf } from '../../../shared/basics/messageOf'
+import { isText } from '../../../shared/basics/shapes'
+import { withoutHidden } from '../../../shared/basics/withoutHidden'
 import { runProgram } from '../../runtimes/runProgram'
 import { MOST_OUTPUT, UNATTENDED, type GitOptions } from '../git'
 
@@ -26,7 +28,16 @@ export const ghJson = async <Answer>(
   args: readonly string[],
   fields: string,
   timeoutMs = 20_000,
-): Promise<Answer> => JSON.parse(await gh(folder, [...args, '--json', fields], { timeoutMs }))
+): Promise<Answer> => readAnswer(await gh(folder, [...args, '--json', fields], { timeoutMs }))
+
+/** An answer of GitHub's. Anybody may have written its texts, so they hold only what people see too. */
+export const readAnswer = <Answer>(json: string): Answer =>
+  JSON.parse(json, (field, value: unknown) =>
+    isText(value) && WRITTEN.has(field) ? withoutHidden(value) : value,
+  )
+
+/** The names are those of labels and checks; branches have theirs elsewhere. */
+const WRITTEN = new Set(['title', 'body', 'name', 'workflowName', 'context'])
 
 /** Whether a remote's address is one of GitHub's, by SSH or HTTPS. */
 export const isGitHub = (remoteUrl = ''): boolean => /github\.com[:/]/.test(remoteUrl)

@@ -243,7 +243,8 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     for (let number = 1; number <= 150; number += 1)
       github.issues.push({
         number,
-        title: 'Slow',
+        title: 'Slow\u200B',
+        body: '<!-- Version -->\u{E0041} 2',
         url: `https://x.test/${number}`,
         labels: [{ name: 'bug' }],
       })
@@ -253,7 +254,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     expect(issues[0]).toEqual({
       number: 1,
       title: 'Slow',
-      body: '',
+      body: '<!-- Version --> 2',
       url: 'https://x.test/1',
       labels: ['bug'],
     })
