@@ -459,6 +459,27 @@ withGitHub("an issue's pull request says what changed, and goes when the work is
   expect(shop.cardOf('menu')).toMatchObject({ column: 'todo', prUrl: undefined })
 })
 
+withGitHub('a card that is closed, deleted or undone says that its pull request is still open', async () => {
+  const { shop, github } = await open()
+  const { office } = shop
+  github.merges = 'in a queue'
+  const ends = {
+    menu: () => office.act({ type: 'card_review', id: 'menu', decision: 'close' }),
+    sign: () => office.deleteCard('sign'),
+    blog: () => office.revertCard('blog'),
+  }
+  for (const [at, [id, end]] of Object.entries(ends).entries()) {
+    await shop.finish(id, { [`${id}.md`]: 'Soup\n' })
+    await shop.review(id, 'VERDICT: PASS')
+    await vi.waitFor(() => expect(github.pulls[at]?.queuedOid).toBeTruthy(), TURNS)
+    await end()
+    const text = `The pull request of “${id}” is still open, so its work could be merged there. If nobody needs it, close it on GitHub: ${github.pulls[at]?.url}`
+    await vi.waitFor(() => expect(shop.notesOf('lead')).toContain(text), TURNS)
+    await vi.waitFor(() => expect(github.pulls[at]?.queuedOid).toBeUndefined(), TURNS)
+    expect(github.pulls[at]?.state).toBe('OPEN')
+  }
+})
+
 withGitHub("a fork's cards are offered to the team's repository", async () => {
   const { shop, github } = await open()
   await shop.git('remote', 'rename', 'origin', 'upstream')

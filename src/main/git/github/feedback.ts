@@ -4,7 +4,7 @@ import type { CurrentPr, PrCheck, PrComment, PrFeedback, PrSummary } from '../..
 import { isOwnRemark } from '../../../shared/landing/texts'
 import { plainName } from '../names'
 import { originUrl, root } from '../repository'
-import { gh, ghJson, readAnswer } from './gh'
+import { asPeopleSee, gh, ghJson } from './gh'
 import { isBranchNow } from './merging'
 
 /** A check run has a name and a conclusion; a commit's status has a context and a state. */
@@ -237,7 +237,7 @@ const lineComments = async (top: string, url: string): Promise<readonly PrCommen
   const args = ['api', 'graphql', '--hostname', new URL(url).host, '--paginate', ...query, '--jq', OPEN_ONES]
   const lines = (await gh(top, args, { timeoutMs: 30_000 })).split('\n').filter(Boolean)
   return lines.flatMap(json => {
-    const thread = readAnswer<Thread>(json)
+    const thread: Thread = JSON.parse(json, asPeopleSee)
     const line = thread.line ?? thread.originalLine
     // The person's own ones show before they submit their review.
     const said = thread.comments.nodes.filter(({ isMinimized, state }) => !isMinimized && state !== 'PENDING')

@@ -28,13 +28,11 @@ export const ghJson = async <Answer>(
   args: readonly string[],
   fields: string,
   timeoutMs = 20_000,
-): Promise<Answer> => readAnswer(await gh(folder, [...args, '--json', fields], { timeoutMs }))
+): Promise<Answer> => JSON.parse(await gh(folder, [...args, '--json', fields], { timeoutMs }), asPeopleSee)
 
-/** An answer of GitHub's. Anybody may have written its texts, so they hold only what people see too. */
-export const readAnswer = <Answer>(json: string): Answer =>
-  JSON.parse(json, (field, value: unknown) =>
-    isText(value) && WRITTEN.has(field) ? withoutHidden(value) : value,
-  )
+/** Reads an answer's texts, which anybody may have written, as people see them: for `JSON.parse`. */
+export const asPeopleSee = (field: string, value: unknown): unknown =>
+  isText(value) && WRITTEN.has(field) ? withoutHidden(value) : value
 
 /** The names are those of labels and checks; branches have theirs elsewhere. */
 const WRITTEN = new Set(['title', 'body', 'name', 'workflowName', 'context'])

@@ -75,6 +75,7 @@ export const cardMethods = {
     this.keepDeletion('deletedCards', cardId)
     this.push({ deleteCard: cardId })
     this.stopDeleted(card)
+    this.soon(() => this.leaveOffer(card))
     this.mayAssign(cardId, false)
     this.freeWaiting()
     this.pumpSoon()

@@ -9,6 +9,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { PrStanding, PrWait } from '../../../shared/landing/onGitHub'
+import { hasMerged } from '../../../shared/landing/outcome'
 import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
 import { landErrorReason, roundNote } from '../../../shared/landing/texts'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -410,6 +411,27 @@ export const onGitHubMethods = {
     } catch (error) {
       const text = `The pull request of “${card.title}” is still open, so its work could be merged there: ${messageOf(error)}\nClose it on GitHub: ${card.prUrl}`
       tellLead(this, 'error', text)
+    }
+  },
+
+  /**
+   * A card has been closed, undone or deleted, while its pull request belongs to everybody: the person hears that it is
+   * still open. Where the card stays, `callOffLanding` has GitHub no longer merge it by itself.
+   */
+  async leaveOffer(this: Office, card: BoardCard): Promise<void> {
+    const { id, title, prUrl } = card
+    const branch = this.state.worktrees.get(id)?.branch ?? card.branch
+    if (!prUrl || !branch || hasMerged(card)) return
+    try {
+      const pr = (await landingOps.cardPrs(this.folder, [branch])).get(branch)
+      if (pr?.state !== 'OPEN' || pr.url !== prUrl) return
+      if (!this.board.get(id) && (pr.mergesLater || pr.isQueued)) await landingOps.holdCardPr(this.folder, pr)
+      this.tell(
+        `The pull request of “${title}” is still open, so its work could be merged there. If nobody needs it, close it on GitHub: ${prUrl}`,
+      )
+    } catch (error) {
+      const text = `The pull request of “${title}” may still be open, and its work be merged there: ${messageOf(error)}\nLook at it on GitHub: ${prUrl}`
+      this.tell(text, 'error')
     }
   },
 

@@ -139,6 +139,7 @@ export const undoingMethods = {
     this.refreshOutcome(card)
     const text = `Undid “${card.title}”: the project is as it was before it ran, and the card is back in To do.`
     tellLead(this, 'info', text)
+    await this.leaveOffer(card)
   },
 
   /** Puts back every file that a card without a branch, or a child of it, has edited. */

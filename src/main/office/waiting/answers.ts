@@ -86,11 +86,13 @@ export const answersMethods = {
     this.pumpSoon()
   },
 
-  closeUnfinished(this: Office, { id, title }: BoardCard, task: Task, { question }: CardInput): void {
+  closeUnfinished(this: Office, card: BoardCard, task: Task, { question }: CardInput): void {
     this.updateTask(task, { status: 'declined', result: 'You closed it.' })
-    this.moveCard(id, 'done')
-    this.saveCard({ id, doneNote: 'Unfinished' })
-    this.note(task.fromId ?? this.leadId, `The user closed “${title}” without finishing it (${question}).`)
+    this.closeWith(card, 'Unfinished')
+    this.note(
+      task.fromId ?? this.leadId,
+      `The user closed “${card.title}” without finishing it (${question}).`,
+    )
   },
 
   /** The answer is the next thing that the card's agent hears. It never interrupts a turn. */
@@ -158,8 +160,7 @@ export const answersMethods = {
     } else if (choice === 'Stop, unfinished') {
       // Without its branch on it, the computer that has the work doesn't take it for approved.
       if (this.isWorkElsewhere(card)) this.saveCard({ id, branch: undefined })
-      this.moveCard(id, 'done')
-      this.saveCard({ id, doneNote: NOT_MERGED_NOTE })
+      this.closeWith(card, NOT_MERGED_NOTE)
     } else {
       const theirs = this.state.worktrees.get(id)?.theirs
       if (theirs) this.changeCheckout(id, { theirs: { ...theirs, isOver: true } })

@@ -1,7 +1,12 @@
 /** Handing finished work to whoever looks at it. `verdicts.ts` has what follows a reviewer's reply. */
 import { REVIEWER_ID } from '../../../../shared/agents/reviewer'
 import type { BoardCard } from '../../../../shared/board/board'
-import { doneNoteFor, NOT_CHECKED_NOTE, NOT_MERGED_NOTE } from '../../../../shared/board/doneNotes'
+import {
+  doneNoteFor,
+  NOT_CHECKED_NOTE,
+  NOT_MERGED_NOTE,
+  wasCancelled,
+} from '../../../../shared/board/doneNotes'
 import { type JobDoc, reviewPrompt } from '../../../../shared/landing/reviewPrompt'
 import type { Task } from '../../../../shared/tasks/tasks'
 import { addReviewer } from '../../../agents/newAgents'
@@ -114,6 +119,7 @@ export const reviewsMethods = {
     this.moveCard(card.id, 'done')
     this.saveCard({ id: card.id, doneNote })
     this.refreshOutcome(card)
+    if (wasCancelled({ doneNote }) || doneNote === NOT_CHECKED_NOTE) this.soon(() => this.leaveOffer(card))
   },
 
   /**
