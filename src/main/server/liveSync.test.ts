@@ -5,11 +5,15 @@ import { standInCopy } from '../../../test/kit/standInCopy'
 import { setUserDataFolder } from '../../shell/folders'
 import type { BoardCard } from '../../shared/board/board'
 import type { Sprint } from '../../shared/planning/sprints'
+import { hireCalled, theirHire } from '../../shared/agents/hires'
 import type { SyncTarget } from '../office/board/sharing'
 import { LiveSync } from './liveSync'
 import { toCardRow, toSprintRow } from './syncRows'
 
 const MENU = card('menu', { title: 'Menu', createdBy: 'ada', createdAt: 1000, updatedAt: 1000 })
+
+/** Nobody is on the team here. */
+const HIRES = { toTeam: hireCalled, fromTeam: theirHire }
 
 /** What the office has. */
 type Here = {
@@ -35,7 +39,7 @@ const startHere = async () => {
   const server = standInCopy()
   const theirs = {
     card: (written: BoardCard): void => {
-      server.put('cards', toCardRow('project', written, 'ana'))
+      server.put('cards', toCardRow('project', written, 'ana', HIRES))
       server.tell('cards', written.id, written.updatedAt)
     },
     sprint: (written: Sprint): void => {
@@ -43,7 +47,7 @@ const startHere = async () => {
       server.tell('sprints', written.id, written.updatedAt)
     },
   }
-  server.put('cards', toCardRow('project', MENU, 'ana'))
+  server.put('cards', toCardRow('project', MENU, 'ana', HIRES))
   const target: Partial<SyncTarget> = {
     board: () => here.board,
     cards: ids => here.board.filter(({ id }) => [...ids].includes(id)),
@@ -51,6 +55,7 @@ const startHere = async () => {
     notes: () => [],
     sprints: () => here.sprints,
     runs: () => [],
+    hires: HIRES,
     applyRemote: change => here.take(change),
   }
   const start = async (): Promise<LiveSync> => {
@@ -72,7 +77,7 @@ it('takes over what a teammate changed last, however late and in whatever order 
   theirs.card({ ...MENU, id: 'tea', title: 'Tea' })
   await vi.waitFor(() => expect(here.board).toMatchObject([{ title: 'Lunch' }, { title: 'Tea' }]))
 
-  server.put('cards', toCardRow('project', { ...now, title: 'Dinner', updatedAt: 6000 }, 'ana'))
+  server.put('cards', toCardRow('project', { ...now, title: 'Dinner', updatedAt: 6000 }, 'ana', HIRES))
   server.tell('cards', 'menu', 5500)
   await vi.waitFor(() => expect(here.board).toMatchObject([{ title: 'Tea' }, { title: 'Dinner' }]))
 })
@@ -80,7 +85,7 @@ it('takes over what a teammate changed last, however late and in whatever order 
 it('brings together what was changed here and by a teammate who was first', async () => {
   const { sync, here, server, theirs } = await startHere()
   const taken = vi.spyOn(here, 'take')
-  server.put('cards', toCardRow('project', { ...MENU, title: 'Dinner', updatedAt: 1500 }, 'ana'))
+  server.put('cards', toCardRow('project', { ...MENU, title: 'Dinner', updatedAt: 1500 }, 'ana', HIRES))
   here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 2000 }]
   await sync.push({ cards: here.board })
   expect(taken.mock.lastCall?.[0]).toMatchObject({ cards: [{ title: 'Dinner' }] })
@@ -108,7 +113,7 @@ it('brings together what was changed here and by a teammate who was first', asyn
 
 it('has a deletion hold over a new order, but not over what somebody wrote meanwhile', async () => {
   const { sync, here, server, theirs } = await startHere()
-  server.put('cards', toCardRow('project', { ...MENU, order: 5, updatedAt: 3000 }, 'ana'))
+  server.put('cards', toCardRow('project', { ...MENU, order: 5, updatedAt: 3000 }, 'ana', HIRES))
   here.board = []
   here.deleted = ['menu']
   await sync.push({ deleteCard: 'menu' })
@@ -117,7 +122,7 @@ it('has a deletion hold over a new order, but not over what somebody wrote meanw
   const tea = { ...MENU, id: 'tea' }
   theirs.card(tea)
   await vi.waitFor(() => expect(here.board).toHaveLength(1))
-  server.put('cards', toCardRow('project', { ...tea, doneWhen: 'It is hot', updatedAt: 3000 }, 'ana'))
+  server.put('cards', toCardRow('project', { ...tea, doneWhen: 'It is hot', updatedAt: 3000 }, 'ana', HIRES))
   here.board = []
   here.deleted = ['tea']
   await sync.push({ deleteCard: 'tea' })
@@ -148,7 +153,7 @@ it.each(['at once', 'after a restart'])(
     await expect(sync.push({ card: tea })).rejects.toThrow('lost')
 
     const theirs = { ...tea, description: 'Green', updatedAt: 4000 }
-    server.put('cards', toCardRow('project', theirs, 'ana'))
+    server.put('cards', toCardRow('project', theirs, 'ana', HIRES))
     const taken = vi.spyOn(here, 'take')
     const mine = { ...tea, doneWhen: 'It is hot', updatedAt: 3000 }
     here.board = [MENU, mine]
@@ -176,7 +181,10 @@ it.each([
     here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 3000 }]
     server.drop('cards', 'menu')
     const written = vi.spyOn(server.copy, 'writeCards').mockImplementationOnce(async rows => {
-      server.put('cards', toCardRow('project', { ...MENU, description: 'Soup', updatedAt: 4000 }, 'ana'))
+      server.put(
+        'cards',
+        toCardRow('project', { ...MENU, description: 'Soup', updatedAt: 4000 }, 'ana', HIRES),
+      )
       return rows.map(({ id }) => id)
     })
     const taken = vi.spyOn(here, 'take')
@@ -210,7 +218,7 @@ it('knows what both had of a card still when somebody is taken back into the tea
   here.board = [MENU, { ...tea, doneWhen: 'It is hot', updatedAt: 2000 }]
   await expect(sync.push({ cards: here.board })).rejects.toThrow('sight')
   await sync.catchUp({ mayHaveMissed: true })
-  server.put('cards', toCardRow('project', { ...tea, title: 'Mint tea', updatedAt: 3000 }, 'ana'))
+  server.put('cards', toCardRow('project', { ...tea, title: 'Mint tea', updatedAt: 3000 }, 'ana', HIRES))
   server.setInSight(true)
   await sync.catchUp({ mayHaveMissed: true })
   expect(taken.mock.lastCall?.[0].agreedCards?.get('tea')).toEqual(tea)

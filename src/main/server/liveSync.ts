@@ -192,7 +192,7 @@ export class LiveSync implements TeamSync {
       const base = agreed.base(id)
       return [id, isoTime(base ? timeOf(base) : (times?.get(id) ?? NEVER))] as const
     })
-    const rows = due.map(card => toCardRow(copy.remoteId, card, userId))
+    const rows = due.map(card => toCardRow(copy.remoteId, card, userId, this.target.hires))
     agreed.offer(due)
     const changed = new Set(await copy.writeCards(rows, Object.fromEntries(before)))
     agreed.set(due.filter(({ id }) => !changed.has(id)))
@@ -419,7 +419,7 @@ export class LiveSync implements TeamSync {
   }
 
   private cardsIn(rows: readonly Rows['cards'][]): readonly BoardCard[] {
-    return rows.flatMap(row => fromCardRow(row, this.userId) ?? [])
+    return rows.flatMap(row => fromCardRow(row, this.userId, this.target.hires) ?? [])
   }
 
   private async mergeAgain(): Promise<void> {

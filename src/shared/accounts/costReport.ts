@@ -3,6 +3,7 @@
  * no figure, which is not the same as 0.
  */
 import type { AgentInfo } from '../agents/agents'
+import { hireCalled } from '../agents/hires'
 import { csvRow } from '../basics/csv'
 import { grouped, sum, unique } from '../basics/lists'
 import { localDay } from '../basics/localDay'
@@ -73,7 +74,8 @@ export const sprintCostRows = (
     return {
       cardId: id,
       title,
-      agent: agents.find(agent => agent.id === assignee)?.name ?? assignee.replace(/^person:/, ''),
+      agent:
+        agents.find(agent => agent.id === assignee)?.name ?? hireCalled(assignee.replace(/^person:/, '')).id,
       model: actual?.models.join(', ') ?? '',
       ...(typeof estimate?.usd === 'number' && { estimateUsd: estimate.usd }),
       ...actualFields(actual),

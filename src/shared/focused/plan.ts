@@ -1,4 +1,5 @@
 /** What the manager has put to the owner: the plan that Go starts, and the people it would hire. */
+import { isTheirHires, type KnownAgents, knownAgents } from '../agents/hires'
 import type { Proposal, ProposedHire } from '../agents/proposals'
 import { suggestedHire } from '../agents/roleOf'
 import { sum } from '../basics/lists'
@@ -40,7 +41,7 @@ type PlanOrigin = { readonly steps: readonly PlanStep[] } & (
 )
 
 export type PlanSource = Pick<Snapshot, 'board' | 'tasks' | 'sprints' | 'autopilot'> &
-  Partial<Pick<Snapshot, 'agents' | 'autoStart' | 'myReviews' | 'startedHere'>>
+  Partial<Pick<Snapshot, 'agents' | 'former' | 'autoStart' | 'myReviews' | 'startedHere'>>
 
 /** What each further step adds to the longest. */
 const FURTHER_MINUTES = 10
@@ -81,11 +82,14 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   const goals = sprints
     .filter(sprint => isToApprove(sprint, office) || isUpToSprint(sprint, office))
     .toSorted((a, b) => b.createdAt - a.createdAt)
+  const known = knownAgents(office)
   for (const sprint of goals) {
     const { id, status } = sprint
     const stalled = status === 'active'
     const isOffered = (card: BoardCard): boolean =>
-      !stalled || isHeldBack(card, autopilot) || (isLeft(card) && !startsByItself(sprint, office))
+      !stalled ||
+      (isHeldBack(card, autopilot) && !isTheirHires(card, known)) ||
+      (isLeft(card, known) && !startsByItself(sprint, office))
     const steps = board
       .filter(card => card.sprintId === id && !card.mergedInto && isOffered(card))
       .toSorted(byPlace)
@@ -131,9 +135,10 @@ export const planGoesOn = (office: PlanSource): boolean => {
       isUpToSprint(sprint, office) && startsByItself(sprint, office) ? sprint.id : [],
     ),
   )
-  return (
-    going.size > 0 && board.some(card => going.has(card.sprintId) && isLeft(card) && !isHeldBack(card, run))
-  )
+  const known = knownAgents(office)
+  const isAhead = (card: BoardCard): boolean =>
+    going.has(card.sprintId) && isLeft(card, known) && !isHeldBack(card, run)
+  return going.size > 0 && board.some(isAhead)
 }
 
 /** Whether a job of the week's plan has its Start, and only waits for its turn. */
@@ -146,9 +151,12 @@ const startsByItself = ({ paused }: Sprint, office: PlanSource): boolean => !pau
 const isHeldBack = ({ id, column }: BoardCard, { heldBack }: AutopilotRun): boolean =>
   column === 'todo' && heldBack?.includes(id) === true
 
-/** Whether a job of a started goal was never begun, and nothing else says why. */
-const isLeft = ({ column, taskId, blocked, needsInput, assignee }: BoardCard): boolean =>
-  column === 'todo' && !taskId && !blocked && !needsInput && !isPerson(assignee)
+/** Whether a job of a started goal was never begun, and nothing else says why. A teammate's hire begins only there. */
+const isLeft = (card: BoardCard, known: KnownAgents): boolean => {
+  const { column, taskId, blocked, needsInput, assignee } = card
+  const isStill = column === 'todo' && !taskId && !blocked && !needsInput
+  return isStill && !isPerson(assignee) && !isTheirHires(card, known)
+}
 
 const stepOf = (
   { id, title, estimate }: Pick<BoardCard, 'id' | 'title' | 'estimate'>,

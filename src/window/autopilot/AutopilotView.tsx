@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isTeammatesToDo, knownAgents } from '../../shared/agents/hires'
 import { plural } from '../../shared/basics/words'
 import type { AutopilotRun } from '../../shared/planning/autopilot'
 import { runLive } from '../../shared/planning/run/runRules'
@@ -73,7 +74,9 @@ const Planning = ({ run: { planning, updating } }: { readonly run: AutopilotRun 
   )
 
 const NoPlan = ({ office, act }: Omit<TabProps, 'onOpenCard'>) => {
-  const count = office.board.filter(({ column }) => column === 'todo').length
+  const known = knownAgents(office)
+  const toDo = office.board.filter(({ column }) => column === 'todo')
+  const count = toDo.filter(card => !isTeammatesToDo(card, known)).length
   return count ? (
     <Empty icon="autopilot" title="Plan phases">
       <p>
@@ -85,7 +88,7 @@ const NoPlan = ({ office, act }: Omit<TabProps, 'onOpenCard'>) => {
       </Button>
     </Empty>
   ) : (
-    <Empty icon="autopilot" title="Nothing in To do">
+    <Empty icon="autopilot" title={toDo.length ? 'Nothing for your agents in To do' : 'Nothing in To do'}>
       <p>Add cards to To do, and Autopilot can plan them into phases and run them for you.</p>
     </Empty>
   )

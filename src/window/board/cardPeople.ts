@@ -2,12 +2,12 @@
  * The two who hang on a card: its owner, a person who answers for it, and the agent that does the work. Older cards
  * have one field for both, the assignee, and a person found there counts as the owner.
  */
+import { hireCalled, isTheirHires, knownAgents } from '../../shared/agents/hires'
 import type { BoardCard, CardPatch } from '../../shared/board/board'
 import { isPerson } from '../../shared/board/people'
 import { isTeammates } from '../../shared/standing/cardNeeds'
 import { findTask } from '../../shared/tasks/taskStates'
 import { agentName } from '../agents/agentName'
-import { everyone } from '../agents/everyone'
 import type { OfficeState } from '../app/state/officeState'
 import { tasksById } from '../app/state/taskList'
 
@@ -22,15 +22,12 @@ export const cardOwner = ({ owner, assignee }: People): string | undefined =>
 export const cardAgent = ({ assignee }: People): string | undefined =>
   assignee && !isHuman(assignee) ? assignee : undefined
 
-/** The id of a card's agent that isn't on the team here, but on that of somebody who shares the project. */
+/** The id of a card's agent that isn't on the team here, but on that of somebody who shares the project, as it is there. */
 export const teammatesHire = (
   card: People,
-  { myReviews, ...team }: Pick<OfficeState, 'agents' | 'former' | 'myReviews'>,
-): string | undefined => {
-  const agent = cardAgent(card)
-  const isShared = myReviews?.userId !== undefined
-  return isShared && !everyone(team).some(({ id }) => id === agent) ? agent : undefined
-}
+  team: Pick<OfficeState, 'agents' | 'former' | 'myReviews'>,
+): string | undefined =>
+  isTheirHires(card, knownAgents(team)) ? hireCalled(card.assignee ?? '').id : undefined
 
 /** Whether a card's agent is on the computer of somebody who shares the project, or on another one of the person's own. */
 export const isElsewhere = (

@@ -4,6 +4,7 @@ import { personName } from '../../shared/board/people'
 import { needOfCard, type Standings } from '../../shared/standing/cardNeeds'
 import { taskWord } from '../../shared/standing/taskWords'
 import { findTask } from '../../shared/tasks/taskStates'
+import { agentName } from '../agents/agentName'
 import { cardAgent, cardOwner } from '../board/cardPeople'
 import type { CardLinkStatus, LinkableCard } from './cardLinks'
 import { cardLinkStatus, draftCard, STATUS_TEXT } from './cardLinks'
@@ -48,5 +49,5 @@ const holder = (card: LinkableCard, agents: Standings['agents']): string => {
   const owner = cardOwner(card)
   if (owner) return owner === 'me' ? 'You' : personName(owner)
   const agent = cardAgent(card)
-  return agent ? (agents.find(({ id }) => id === agent)?.name ?? agent) : 'Unassigned'
+  return agent ? agentName(agents, agent) : 'Unassigned'
 }

@@ -2,6 +2,7 @@
 import { vi } from 'vitest'
 import { LiveSync } from '../../../src/main/server/liveSync'
 import type { Table } from '../../../src/main/server/serverCopy'
+import { theirHiresMethods } from '../../../src/main/office/agents/theirHires'
 import { boardMethods } from '../../../src/main/office/board/board'
 import { cardMethods } from '../../../src/main/office/board/cardChanges'
 import { Cards } from '../../../src/main/office/board/cards'
@@ -133,6 +134,9 @@ const keeperOf = (): Office => {
     ...cardMethods,
     ...notesMethods,
     ...sharingMethods,
+    ...theirHiresMethods,
+    agents: new Map(),
+    isShared: () => true,
     board: new Cards(),
     sprints: [] as readonly Sprint[],
     sprintSeen: new Map<string, Sprint>(),
@@ -152,7 +156,7 @@ const keeperOf = (): Office => {
       keeper.notes = keeper.notes.filter(note => note.id !== id)
     },
     settings: {},
-    state: { deletedCards: [] as readonly string[], deletedNotes: [] as readonly string[] },
+    state: { former: [], deletedCards: [] as readonly string[], deletedNotes: [] as readonly string[] },
     joined: new AbortController(),
     timers,
     setTimer: (name: string, ms: number, run: () => void): void => {

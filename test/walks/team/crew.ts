@@ -39,6 +39,8 @@ export class Crew {
   readonly runs: Runs
   /** The cards whose work somebody has approved, and who that was, until somebody who knows of it wants more. */
   readonly approved = new Map<string, Seat>()
+  /** The cards that somebody wrote down for the Mia whom they hired, and who that was. */
+  readonly forOwnHire = new Map<string, Seat>()
   readonly #server: TeamServer
   readonly #share: ProjectShare
   #count = 0

@@ -24,19 +24,30 @@ const FILES = {
   '.halvo/agents/joe.md': '---\nname: Joe\nrole: Scout\nhiredAt: 2\n---\n',
 }
 
+/** Each of them hired a Mia of their own. The other agents came with the project. */
+const filesOf = ({ id }: Pick<Person, 'id'>) => ({
+  ...FILES,
+  '.halvo/agents/mia.md': `---\nname: Mia\nrole: Baker\nhiredAt: ${Number.parseInt(id.slice(-8), 16)}\n---\n`,
+})
+
 /** The computer with the team's project, while one is open there. */
 let computer: Computer | undefined
 
 /** What stays while the app is closed. */
-export type Kept = { readonly userData: string; readonly share: ProjectShare; readonly root: string }
+export type Kept = {
+  readonly userData: string
+  readonly person: Person
+  readonly share: ProjectShare
+  readonly root: string
+}
 let kept: Partial<Kept> = {}
 
 export const laptop = {
-  signIn: async ({ email, password }: Person): Promise<void> => {
-    kept = { userData: await mkdtemp(join(tmpdir(), 'laptop-')) }
+  signIn: async (person: Person): Promise<void> => {
+    kept = { userData: await mkdtemp(join(tmpdir(), 'laptop-')), person }
     setUserDataFolder(kept.userData ?? '')
     followTeam()
-    await signIn(email, password)
+    await signIn(person.email, person.password)
   },
 
   get computer(): Computer {
@@ -70,7 +81,7 @@ export const laptop = {
     await connect()
     const id = share.remoteId
     computer = await Computer.start({
-      files: FILES,
+      files: filesOf(kept.person ?? { id: '' }),
       ...(root && { root }),
       settings: { isolation: 'shared' },
       options: { projectId: id, plans: plansOf(), isShared: () => true },

@@ -1,4 +1,5 @@
 /** What holds for a team, whatever its members do at the same time. */
+import type { HireNames } from '../../../src/main/office/agents/theirHires'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { Note } from '../../../src/shared/documents/notes'
 import type { Sprint } from '../../../src/shared/planning/sprints'
@@ -8,15 +9,10 @@ import type { Crew } from './crew'
 import type { Seat } from './seat'
 
 /** What a person sees of a card, but for the people on it: "me" is somebody else on each computer. */
-const shownOf = ({ id, title, description, column, assignee, doneWhen, sprintId }: BoardCard) => ({
-  id,
-  title,
-  description,
-  column,
-  assignee,
-  doneWhen,
-  sprintId,
-})
+const shownOf = (
+  { id, title, description, column, assignee = '', doneWhen, sprintId }: BoardCard,
+  { toTeam }: HireNames,
+) => ({ id, title, description, column, assignee: toTeam(assignee), doneWhen, sprintId })
 
 const noteOf = ({ id, title, body, cardIds }: Note) => ({ id, title, body: body.trim(), cardIds })
 
@@ -33,11 +29,11 @@ export const PROMISES: readonly Vow<Crew>[] = [
       const [first, ...others] = members
       if (!isQuiet || !first) return []
       return others.flatMap(other => {
-        const [hers, theirs] = [first, other].map(({ office: { board, teamNotes, sprints, workspace } }) => [
-          ...lines(board.list.map(shownOf)),
-          ...lines(teamNotes.map(noteOf)),
-          ...lines(sprints.map(sprintOf)),
-          JSON.stringify(workspace?.denyRules),
+        const [hers, theirs] = [first, other].map(({ office }) => [
+          ...lines(office.board.list.map(card => shownOf(card, office.hireNames()))),
+          ...lines(office.teamNotes.map(noteOf)),
+          ...lines(office.sprints.map(sprintOf)),
+          JSON.stringify(office.workspace?.denyRules),
         ])
         if (!hers || !theirs) return []
         const differs = [
@@ -88,6 +84,20 @@ export const PROMISES: readonly Vow<Crew>[] = [
   {
     says: 'Each start of a card has it done once.',
     broken: ({ runs }) => runs.surplus(),
+  },
+  {
+    says: 'No other agent does what somebody gave to their own hire, and no other run plans it.',
+    broken: ({ seats, forOwnHire }) =>
+      [...forOwnHire].flatMap(([id, owner]) =>
+        seats.flatMap(seat => {
+          if (seat === owner) return []
+          const calls = seat.calls.flatMap(({ asker, prompt }) => {
+            if (asker?.task && asker.card?.id === id) return `${seat.name}'s ${asker.name} does`
+            return prompt.includes(`\n- ${id}: `) ? `${seat.name}'s Autopilot plans` : []
+          })
+          return calls.slice(0, 1).map(who => `${who} ${id}, which ${owner.name} gave to a hire.`)
+        }),
+      ),
   },
   {
     says: 'Nobody is offered work again that somebody has approved.',

@@ -77,6 +77,15 @@ const BOARD_STEPS: readonly Step<Crew>[] = [
   ),
 ]
 
+/** Gives the title of the job. */
+const writeJob = async (crew: Crew, seat: Seat, id: string, people: Partial<BoardCard>): Promise<string> => {
+  const title = `Job ${id}`
+  const brief = { problem: `${title} is missing.`, solution: `Make ${title}.`, doneWhen: 'It is there.' }
+  const card = { id, title, ...people, ...brief, files: [`${id}.md`], column: 'todo' } as const
+  await crew.act(seat, { type: 'card_save', card })
+  return title
+}
+
 const RUN_STEPS: readonly Step<Crew>[] = [
   step(
     crew =>
@@ -84,13 +93,27 @@ const RUN_STEPS: readonly Step<Crew>[] = [
         ['ada', 'joe'].flatMap(assignee => [undefined, 'me'].map(reviewer => ({ seat, assignee, reviewer }))),
       ),
     async (crew, { seat, assignee, reviewer }) => {
-      const id = `j${crew.next()}`
-      const title = `Job ${id}`
-      const brief = { problem: `${title} is missing.`, solution: `Make ${title}.`, doneWhen: 'It is there.' }
-      const card = { id, title, assignee, reviewer, ...brief, files: [`${id}.md`], column: 'todo' } as const
-      await crew.act(seat, { type: 'card_save', card })
+      const title = await writeJob(crew, seat, `j${crew.next()}`, { assignee, reviewer })
       const review = reviewer ? ', and is to review it' : ''
       return `${seat.name} writes down “${title}” for ${seat.office.nameOf(assignee)}${review}.`
+    },
+    2,
+  ),
+  step(
+    crew => crew.seats,
+    async (crew, seat) => {
+      const id = `h${crew.next()}`
+      crew.forOwnHire.set(id, seat)
+      const title = await writeJob(crew, seat, id, { assignee: 'mia' })
+      return `${seat.name} writes down “${title}” for the Mia whom they hired.`
+    },
+    3,
+  ),
+  step(
+    crew => seats(crew, ({ office }) => office.board.idsIn('todo').length > 0),
+    async (crew, seat) => {
+      await crew.act(seat, { type: 'autopilot_start' })
+      return `${seat.name} has Autopilot plan what is in To do.`
     },
     2,
   ),

@@ -11,6 +11,7 @@ import { recommendationMethods } from './recommendation'
 import { startAnswersMethods } from './startAnswers'
 import { keptTeamMethods } from './keptTeam'
 import { teamMethods } from './team'
+import { theirHiresMethods } from './theirHires'
 
 class AgentsFields {
   /** Goes up with every change of the team, so that a lead hears of each once. */
@@ -35,6 +36,7 @@ export const agentsRoom = {
     recommendationMethods,
     startAnswersMethods,
     teamMethods,
+    theirHiresMethods,
   ],
   fields: () => new AgentsFields(),
 } as const satisfies Room

@@ -9,6 +9,7 @@ import type {
   AgentStatus,
   StartList,
 } from '../../../shared/agents/agents'
+import { hireCalled } from '../../../shared/agents/hires'
 import { teamLead } from '../../../shared/agents/teamOrder'
 import type { Area } from '../../../shared/focused/business'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
@@ -49,6 +50,7 @@ export const teamMethods = {
     for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
     this.state.former = this.state.former.filter(({ id }) => !onTeam.has(id))
     this.keepTeam()
+    this.soonOnce('greet the hires', () => this.greetHires())
     this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
     this.settleLeads(roster)
     this.supersedeHired()
@@ -223,9 +225,9 @@ export const teamMethods = {
     return agent?.hasLeft ? undefined : agent
   },
 
-  /** What an agent is called; its id when it has left. */
+  /** What an agent is called; its id when it has left, or is a teammate's. */
   nameOf(this: Office, agentId: string): string {
-    return this.agents.get(agentId)?.info.name || agentId
+    return this.agents.get(agentId)?.info.name || hireCalled(agentId).id
   },
 
   /** Changes what is saved of an agent. */

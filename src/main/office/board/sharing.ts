@@ -10,6 +10,7 @@ import { withOwnChanges } from '../../../shared/server/teamCards'
 import { inboxItemFor } from '../../../shared/tasks/inbox'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { bothChanges } from '../../files/project/noteFiles'
+import type { HireNames } from '../agents/theirHires'
 import type { Office } from '../office'
 
 /** A change made here. */
@@ -75,6 +76,7 @@ export type SyncTarget = {
   /** A note as it was before it was changed here, if it was. */
   readonly noteBefore: (id: string) => Note | undefined
   readonly applyRemote: (change: RemoteChange) => void
+  readonly hires: HireNames
   readonly runs: () => readonly CardRun[]
   /**
    * Leaves a run's cards to the computers that have them. `cards` are as the team has them, and `agreed` as they were when
@@ -105,6 +107,7 @@ export const sharingMethods = {
       sprints: () => this.sprints,
       noteBefore: id => this.notesBefore.get(id),
       applyRemote: change => this.applyRemote(change),
+      hires: this.hireNames(),
       runs: () => this.cardRuns(),
       giveWay: (...run) => this.giveWay(...run),
     }

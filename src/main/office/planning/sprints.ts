@@ -5,6 +5,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import { withFields } from '../../../shared/basics/withFields'
 import { type BoardCard, type CardInput, wasReplaced } from '../../../shared/board/board'
 import { wasCancelled } from '../../../shared/board/doneNotes'
+import { isPerson, personName } from '../../../shared/board/people'
 import { type Limits, whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import type { StandupProject } from '../../../shared/channels/board'
 import { NOTICES } from '../../../shared/planning/notices'
@@ -296,5 +297,5 @@ export const isSprintPark = (park: CardInput | undefined): boolean =>
 const whoIs = (office: Office, assignee: string | undefined): string => {
   if (!assignee) return 'nobody'
   if (assignee === 'me') return 'you'
-  return office.agents.get(assignee)?.info.name ?? assignee.replace(/^person:/, '')
+  return isPerson(assignee) ? personName(assignee) : office.nameOf(assignee)
 }

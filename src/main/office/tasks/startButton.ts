@@ -190,6 +190,9 @@ export const startButtonMethods = {
         `The user stopped “${card.title}”, so you can't start it. It runs again when they start it.`,
       )
     }
+    if (!isAsked && this.isTeammatesToDo(card)) {
+      return refusal(`“${card.title}” is a teammate's to do, so only the user can have it started here.`)
+    }
     if (!isAsked && (!this.settings.autoApproveTasks || card.blocked)) {
       return refusal(
         `The user hasn't started “${card.title}”, so you can't start it. Propose the work with propose_task.`,

@@ -19,7 +19,7 @@ import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { useTopModal } from '../../ui/overlays/modal'
 import { CARD_SHOWN_EVENT, OPEN_CARD_EVENT, openBoard, SEE_SITE_EVENT, TALK_TO_LEAD_EVENT } from '../cardOpen'
-import { cardAgent } from '../cardPeople'
+import { cardAgent, teammatesHire } from '../cardPeople'
 import { useStarter } from '../start/useStarter'
 import { CardDialog } from './CardDialog'
 import type { OpenCards } from './openCards'
@@ -134,7 +134,7 @@ const ProjectSheet = ({
             Open in Board
           </Button>
           {/* A card with a task has its way there beside that one's others. */}
-          {agent && !task && (
+          {agent && !task && !teammatesHire(card, office) && (
             <Button kind="quiet" size="small" onClick={() => ways.onOpenAgent(agent)}>
               Open chat
             </Button>

@@ -1,3 +1,4 @@
+import { hireCalled } from '../../../shared/agents/hires'
 import { isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { isUnstartedColumn } from '../../../shared/board/board'
@@ -37,6 +38,8 @@ export const StartButton = (props: StartButtonProps) => {
       </CardLine>
     )
   }
+  // A teammate's hire works only there.
+  const isTaken = card.assignee && hireCalled(card.assignee).hiredAt === undefined
   return (
     <Button
       kind={compact ? 'secondary' : 'primary'}
@@ -44,7 +47,7 @@ export const StartButton = (props: StartButtonProps) => {
       className="start-button"
       icon="play"
       busy={Boolean(busy)}
-      tip={card.assignee ? 'Start this card now' : 'Start: the lead picks who works it'}
+      tip={isTaken ? 'Start this card now' : 'Start: the lead picks who works it'}
       onClick={click => {
         click.stopPropagation()
         void starter.start(card, false, tasks)

@@ -20,10 +20,10 @@ type PlanCardProps = {
 
 /** The steps that wait for the owner's Go. */
 export const PlanCard = ({ office, lead, onGo, onChange }: PlanCardProps) => {
-  const { board, tasks, sprints, autopilot, autoStart, myReviews, startedHere, agents } = office
+  const { board, tasks, sprints, autopilot, autoStart, myReviews, startedHere, agents, former } = office
   const plan = useMemo(
-    () => planSteps({ board, tasks, sprints, autopilot, agents, autoStart, myReviews, startedHere }),
-    [board, tasks, sprints, autopilot, agents, autoStart, myReviews, startedHere],
+    () => planSteps({ board, tasks, sprints, autopilot, agents, former, autoStart, myReviews, startedHere }),
+    [board, tasks, sprints, autopilot, agents, former, autoStart, myReviews, startedHere],
   )
   const couldntStart = plan.source === 'goal' && plan.stalled && autopilot.planning?.failed
   // A plan that has started keeps its steps while its card leaves.

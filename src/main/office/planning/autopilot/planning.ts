@@ -67,11 +67,15 @@ export const planningMethods = {
     const isSpent =
       status === 'awaiting' && runWhenPlanned && this.openRunCards().every(({ entry }) => entry.excluded)
     if (!isSpent && status !== 'idle' && status !== 'finished') return
-    const cardIds = [
+    const found = [
       ...meant(this.board.idsIn('todo'), steps),
       ...this.board.idsIn('backlog').filter(id => include.includes(id)),
     ]
-    if (!cardIds.length) return this.tellTechnical('Autopilot has nothing to run: To do is empty.')
+    const cardIds = this.withoutTeammates(found)
+    if (!cardIds.length) {
+      const why = found.length ? 'teammates do what is there' : 'To do is empty'
+      return this.tellTechnical(`Autopilot has nothing to run: ${why}.`)
+    }
     this.stopPlanner()
     // Even if it can't be planned: they said Go.
     if (runWhenPlanned) this.releaseCards(cardIds)

@@ -1,7 +1,7 @@
 /** Keeping the run's record: saving it, finding a card in it, and the two lists on it that follow the board. */
 import { isDeepStrictEqual } from 'node:util'
 import { withFields } from '../../../../shared/basics/withFields'
-import type { BoardCard } from '../../../../shared/board/board'
+import { type BoardCard, isUnstartedColumn } from '../../../../shared/board/board'
 import { isPerson } from '../../../../shared/board/people'
 import type { AutopilotRun, Blocker, PlanEntry } from '../../../../shared/planning/autopilot'
 import { blockers } from '../../../../shared/planning/run/blockers'
@@ -11,6 +11,7 @@ import type { Office } from '../../office'
 /** Why no agent works on a card. */
 export const PERSONS = "It's assigned to a person."
 export const NO_AGENT = 'No agent on the team to run it.'
+const TEAMMATES = 'A teammate does it.'
 
 /** A card of the plan that is still on the board. */
 type RunCard = { readonly entry: PlanEntry; readonly card: BoardCard }
@@ -50,10 +51,17 @@ export const runRecordMethods = {
   },
 
   /** Somebody gave a card of the plan to another agent, to a person or, in a live run, to nobody. The plan goes by that. */
-  replanAssignee(this: Office, { id, assignee = '' }: BoardCard): void {
+  replanAssignee(this: Office, card: BoardCard): void {
+    // A card of To do may be a teammate's now, or not any more.
+    this.newCardsFrom = []
+    this.refreshNewCards()
+    const { id, assignee = '' } = card
     const { autopilot: run } = this.state
     const entry = planStands(run) ? entriesOf(run.plan).get(id) : undefined
-    if (!entry || entry.agentId === assignee) return
+    if (!entry) return
+    if (this.isTeammatesToDo(card)) return this.leaveToTeammate(card)
+    if (entry.skipped === TEAMMATES) this.changeEntry(id, { skipped: undefined, skippedByChoice: undefined })
+    if (entry.agentId === assignee) return
     const lackedAgent = entry.reason === PERSONS || entry.reason === NO_AGENT
     const lacksAgent = isPerson(assignee) ? PERSONS : !assignee && runLive(run) ? NO_AGENT : undefined
     if (lacksAgent) {
@@ -66,6 +74,17 @@ export const runRecordMethods = {
       this.changeEntry(id, { agentId: assignee, ...(lackedAgent && auto) })
     } else return
     if (run.status === 'awaiting') this.reselect()
+  },
+
+  /** A teammate means to do a card of the plan. One that they have begun already is waited for. */
+  leaveToTeammate(this: Office, { id, column }: BoardCard): void {
+    if (!isUnstartedColumn(column)) return
+    if (runLive(this.state.autopilot)) {
+      this.changeEntry(id, { skipped: TEAMMATES, skippedByChoice: true })
+      return this.pumpSoon()
+    }
+    this.replaceEntry(id, [])
+    this.reselect()
   },
 
   /** Somebody took waits off a card. Those that the plan has too would hold it all the same. */
@@ -144,7 +163,7 @@ export const runRecordMethods = {
     const isKnown = [planned, toDo, run.newCards].every((part, at) => part === this.newCardsFrom[at])
     if (isKnown) return
     const covered = new Set(planned)
-    const newCards = toDo?.filter(id => !covered.has(id)) ?? []
+    const newCards = this.withoutTeammates(toDo?.filter(id => !covered.has(id)) ?? [])
     if (!isDeepStrictEqual(newCards, run.newCards ?? [])) this.showOnRun({ newCards })
     this.newCardsFrom = [planned, toDo, this.state.autopilot.newCards]
   },
