@@ -110,6 +110,48 @@ test('a folder that a command deleted comes back with all in it', async () => {
   expect(Object.keys(files).map(file => textOf(project, file))).toEqual(Object.values(files))
 })
 
+test.each([
+  [
+    'by name',
+    'mkdir -p Old && mv menu.pdf Old && mv notes.md plan.md && sed -i.tmp s/Tea/Cocoa/ plan.md && rm plan.md.tmp',
+  ],
+  ['in a loop', 'for file in *; do mv "$file" "2026 $file"; done'],
+  ['by git', 'git init -q && git add . && git mv menu.pdf carte.pdf && git mv notes.md plan.md'],
+  ['twice', 'mv menu.pdf a.pdf', 'mv a.pdf b.pdf'],
+])('a file that commands rename %s has only its old name after undo', async (_, ...commands) => {
+  const files = { 'menu.pdf': 'A\0', 'notes.md': 'Tea\n' }
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files, git: false }))
+  const { office } = project
+  model.replies(...commands.map(command => tool('Bash', { command })), 'Done.')
+  say(project, 'Tidy up')
+  await idle(project)
+  expect(textOf(project, 'menu.pdf')).toBeUndefined()
+  office.undoTurn(office.state.turns[0]?.id ?? '')
+  expect(readdirSync(office.folder).filter(name => /^[^.]+\./.test(name))).toEqual(Object.keys(files))
+  expect(Object.keys(files).map(file => textOf(project, file))).toEqual(Object.values(files))
+})
+
+test('a renamed file stays where it is while the old one can’t come back, or has the person’s edits', async () => {
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files: { 'notes.md': 'Tea\n' }, git: false }))
+  const { office } = project
+  model.replies(tool('Bash', { command: 'mv notes.md plan.md' }), 'Done.')
+  say(project, 'Tidy up')
+  await idle(project)
+  const id = office.state.turns[0]?.id ?? ''
+  vi.spyOn(console, 'error').mockReturnValue()
+  mkdirSync(join(office.folder, 'notes.md', 'in the way'), { recursive: true })
+  expect(office.undoTurn(id)).toEqual([])
+  expect(textOf(project, 'plan.md')).toBe('Tea\n')
+
+  rmSync(join(office.folder, 'notes.md'), { recursive: true })
+  writeFileSync(join(office.folder, 'plan.md'), 'Tea\nCocoa\n')
+  expect(office.lostWithUndo(id)).toEqual([join(office.folder, 'plan.md')])
+  expect(office.undoTurn(id)).toEqual([])
+  expect(textOf(project, 'plan.md')).toBe('Tea\nCocoa\n')
+})
+
 test.each(['simple', 'developer'] as const)(
   'in the %s view, nothing that no copy can be kept of is deleted without asking',
   async view => {

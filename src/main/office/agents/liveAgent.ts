@@ -9,6 +9,7 @@ import type { CardInput } from '../../../shared/board/board'
 import type { Attachment } from '../../../shared/chat/chat'
 import type { SdkMeter } from '../../accounts/metering'
 import type { Bringing } from '../../steps/programs/broughtCode'
+import type { AtStake } from '../state/atStake'
 import type { Told } from '../state/projectState'
 import type { AcpRun, LiveAcp } from '../turns/acp/liveAcp'
 import type { ClaudeRun } from '../turns/claude/claudeRun'
@@ -236,8 +237,8 @@ export type TurnRecord = {
   left?: Map<string, string> | undefined
   /** The calls that are to write a file and haven't come back, by their id. */
   readonly writes?: Map<string, { readonly tool: string; readonly file: string }>
-  /** The files that were kept for commands which haven't come back, by the call's id. */
-  atStake?: Map<string, readonly string[]>
+  /** What commands that haven't come back may change, by the call's id. */
+  atStake?: Map<string, AtStake>
   ranCommands?: true
   /** What they wrote, once it has ended. */
   byCommands?: readonly string[]

@@ -22,6 +22,15 @@ import type { Ground, StepInput } from '../../steps/scene'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
+export type AtStake = {
+  /** The files that were kept for it. */
+  readonly kept: readonly string[]
+  /** What tells the files that the turn has changed so far, or that were kept, from all others wherever they are. */
+  readonly marks: ReadonlyMap<string, string>
+  /** Where it moves files to, by their old paths. */
+  readonly goTo: ReadonlyMap<string, readonly string[]>
+}
+
 /** Of one command line, which waits while the copies are made. */
 const MOST_FILES = 50
 const MOST_BYTES = 100 * 1024 ** 2
@@ -35,7 +44,14 @@ export const atStakeMethods = {
       const at = ground.allowance.within(() => filesAtStake(input, ground), [])
       const kept = keepable(this.ownersAmong(at, turn))
       for (const path of kept) this.rememberOriginal(turn, path)
-      if (kept.length) (turn.atStake ??= new Map()).set(callId, kept)
+      const marks = new Map(
+        [...turn.files].flatMap(([path, existed]) => {
+          const mark = existed === undefined ? undefined : markOf(path)
+          return mark === undefined ? [] : [[path, mark] as const]
+        }),
+      )
+      const goTo = ground.allowance.within(() => newPlaces(input, ground), new Map())
+      if (kept.length || marks.size) (turn.atStake ??= new Map()).set(callId, { kept, marks, goTo })
     } catch (error) {
       console.error("Couldn't keep copies for undo", error)
     }
@@ -43,11 +59,13 @@ export const atStakeMethods = {
 
   /** The command has come back, or doesn't run yet. What it left alone isn't the turn's, whoever changes it from now on. */
   settleAtStake(this: Office, turn: TurnRecord, callId: string): void {
-    for (const path of turn.atStake?.get(callId) ?? []) {
-      this.forgetUnchanged(turn, path)
-      this.noteEdit(turn, path)
-    }
+    const atStake = turn.atStake?.get(callId)
+    if (!atStake) return
     turn.atStake?.delete(callId)
+    const gone = [...atStake.marks.keys()].filter(path => !fileAt(path))
+    for (const path of placesNow(gone, atStake, turn.cwd)) this.noteMade(turn, path)
+    for (const path of [...atStake.kept, ...gone]) this.forgetUnchanged(turn, path)
+    for (const path of atStake.kept) this.noteEdit(turn, path)
   },
 
   /** The person's files that a command line deletes for good: they are too large for copies, or too many. */
@@ -140,6 +158,45 @@ const deletedFiles = (input: StepInput, ground: Ground): readonly string[] =>
       .filter(path => !isLink(path))
       .flatMap(path => (fileAt(path) ? [path] : filesBelow(path)))
   })
+
+/** Where a command line moves single files to, by their old paths: into a folder of that name, or to that name. */
+const newPlaces = (input: StepInput, ground: Ground): AtStake['goTo'] =>
+  new Map(
+    commandsOf(input, ground).flatMap(command => {
+      const changed = changedPaths(command)
+      const target = changed.find(({ gets }) => gets)
+      const place = whereItRuns(command, ground)
+      const whole = (path: string): string => resolve(place.folder, expandHome(path, place))
+      return changed.flatMap(({ path, removes }) => {
+        if (!removes || !target) return []
+        const to = [target.path, join(target.path, basename(path))].map(whole)
+        return [[whole(path), to.filter(one => !fileAt(one))] as const]
+      })
+    }),
+  )
+
+/** Where files are now that a command has taken from their places, by whichever program it did so. */
+const placesNow = (gone: readonly string[], { marks, goTo }: AtStake, folder: string): readonly string[] => {
+  if (!gone.length) return []
+  const sought = new Set(gone.map(path => marks.get(path)))
+  const named = gone.flatMap(path => goTo.get(path) ?? [])
+  const folders = unique([...[...gone, ...named].map(path => dirname(path)), folder]).slice(0, MOST_FILES)
+  const found = folders.flatMap(filesBelow).filter(path => sought.has(markOf(path) ?? ''))
+  // What is changed in the same command line looks like another file.
+  return unique([...named.filter(fileAt), ...found])
+}
+
+/** What stays the same of a file when it is moved; nothing for a link, or where it has a second name already. */
+const markOf = (path: string): string | undefined => {
+  try {
+    const file = lstatSync(path, { bigint: true, throwIfNoEntry: false })
+    return file?.isFile() && file.nlink === 1n
+      ? [file.dev, file.ino, file.size, file.mtimeNs].join()
+      : undefined
+  } catch {
+    return undefined // No system has a file of such a name.
+  }
+}
 
 /** What a link leads to stays when that is deleted. */
 const isLink = (path: string): boolean => {

@@ -18,6 +18,7 @@ import {
   restore,
   saveLeft,
   saveOriginal,
+  saveOriginalContent,
   textIn,
 } from '../../files/project/checkpoints'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
@@ -49,6 +50,13 @@ export const undoMethods = {
     if (turn.files.has(path)) return this.takeInOthers(turn, path)
     turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
     // A copy that nothing on disk names is of no use after a crash.
+    this.saveLive()
+  },
+
+  /** A turn has put a file where there was none. */
+  noteMade(this: Office, turn: EditingTurn, path: string): void {
+    if (turn.files.has(path)) return
+    turn.files.set(path, saveOriginalContent(this.checkpointDir, turn.id, path, undefined))
     this.saveLive()
   },
 
@@ -270,23 +278,26 @@ export const undoMethods = {
   },
 
   restoreTurn(this: Office, { id, files }: TurnChanges, texts: Apart['texts']): readonly string[] {
-    const whole = restore(
-      this.checkpointDir,
-      id,
-      files.filter(({ path }) => !texts.has(path)),
+    const changed = files.filter(({ existed }) => existed)
+    const back = new Set(
+      restore(
+        this.checkpointDir,
+        id,
+        changed.filter(({ path }) => !texts.has(path)),
+      ),
     )
-    const rewritten = files.flatMap(({ path }) => {
-      const text = texts.get(path)
-      if (text === undefined) return []
+    for (const [path, text] of texts) {
       try {
         putBackText(id, path, text)
-        return path
+        back.add(path)
       } catch (error) {
         console.error(`Couldn't take a change out of ${path}`, error)
-        return []
       }
-    })
-    return [...whole, ...rewritten]
+    }
+    // A file that was moved is only in its new place until it is back in the old one.
+    const made = files.filter(({ existed }) => !existed)
+    if (back.size === changed.length) for (const path of restore(this.checkpointDir, id, made)) back.add(path)
+    return files.flatMap(({ path }) => (back.has(path) ? path : []))
   },
 
   /** Why there is no place to put a turn's files back to. */

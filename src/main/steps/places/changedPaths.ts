@@ -82,8 +82,12 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
     case 'tree':
       // The values of its options follow the whole word, in their order.
       return written(args.filter((_, at) => /^-[a-zA-Z]*o/.test(args[at - 1] ?? '')))
-    case 'git':
-      return written([...madeByGit(args), ...givenByGit(args)])
+    case 'git': {
+      const at = gitSubcommand(args)
+      return args[at] === 'mv'
+        ? copied(args.slice(at + 1))
+        : written([...madeByGit(args), ...givenByGit(args)])
+    }
     case 'zip':
       return written(plainOf(args).slice(0, 1))
     case 'unzip':
