@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { symlink } from 'node:fs/promises'
+import { symlink, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeHook } from '../../../test/kit/branches'
@@ -268,6 +268,19 @@ test('installed packages stay out of a first commit, also where nothing says so'
   const { folder, git } = await temporaryProject({ git: false, files })
   await turnOnGit(folder)
   expect(await git('ls-files')).toBe('package.json')
+  expect(await git('status', '--short')).toBe('')
+})
+
+test('a film and an archive stay out of a first commit, and the person hears which', async () => {
+  const { folder, git, write } = await temporaryProject({ git: false, files: { 'menu.txt': 'Soup' } })
+  const large = ['Film [1].mp4', 'old/stock.zip']
+  for (const file of large) {
+    await write({ [file]: '' })
+    await truncate(join(folder, file), 51 * 1024 ** 2)
+  }
+  const leftOut = await turnOnGit(folder)
+  expect(await git('ls-files')).toBe('menu.txt')
+  expect(leftOut.toSorted()).toEqual(large)
   expect(await git('status', '--short')).toBe('')
 })
 

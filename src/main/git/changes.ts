@@ -11,9 +11,10 @@ import { commitOf, hasHead, root } from './repository'
 import { isAnnounced, isStaged, isUntracked, statusEntries, trackedWithoutConflict } from './status'
 import { beforeFirstCommit } from './turnOn'
 
-export const gitInit = async (folder: string): Promise<void> => {
+/** Gives the paths of the files that are too large for a commit, and are left out of every one. */
+export const gitInit = async (folder: string): Promise<readonly string[]> => {
   await git(folder, ['init'])
-  await beforeFirstCommit(folder)
+  return beforeFirstCommit(folder)
 }
 
 export const gitStage = async (folder: string, paths: readonly string[]): Promise<void> => {

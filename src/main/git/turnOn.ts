@@ -1,32 +1,35 @@
 /** Making a plain folder a repository. */
 import { existsSync, realpathSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { lstat, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { tooLargeForGit } from '../../shared/git/largeFiles'
 import { ignoreBlock } from '../../shared/git/quietIgnores'
 import { homeFolder } from '../../shell/folders'
 import { readInFolder, writeInFolder } from '../files/inFolder'
 import { isWithin } from '../files/isWithin'
 import { isEnvFile } from './checkouts/setup'
 import { keepInstalledOut, keepOutOfCommits, keepOwnListsOut } from './excludeList'
-import { A_MINUTE, git, gitCommitting, gitEntries } from './git'
+import { git, gitCommitting, gitEntries, TWO_MINUTES } from './git'
 import { hasHead } from './repository'
 
 /**
- * Leaves the folder on "main" with all but its secrets and installed packages in a first commit. `ignoreMedia` is for when
- * nobody asked: large files stay out, and a failure leaves no repository behind.
+ * Leaves the folder on "main" with all but its secrets, installed packages and what is too large in a first commit. Gives the
+ * paths of the latter. `ignoreMedia` is for when nobody asked: films and the like stay out whatever their size, and a failure
+ * leaves no repository behind.
  */
-export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): Promise<void> => {
+export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): Promise<readonly string[]> => {
   const gitDir = join(folder, '.git')
   const existed = existsSync(gitDir)
   if (!existed && holdsHome(folder)) throw new Error(NOT_FOR_HOME)
   // A second click would commit whatever the person has changed since the first.
-  if (existed && (await hasHead(folder))) return
+  if (existed && (await hasHead(folder))) return []
   if (ignoreMedia) appendIgnores(folder)
   try {
     await git(folder, ['init', '-b', 'main'])
-    await beforeFirstCommit(folder)
-    await git(folder, ['add', '-A'], A_MINUTE)
+    const leftOut = await beforeFirstCommit(folder)
+    await git(folder, ['add', '-A'], TWO_MINUTES)
     await gitCommitting(folder, ['commit', '--allow-empty', '-m', 'First commit'])
+    return leftOut
   } catch (error) {
     if (ignoreMedia && !existed) await rm(gitDir, { recursive: true, force: true })
     throw error
@@ -42,11 +45,26 @@ const holdsHome = (folder: string): boolean => {
   return existsSync(home) && isWithin(realpathSync(folder), realpathSync(home))
 }
 
-/** Has a new repository leave out what is nobody's work, and secrets. */
-export const beforeFirstCommit = async (folder: string): Promise<void> => {
+/** Has a new repository leave out what is nobody's work, secrets, and what is too large. Gives the paths of the latter. */
+export const beforeFirstCommit = async (folder: string): Promise<readonly string[]> => {
   await keepOwnListsOut(folder)
   await keepInstalledOut(folder)
   await keepOutEnvFiles(folder)
+  return keepOutLargeFiles(folder)
+}
+
+/** The app itself never writes over a file that git ignores, nor deletes it. */
+const keepOutLargeFiles = async (folder: string): Promise<readonly string[]> => {
+  const paths = await gitEntries(folder, ['ls-files', '-z', '--others', '--exclude-standard'])
+  const files = await Promise.all(
+    paths.map(async path => {
+      const file = await lstat(join(folder, path)).catch(() => undefined)
+      return { path, size: file?.isFile() ? file.size : 0 }
+    }),
+  )
+  const large = tooLargeForGit(files)
+  await keepOutOfCommits(folder, large)
+  return large
 }
 
 /** A history goes wherever the project is pushed, and nothing can be taken out of it again. */

@@ -202,7 +202,8 @@ export type BranchesRequests = {
   'git:checkout': (projectId: string, name: string, keep?: 'commit' | 'stash') => CheckoutAnswer
   /** Puts edits that were stashed for a switch back into the folder. */
   'git:bringBackEdits': (projectId: string, stash: string) => void
-  'git:turnOn': (projectId: string) => void
+  /** Gives what the person is to know of files that are left out. */
+  'git:turnOn': (projectId: string) => string | undefined
   /** Whether version control was turned on now. Never fails. */
   'git:turnOnQuietly': (projectId: string) => boolean
   'git:ensureWorkBranch': (projectId: string, name: string) => void

@@ -32,7 +32,8 @@ export type FileChange = {
 }
 
 export type GitRequests = {
-  'git:init': (projectId: string) => void
+  /** Gives what the person is to know of files that are left out. */
+  'git:init': (projectId: string) => string | undefined
   'git:status': (projectId: string) => GitStatus
   'git:stage': (projectId: string, paths: readonly string[]) => void
   'git:unstage': (projectId: string, paths: readonly string[]) => void

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { branchLabel, branchNameProblem, parseBranches, repoLabel } from './branches'
 import { cardsInCommits, promoteGate } from './promote'
+import { leftOutText, tooLargeForGit } from './largeFiles'
 import { ignoreBlock } from './quietIgnores'
 import { BRING_CHANGES, branchParkChoice, branchParkOptions, sharedStartPlan } from './workBranch'
 
@@ -79,4 +80,17 @@ test("a card is known by its commit, also by GitHub's", () => {
   expect(cardsInCommits(cards, commits)).toEqual(cards.slice(0, 2))
   const bread = { id: 'bread', title: '#5 No bread' }
   expect(cardsInCommits([{ ...bread, landedAs: 'c0ffee12' }], commits)).toEqual([bread])
+})
+
+test('a first commit leaves out each very large file, and the largest of what is too much together', () => {
+  const photos = Array.from({ length: 30 }, (_, at) => ({
+    path: `${at}.raw`,
+    size: (40 + at / 10) * 1024 ** 2,
+  }))
+  const film = { path: 'film.mp4', size: 51 * 1024 ** 2 }
+  expect(tooLargeForGit([film, ...photos.slice(0, 20)])).toEqual(['film.mp4'])
+  const leftOut = tooLargeForGit([film, ...photos])
+  expect(leftOut).toEqual(['film.mp4', '29.raw', '28.raw', '27.raw', '26.raw', '25.raw', '24.raw'])
+  expect(leftOutText(leftOut)).toContain(': film.mp4, 29.raw, 28.raw, 27.raw, 26.raw and 2 more.')
+  expect(leftOutText([])).toBeUndefined()
 })

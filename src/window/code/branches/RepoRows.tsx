@@ -7,6 +7,7 @@ import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
 import { Icon } from '../../ui/signs/Icon'
 import { RowToCome } from '../panes/Row'
+import { StatusLine } from '../StatusLine'
 import { repoChanged, useRepoState } from '../useRepoState'
 import { DETACHED, syncText } from './branchWords'
 import { LeftEdits } from './LeftEdits'
@@ -19,6 +20,7 @@ const PromoteDialog = atFirstUse(async () => (await import('./PromoteDialog')).P
 /** The project's repository among what else makes up its surroundings. */
 export const RepoRows = ({ projectId }: { readonly projectId: string }) => {
   const { state, error, refresh } = useRepoState(projectId)
+  const [leftOut, setLeftOut] = useState<string>()
   if (!state)
     return error === undefined ? (
       <>
@@ -33,22 +35,23 @@ export const RepoRows = ({ projectId }: { readonly projectId: string }) => {
         </Button>
       </p>
     )
-  return state.git ? (
-    <Repository projectId={projectId} repo={state} />
-  ) : (
-    <NoRepository projectId={projectId} />
+  if (!state.git)
+    return (
+      <RepoDeed
+        icon="branch"
+        words="Not a git repo"
+        deed="Turn on version control"
+        doing="Turning on…"
+        onDo={async () => setLeftOut(await api.turnOnGit(projectId))}
+      />
+    )
+  return (
+    <>
+      <Repository projectId={projectId} repo={state} />
+      <StatusLine busy={undefined} note={leftOut === undefined ? undefined : { text: leftOut }} />
+    </>
   )
 }
-
-const NoRepository = ({ projectId }: { readonly projectId: string }) => (
-  <RepoDeed
-    icon="branch"
-    words="Not a git repo"
-    deed="Turn on version control"
-    doing="Turning on…"
-    onDo={() => api.turnOnGit(projectId)}
-  />
-)
 
 const Repository = ({ projectId, repo }: { readonly projectId: string; readonly repo: RepoState }) => {
   const view = useView()

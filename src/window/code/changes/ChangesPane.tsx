@@ -49,7 +49,7 @@ export const ChangesPane = ({ project: { id: projectId, folder } }: PaneProps) =
           <Button
             kind="primary"
             busy={running !== undefined}
-            onClick={() => run('Initializing…', () => api.gitInit(projectId).then(repoChanged))}
+            onClick={() => run('Initializing…', () => api.gitInit(projectId).finally(repoChanged))}
           >
             Initialize repository
           </Button>

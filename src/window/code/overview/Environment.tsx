@@ -41,7 +41,7 @@ export const Environment = ({ project, office, agent, onShowPane, git }: Environ
         // A folder that is gone can't be opened, and the rows below say what that means.
         onClick={() => void api.openPath(project.folder).catch(() => undefined)}
       />
-      <RepoRows projectId={project.id} />
+      <RepoRows key={project.id} projectId={project.id} />
       {git === undefined && <RowToCome />}
       {git?.lastCommit && (
         <Row icon="check" label={git.lastCommit} hint="Last commit" tip={`Last commit: ${git.lastCommit}`} />
