@@ -26,19 +26,20 @@ export const NEW_FILES = 'untracked working tree files'
 
 const IN_THE_WAY = /untracked working tree files|local changes to the following files/
 
-type Options<Result> = {
-  /** The second try: the agents' files may be away during it, so it should take but a moment. */
-  readonly again?: () => Promise<Result>
+type Options = {
   /** For what would write over ignored files without a word. */
   readonly atOnce?: boolean
 }
 
-/** Has git bring a commit's files to a project's folder, past the data files that this computer has changed or made. */
+/**
+ * Has git bring a commit's files to a project's folder, past the data files that this computer has changed or made. The
+ * agents' files may be away during the step, so it should take but a moment.
+ */
 export const pastOwnFiles = async <Result>(
   folder: string,
   ref: string,
   step: () => Promise<Result>,
-  { again = step, atOnce = false }: Options<Result> = {},
+  { atOnce = false }: Options = {},
 ): Promise<Result> => {
   if (!atOnce) {
     try {
@@ -48,13 +49,13 @@ export const pastOwnFiles = async <Result>(
       return await leaveToGit(folder, async () => {
         const settle = await setAside(folder, ref)
         if (!settle) throw error
-        return await again().finally(settle)
+        return await step().finally(settle)
       })
     }
   }
   return await leaveToGit(folder, async () => {
     const settle = await setAside(folder, ref)
-    return await again().finally(settle)
+    return await step().finally(settle)
   })
 }
 

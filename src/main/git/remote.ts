@@ -46,10 +46,10 @@ export const hasPushed = async (folder: string, branch?: string): Promise<boolea
 
 /** Pulls, if that needs no merge, and pushes. */
 export const gitSync = async (folder: string): Promise<string> => {
-  const pull = () => git(folder, ['pull', '--ff-only'], WITH_HOOKS)
-  // By then all is fetched.
-  const merge = () => git(folder, ['merge', '--ff-only', UPSTREAM], WITH_HOOKS)
-  const pulled = await lockIndex(folder, () => pastOwnFiles(folder, UPSTREAM, pull, { again: merge })).catch(
+  await git(folder, ['fetch'], WITH_HOOKS)
+  // A pull would write over files that git ignores.
+  const merge = () => git(folder, ['merge', '--ff-only', '--no-overwrite-ignore', UPSTREAM], WITH_HOOKS)
+  const pulled = await lockIndex(folder, () => pastOwnFiles(folder, UPSTREAM, merge)).catch(
     (error: unknown) => {
       throw /not possible to fast-forward/i.test(messageOf(error))
         ? new Error(BOTH_WENT_ON, { cause: error })

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
+import { readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -289,6 +289,15 @@ test("a branch is pushed to origin and held against origin's base", async () => 
   expect(
     await git('grep', '--untracked', '--no-exclude-standard', '-h', '-E', 'mine|theirs', '--', '.halvo'),
   ).toBe('theirs\nmine')
+
+  // Git would write over what it ignores without a word.
+  await other.commit('A film', { 'film.mp4': 'theirs' })
+  await other.git('push', origin, 'main')
+  await write({ 'film.mp4': 'mine', '.git/info/exclude': '/film.mp4\n' })
+  await expect(gitSync(folder)).rejects.toThrow('film.mp4')
+  expect(await readFile(join(folder, 'film.mp4'), 'utf8')).toBe('mine')
+  await rm(join(folder, 'film.mp4'))
+  await gitSync(folder)
 
   // Somebody else pushes first.
   await other.commit('Theirs', { theirs: '' })
