@@ -304,16 +304,20 @@ test('the work branch is promoted from the overview once its checks pass', WALK,
   expect(await project.git('show', 'main:menu.md')).toBe('soup')
 })
 
-test('a folder that gets version control from the overview says which files are too large for it', SLOW, async () => {
-  const { app, project } = await openProject({
-    git: false,
-    files: { ...TEAM_FILES, 'film.mp4': '' },
-    prepare: ({ folder }) => truncate(join(folder, 'film.mp4'), 2 * 1024 ** 3),
-  })
-  const { press, textsOf } = screenOf(app.page)
-  await press('Turn on version control')
-  await expect
-    .poll(() => textsOf('.overview .status-line'), SLOW)
-    .toEqual([expect.stringContaining('Left out of version control')])
-  expect(await project.git('ls-files', '--', '*.mp4', 'README.md')).toBe('')
-})
+test(
+  'a folder that gets version control from the overview says which files are too large for it',
+  SLOW,
+  async () => {
+    const { app, project } = await openProject({
+      git: false,
+      files: { ...TEAM_FILES, 'film.mp4': '' },
+      prepare: ({ folder }) => truncate(join(folder, 'film.mp4'), 2 * 1024 ** 3),
+    })
+    const { press, textsOf } = screenOf(app.page)
+    await press('Turn on version control')
+    await expect
+      .poll(() => textsOf('.overview .status-line'), SLOW)
+      .toEqual([expect.stringContaining('Left out of version control')])
+    expect(await project.git('ls-files', '--', '*.mp4', 'README.md')).toBe('')
+  },
+)
