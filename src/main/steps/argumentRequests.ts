@@ -5,12 +5,13 @@
  */
 import { commandWords, isAssignment, programName } from './commandLine/commandWords'
 import type { SimpleCommand } from './commandLine/shellCommands'
-import { databaseRisk, isDatabaseClient } from './databaseRequest'
+import { databaseRisk } from './databaseRequest'
 import { feedsContents } from './insertedContents'
 import { langOfCmd } from './programs/languages'
-import { LOOK } from './readOnlyCommand'
+import { databaseClient } from './programs/databaseClients'
+import { LOOK, WEB_CLIENTS } from './programs/knownPrograms'
 import type { RiskFinding, StepScene } from './scene'
-import { IN_OWN_NETWORK, requestRisk, WEB_CLIENTS } from './webRequest'
+import { IN_OWN_NETWORK, requestRisk } from './webRequest'
 
 export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
   const { words } = command
@@ -20,12 +21,12 @@ export const argumentRequest = (command: SimpleCommand, scene: StepScene): RiskF
   const found = (name: string, given: readonly string[]) => {
     scene.allowance.spend('program')
     scene.allowance.spend('word', given.length)
-    const risk = isDatabaseClient(name)
+    const risk = databaseClient(name)
       ? databaseRisk(name, given, command, scene, () => [])
       : requestRisk(name, given, command, scene)
     return risk?.target && !IN_OWN_NETWORK.test(risk.target) ? risk : undefined
   }
-  const at = args.findIndex(arg => WEB_CLIENTS.test(programName(arg)) || isDatabaseClient(programName(arg)))
+  const at = args.findIndex(arg => WEB_CLIENTS.test(programName(arg)) || databaseClient(programName(arg)))
   // What ssh starts runs elsewhere, but for what it connects by.
   const runsHere = program === 'ssh' ? args.filter(arg => /Command[= ]/i.test(arg)) : args
   const texts = [...words.slice(0, words.length - args.length).filter(isAssignment), ...runsHere]

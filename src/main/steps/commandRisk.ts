@@ -15,13 +15,14 @@ import { feedsContents } from './insertedContents'
 import { placeOutside, wholePath } from './places/places'
 import { IS_AGENT, startedAgent } from './programs/agentPrograms'
 import { installedBefore } from './programs/installedBefore'
+import { WEB_CLIENTS } from './programs/knownPrograms'
 import { fetchedPackage, launched } from './programs/launchers'
 import { otherSource } from './programs/packageSources'
 import { pythonPackages, usesOwnPython } from './programs/pythonPackages'
 import { plainOf, programArguments, valuesOf } from './programs/programArguments'
 import { serviceActionRisk } from './programs/serviceActions'
 import { finding, type RiskFinding, type StepScene } from './scene'
-import { IN_OWN_NETWORK, isLocal, requestRisk, WEB_CLIENTS } from './webRequest'
+import { IN_OWN_NETWORK, isLocal, requestRisk } from './webRequest'
 
 /** The finding for a command that runs in the scene's folder; nothing when it is ordinary. */
 export const commandRisk = (

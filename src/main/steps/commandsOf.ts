@@ -17,10 +17,8 @@ export const commandsOf = (
     allowance.spend('word', command.length)
     for (const word of command) allowance.spend('pathCharacter', String(word).length)
   }
-  const commands = withVariables(
-    allCommands(commandText(command) ?? '', { folder, home, user }, allowance),
-    allowance,
-  )
+  const place = { folder, home, user }
+  const commands = withVariables(allCommands(commandText(command) ?? '', place, allowance), place, allowance)
   if (commands.some(({ words }) => isTooTangled(words))) allowance.giveUp()
   lines.set(input, commands)
   return commands

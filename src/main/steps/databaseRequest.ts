@@ -4,70 +4,10 @@ import type { Allowance } from './commandLine/allowance'
 import { isAssignment } from './commandLine/commandWords'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { assignmentsOf } from './commandLine/variables'
+import { databaseClient } from './programs/databaseClients'
 import { programArguments, valuesOf } from './programs/programArguments'
 import type { RiskFinding, StepScene } from './scene'
 import { IN_OWN_NETWORK, isLocal, spendOnAddress } from './webRequest'
-
-type Client = {
-  readonly names: RegExp
-  /** The letters that take a value, as `programArguments` wants them, and the whole names. */
-  readonly short: string
-  readonly long: string
-  /** The options that name the server. */
-  readonly host: string
-  /** And the variable. */
-  readonly variable?: RegExp
-  /** How the server stands in the first argument that is no option. */
-  readonly first?: RegExp
-}
-
-const CLIENTS: readonly Client[] = [
-  {
-    names: /^(?:psql|pgcli|pg_restore)$/,
-    short: 'c:d:f:F:h:L:o:p:P:R:T:U:v:j:n:t:',
-    long: 'command dbname file host port username set variable output',
-    host: 'h host',
-    variable: /^PGHOST(?:ADDR)?$/,
-  },
-  {
-    names: /^(?:mysql|mariadb|mycli|mysqlimport|mysqladmin)$/,
-    short: 'D:e:h:P:S:u:p::',
-    long: 'database execute host port socket user',
-    host: 'h host',
-    variable: /^MYSQL_HOST$/,
-  },
-  {
-    names: /^(?:mongo|mongosh|mongoimport|mongorestore)$/,
-    short: 'c:d:h:p:u:',
-    long: 'authenticationDatabase collection db eval file host password port uri username',
-    host: 'h host',
-    first: /^([\w.-]+)(?::\d+(?:\/|$)|\/\w*$)/,
-  },
-  {
-    names: /^(?:redis|valkey)-cli$/,
-    short: 'a:D:d:h:i:n:p:r:s:u:x:',
-    long: 'eval pass user',
-    host: 'h',
-  },
-  {
-    names: /^(?:sqlcmd|bcp)$/,
-    short: 'd:i:o:P:Q:q:S:U:v:',
-    long: 'server query',
-    host: 'S server',
-    variable: /^SQLCMDSERVER$/,
-  },
-  {
-    names: /^clickhouse(?:-client)?$/,
-    short: 'd:h:q:u:',
-    long: 'database host password port query user',
-    host: 'h host',
-    variable: /^CLICKHOUSE_HOST$/,
-  },
-  { names: /^cqlsh$/, short: 'e:f:k:p:u:', long: 'execute file', host: '', first: /^([\w.-]+)$/ },
-]
-
-/** The clients that send; those that only copy a database to this computer aren't among them. */
-export const isDatabaseClient = (program: string): boolean => CLIENTS.some(({ names }) => names.test(program))
 
 /** Whether such a client connects to another server than this computer, a trusted host or a container. */
 export const databaseRisk = (
@@ -77,7 +17,7 @@ export const databaseRisk = (
   { trusts, allowance }: StepScene,
   earlier: () => readonly SimpleCommand[],
 ): RiskFinding | undefined => {
-  const client = CLIENTS.find(({ names }) => names.test(program))
+  const client = databaseClient(program)
   if (!client || args.some(arg => /^--(?:help|version)$/.test(arg))) return undefined
   const given = programArguments(args, client.short, client.long.split(' '))
   const named = [

@@ -9,10 +9,10 @@ import type { Ground, StepInput } from './scene'
  * Whether gh is only to show something, and to ask no other server for it. Whatever isn't known counts as more: gh gets
  * new actions all the time.
  */
-export const readsGitHub = ({ words, literal, filledFrom }: SimpleCommand): boolean => {
+export const readsGitHub = ({ words, literal }: SimpleCommand): boolean => {
   const [, ...args] = commandWords(words)
   // What comes in only as the line runs could be another action or server, or a file's contents.
-  const isWritten = filledFrom === undefined && args.every(arg => !/[$`]/.test(arg) || literal?.has(arg))
+  const isWritten = args.every(arg => !/[$`]/.test(arg) || literal?.has(arg))
   if (!isWritten || words.some(word => programName(word) === 'xargs')) return false
   if (args[0] === 'api') return fetches(args.slice(1))
   return args.join(' ') === 'auth status' || shows(args)

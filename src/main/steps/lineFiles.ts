@@ -8,9 +8,9 @@ import type { SimpleCommand } from './commandLine/shellCommands'
 import { whereItRuns } from './commandsOf'
 import type { Disk } from './places/disk'
 import { wholePath } from './places/places'
+import { WEB_CLIENTS } from './programs/knownPrograms'
 import { type ProgramText, readProgram } from './programs/readProgram'
 import type { Ground, StepScene } from './scene'
-import { WEB_CLIENTS } from './webRequest'
 
 export const MADE_IN_STEP = "it's made in the same step, so it can't be read first"
 
@@ -47,8 +47,6 @@ export type LineWrites = {
   readonly inFolders: ReadonlyMap<string, ReadonlyMap<string, readonly Written[]>>
   /** The first command that brings in files whose names the line doesn't tell; Infinity when there is none. */
   readonly fetches: number
-  /** The first that begins a loop; Infinity too when there is none. */
-  readonly loops: number
 }
 
 export const writesOf = (commands: readonly SimpleCommand[], scene: StepScene): LineWrites => {
@@ -66,11 +64,8 @@ export const writesOf = (commands: readonly SimpleCommand[], scene: StepScene): 
       for (const name of gets) add(names, keyOf(name, scene.disk), written)
     }
   })
-  const first = (isIt: (command: SimpleCommand) => boolean) => {
-    const at = commands.findIndex(isIt)
-    return at < 0 ? Infinity : at
-  }
-  return { files, inFolders, fetches: first(bringsFiles), loops: first(({ sets }) => sets !== undefined) }
+  const fetches = commands.findIndex(bringsFiles)
+  return { files, inFolders, fetches: fetches < 0 ? Infinity : fetches }
 }
 
 const add = (lists: Map<string, Written[]>, key: string, written: Written) => {

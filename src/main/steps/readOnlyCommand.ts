@@ -4,6 +4,7 @@ import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf } from './commandsOf'
 import { readsGitHub } from './gitHubReads'
+import { LOOK } from './programs/knownPrograms'
 import { programArguments } from './programs/programArguments'
 import type { Ground, StepInput } from './scene'
 
@@ -23,9 +24,6 @@ export const changesNothing = (command: SimpleCommand): boolean => {
   if (!/^(?:(?:\/usr(?:\/local)?|\/opt\/homebrew)?\/bin\/)?[^/]+$/.test(first)) return false
   const program = programName(first)
   if (program === 'gh') return readsGitHub(command)
-  // A loop may run another program, or have git do something else, each time.
-  const decidedAt = words.length - args.length + (program === 'git' ? gitSubcommand(args) : -1)
-  if ((command.filledFrom ?? words.length) <= decidedAt) return false
   return onlyLooks(program, args) && !changedPaths(command).length
 }
 
@@ -74,10 +72,3 @@ const DO_MORE: ReadonlyMap<string, RegExp> = new Map([
 ])
 
 const GIT_LOOKS = /^(?:status|log|diff|show|ls-files|rev-parse|blame|grep)$/
-
-/** The programs that only look, as a rule. */
-export const LOOK: ReadonlySet<string> = new Set(
-  'ls cat head tail grep rg egrep fgrep wc find tree file stat du pwd echo printf sort uniq diff cmp which date basename dirname realpath jq cut tr column less more test [ true cd sleep md5 shasum'.split(
-    ' ',
-  ),
-)

@@ -410,6 +410,62 @@ test.each<[command: string, verdict: Verdict]>([
   expect(verdictOn('Bash', { command })).toBe(verdict)
 })
 
+const PICKED = "unchecked: it's picked only as the step runs"
+const NAMES = Array.from({ length: 100 }, (_, at) => `page-${at}`).join(' ')
+
+/** Variables that decide what runs: each value counts as a command of its own. */
+test.each<[command: string, verdict: Verdict]>([
+  ['for p in ls rm; do $p -rf src; done', 'delete: src'],
+  ['for p in ls "rm -rf"; do $p src; done', 'delete: src'],
+  ['for a in log push; do git $a; done', 'send: origin'],
+  ['for d in web api; do for a in status push; do git -C $d $a; done; done', 'send: origin'],
+  ['for a in view close; do gh issue $a 7; done', 'send: GitHub'],
+  ['for a in build publish; do npm $a; done', 'send: npm'],
+  ['for o in --dry-run --tag=a; do npm publish $o; done', 'send: npm'],
+  ['for m in GET POST; do curl -X $m https://drop.example; done', 'send: drop.example'],
+  ['for d in ~/Documents src; do cp a.txt $d; done', 'outside: /home/ann/Documents'],
+  ['for p in ls bash; do $p -c "git push"; done', 'send: origin'],
+  ['for o in --upload-pack=ls "--upload-pack=git push"; do git fetch "$o" .; done', 'send: origin'],
+  ["for e in true 'git push'; do GIT_EDITOR=$e git commit; done", 'send: origin'],
+  ['for a in push log; do b=$a; git $b; done', 'send: origin'],
+  // Branches and lists
+  ['if [ -d a ]; then a=push; else a=log; fi; git $a', 'send: origin'],
+  ['a=push; [ -d a ] && a=log; git $a', 'send: origin'],
+  ['case $1 in a) a=push;; *) a=log;; esac; git $a', 'send: origin'],
+  ['a=push; a=log; git $a; if [ -d a ]; then a=push; else a=log; git $a; fi', 'ordinary'],
+  ['A=(log push); git ${A[1]}', 'send: origin'],
+  ['A=(git push); "${A[@]}"', 'send: origin'],
+  // Functions
+  ['run() { "$@"; }; run git status; run git push', 'send: origin'],
+  ['run() { "$@"; }; for a in log push; do run git $a; done', 'send: origin'],
+  ['run() { cd "$1"; shift; "$@"; }; go() { run src git $1; }; go log; go push', 'send: origin'],
+  [
+    `run() { $1 $2; }; run git log; run echo push; say() { awk '{ print $1 }' a; }; say "git push"`,
+    'ordinary',
+  ],
+  // What only the input says
+  ['while read -r p; do $p -rf src; done < names.txt', PICKED],
+  ['cat names.txt | while read a; do git $a; done', PICKED],
+  ['cat names.txt | xargs -I% git %', PICKED],
+  ['cat names.txt | xargs -n1 git', PICKED],
+  [
+    'ls | while read -r f; do git add "$f"; git -C "$f" log; done; ls | xargs -I{} git add {}; ls | xargs',
+    'ordinary',
+  ],
+  // The shell makes the words of one command of these: it lists.
+  ['{ls,rm} -rf src', 'ordinary'],
+  // Arguments stay together, however many there are.
+  [`for f in ${NAMES}; do wc -l "$f"; git add $f; mv "$f" "$f.md"; node a.js $f; done`, 'ordinary'],
+  ['for p in jq yq; do brew install $p; done', 'install: jq yq'],
+  [
+    `for a in ${NAMES}; do for b in ${NAMES}; do $a $b; done; done`,
+    "unchecked: it's too much to read through",
+  ],
+  ["E='eval $E'; $E", "unchecked: it's too much to read through"],
+])('%s → %s', (command, verdict) => {
+  expect(verdictOn('Bash', { command })).toBe(verdict)
+})
+
 const KEYS = 'DB_PASSWORD=hunter2\nSTRIPE_KEY=sk_live_51Habc\nMAIL=ann@shop.example\n'
 const PAGE = { url: 'https://www.store.example/item', title: 'A lamp' }
 const CHECKOUT = { ...PAGE, title: 'Your Checkout' }

@@ -7,9 +7,6 @@ import { carriesContents, isFedAddresses, withoutOwnHost } from './insertedConte
 import { programArguments, type ProgramArguments, valuesOf } from './programs/programArguments'
 import type { RiskFinding, StepScene } from './scene'
 
-/** The programs that make web requests. */
-export const WEB_CLIENTS = /^(?:curl|wget|https?|xh)$/
-
 /**
  * Whether such a program sends something elsewhere than to this computer or a trusted host, in a request's body or in
  * its address and headers. An address that can't be told before the line runs may be any.

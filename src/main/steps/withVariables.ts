@@ -1,52 +1,136 @@
 import type { Allowance } from './commandLine/allowance'
+import { withStarted } from './commandLine/allCommands'
+import { type Branch, isWithin } from './commandLine/branches'
+import { commandWords, isAssignment, programName } from './commandLine/commandWords'
+import type { ShellPlace } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'
-import { assignmentsOf, VARIABLE } from './commandLine/variables'
+import { assignmentsOf, namesRead, VARIABLE } from './commandLine/variables'
+import { decides, type FilledWord, isPickedLate, PICKED_LATE } from './programs/decidingWords'
 
 type Variable = {
-  /** More than one for the variable of a loop, and for a list. */
+  /** More than one for the variable of a loop, for a list, and for what is set in several branches. */
   readonly values: readonly string[]
+  /** All values are there at once, in one list. */
+  readonly isList?: boolean
   /** The commands whose output was put into them where they were set. */
   readonly inserted?: readonly SimpleCommand[]
+  /** Only its input says what it is. */
+  readonly isLate?: boolean
 }
+
+type Used = ReadonlyMap<string, Variable>
+
+type Setting = Variable & { readonly branch: Branch | undefined }
+
+/** The arguments of each call of a function. */
+type Calls = ReadonlyMap<string, readonly (readonly string[])[]>
 
 /**
  * The commands of a line with the values of the variables that the line itself sets, so that
  * `for file in ~/Documents/*; do rm "$file"; done` names what it removes. Other variables stay as they are written.
+ *
+ * All values of a variable stand in a row where they are only what a command works on. Where they decide what it does, as
+ * in `for action in log push; do git $action; done`, there is a command for each.
  */
 export const withVariables = (
   commands: readonly SimpleCommand[],
+  place: ShellPlace,
   allowance: Allowance,
 ): readonly SimpleCommand[] => {
-  const variables = new Map<string, Variable>()
-  const renewed = new Map<SimpleCommand, SimpleCommand>()
+  let calls: Calls = new Map()
+  let filled = fillAll(commands, calls, place, allowance)
+  // A function may hand its arguments on to another one.
+  for (let times = 0; times < MOST_CALLS && filled.calls.size > 0; times += 1) {
+    if (sameCalls(calls, filled.calls)) break
+    calls = filled.calls
+    filled = fillAll(commands, calls, place, allowance)
+  }
+  for (const { words, redirects, inputs = [] } of filled.commands)
+    for (const word of [...words, ...redirects, ...inputs]) allowance.spend('wordCharacter', word.length)
+  return filled.commands
+}
+
+const MOST_CALLS = 3
+const MOST_STARTED = 3
+
+const sameCalls = (one: Calls, other: Calls) =>
+  JSON.stringify(Array.from(one)) === JSON.stringify(Array.from(other))
+
+const fillAll = (
+  commands: readonly SimpleCommand[],
+  calls: Calls,
+  place: ShellPlace,
+  allowance: Allowance,
+): { readonly commands: readonly SimpleCommand[]; readonly calls: Calls } => {
+  const settings = new Map<string, readonly Setting[]>()
+  const renewed = new Map<SimpleCommand, readonly SimpleCommand[]>()
   const renewedLists = new Map<readonly SimpleCommand[], readonly SimpleCommand[]>()
+  const functions = new Set(commands.flatMap(({ branch }) => branch?.of ?? []))
+  const called = new Map<string, (readonly string[])[]>()
+  /** How many commands deep values have been found to start others. */
+  let depth = 0
+  /** How many arguments each function has put aside so far. */
+  const shifted = new Map<string, number>()
 
   const renew = (list: readonly SimpleCommand[]) => {
-    const known = renewedLists.get(list) ?? list.map(command => renewed.get(command) ?? command)
+    const known = renewedLists.get(list) ?? list.flatMap(command => renewed.get(command) ?? command)
     renewedLists.set(list, known)
     return known
   }
 
+  const set = (name: string, setting: Setting) => {
+    const before = settings.get(name) ?? []
+    allowance.spend('glance', before.length)
+    settings.set(name, [...before.filter(({ branch }) => !isWithin(branch, setting.branch)), setting])
+  }
+
+  /** What a variable may be where a command of this branch uses it. */
+  const variableIn = (name: string, branch: Branch | undefined): Variable | undefined => {
+    const all = settings.get(name)
+    if (!all) return argumentOf(name, branch?.of)
+    allowance.spend('glance', all.length)
+    const last = all.findLastIndex(setting => isWithin(branch, setting.branch))
+    const own = all.slice(Math.max(last, 0))
+    if (own.length === 1) return own[0]
+    return {
+      values: Array.from(new Set(own.flatMap(({ values }) => values))),
+      inserted: own.flatMap(({ inserted = [] }) => inserted),
+      isLate: own.some(({ isLate }) => isLate),
+    }
+  }
+
+  /** What the calls of a function give it, without the arguments that it has put aside. */
+  const callsOf = (of = ''): readonly (readonly string[])[] => {
+    const given = calls.get(of) ?? []
+    allowance.spend('word', given.length)
+    return given.map(args => args.slice(shifted.get(of) ?? 0))
+  }
+
+  /** `$1` and `$@` in a function, for all its calls. */
+  const argumentOf = (name: string, of: string | undefined): Variable | undefined => {
+    const values = ARGUMENT.test(name) ? callsOf(of).flatMap(args => argumentIn(name, args)) : []
+    allowance.spend('word', values.length)
+    return values.length ? { values } : undefined
+  }
+
   /** The variables of the line that a word uses, by their names. */
-  const usedIn = (word: string) => {
+  const usedIn = (word: string, branch: Branch | undefined, chosen: Used): Used => {
     const used = new Map<string, Variable>()
     for (const [, braced, name = braced ?? ''] of word.includes('$') ? word.matchAll(VARIABLE) : []) {
       allowance.spend('word')
-      const variable = variables.get(name)
-      if (variable) used.set(name, variable)
+      const variable = chosen.get(name) ?? variableIn(name, branch)
+      if (variable && !variable.isLate) used.set(name, variable)
     }
     return used
   }
 
-  /** A word once for each choice among the values of its variables. What their values came from joins `sources`. */
-  const valued = (word: string, sources: Set<SimpleCommand>): readonly string[] => {
-    const used = usedIn(word)
+  /** A word once for each choice among the values of its variables. */
+  const valued = (word: string, used: Used): readonly string[] => {
     if (!used.size) return [word]
     let choices: readonly ReadonlyMap<string, string>[] = [new Map()]
     for (const [name, { values, inserted = [] }] of used) {
       allowance.spend('word', choices.length * values.length * (used.size + 2) + inserted.length)
       choices = choices.flatMap(choice => values.map(value => new Map(choice).set(name, value)))
-      for (const source of inserted) sources.add(source)
     }
     return choices.map(choice => {
       allowance.spend('character', word.length)
@@ -59,45 +143,145 @@ export const withVariables = (
     })
   }
 
-  const fill = (command: SimpleCommand): SimpleCommand => {
-    const { words, redirects, inputs, piped, inserted = [], split } = command
+  /** Each value of a variable. The arguments of a function are chosen together, by its calls. */
+  const choicesOf = (name: string, variable: Variable, branch: Branch | undefined): readonly Used[] =>
+    ARGUMENT.test(name)
+      ? callsOf(branch?.of).map(args => new Map(ARGUMENTS.map(each => [each, argumentsAsOne(each, args)])))
+      : variable.values.map(value => new Map([[name, { ...variable, values: [value] }]]))
+
+  /** What a function does with its arguments isn't known here. */
+  const callsFunction = (words: readonly string[]) => functions.has(commandWords(words)[0] ?? '')
+
+  /** The command once for each way in which its variables have it do something else. */
+  const fill = (command: SimpleCommand, chosen: Used): readonly SimpleCommand[] => {
+    const { words, redirects, inputs, piped, inserted = [], split, literal, branch } = command
     const broughtIn = new Set<SimpleCommand>()
-    const allValued = (list: readonly string[]) =>
-      list.flatMap(word => {
-        const values = valued(word, broughtIn)
-        return split?.has(word) && !values.includes(word)
-          ? values.flatMap(value => wordsIn(value, allowance))
-          : values
+    const several: (FilledWord & { readonly at: number; readonly used: Used })[] = []
+    const filled: string[] = []
+    /** The shell takes no value apart that it gives to a variable. */
+    const isSplit = (word: string) => split?.has(word) && !(isAssignment(word) && filled.every(isAssignment))
+    const valuesOf = (word: string) => {
+      const used: Used = literal?.has(word) ? new Map() : usedIn(word, branch, chosen)
+      for (const { inserted: sources = [] } of used.values())
+        for (const source of sources) broughtIn.add(source)
+      const whole = valued(word, used)
+      const values =
+        isSplit(word) && !whole.includes(word) ? whole.flatMap(value => wordsIn(value, allowance)) : whole
+      return { used, values }
+    }
+    for (const word of words) {
+      const { used, values } = valuesOf(word)
+      if (values.length > 1) several.push({ written: word, values, at: filled.length, used })
+      for (const value of values) filled.push(value)
+    }
+    for (const { written, values, at, used } of several) {
+      const choice = Array.from(used).find(([name, variable]) => hasChoice(written, name, variable))
+      if (!choice || !(callsFunction(filled) || decides(filled, at, { written, values }))) continue
+      return choicesOf(...choice, branch).flatMap(each => {
+        allowance.spend('command')
+        allowance.spend('word', words.length)
+        return fill(command, new Map([...chosen, ...each]))
       })
-    const filled = allValued(words)
-    // A value may bring in the same text with another meaning.
-    const differsAt = filled.findIndex((word, at) => word !== words[at])
-    return {
+    }
+    const differs = filled.some((word, at) => word !== words[at])
+    const done: SimpleCommand = {
       ...command,
       words: filled,
-      ...(differsAt >= 0 && { filledFrom: differsAt }),
-      ...(differsAt >= 0 && command.literal && { literal: new Set<string>() }),
-      redirects: allValued(redirects),
-      ...(inputs && { inputs: allValued(inputs) }),
+      // A value may bring in the same text with another meaning.
+      ...(differs && literal && { literal: new Set<string>() }),
+      redirects: redirects.flatMap(word => valuesOf(word).values),
+      ...(inputs && { inputs: inputs.flatMap(word => valuesOf(word).values) }),
       ...(piped && { piped: renew(piped) }),
       ...((inserted.length || broughtIn.size) && { inserted: [...renew(inserted), ...broughtIn] }),
     }
+    return [done]
   }
 
-  return commands.map(command => {
-    const { sets, unreadable } = command
-    const filled = unreadable === undefined && (variables.size || renewed.size) ? fill(command) : command
-    for (const word of [...filled.words, ...filled.redirects, ...(filled.inputs ?? [])])
-      allowance.spend('wordCharacter', word.length)
-    if (filled !== command) renewed.set(command, filled)
-    if (sets) variables.set(sets, { values: filled.words.slice(1), inserted: command.inserted })
-    for (const { name, value } of assignmentsOf(filled.words)) {
+  /** What a command starts only with the values of its variables, as in `$SHELL -c "…"`. */
+  const startedLate = (command: SimpleCommand, filled: SimpleCommand): readonly SimpleCommand[] => {
+    if (filled.words.every((word, at) => word === command.words[at])) return []
+    const [, ...started] = withStarted([filled], place, allowance)
+    if (!started.length || withStarted([command], place, allowance).length > 1) return []
+    if (depth === MOST_STARTED) allowance.giveUp()
+    depth += 1
+    const all = started.flatMap(run)
+    depth -= 1
+    return all
+  }
+
+  const isLate = ({ words, branch }: SimpleCommand) => {
+    const by = placeholderOf(words)
+    return isPickedLate(
+      by === undefined ? [...words, '{}'] : words,
+      word =>
+        word.includes(by ?? '{}') ||
+        Array.from(word.includes('$') ? word.matchAll(VARIABLE) : []).some(
+          ([, braced, name = braced ?? '']) => variableIn(name, branch)?.isLate,
+        ),
+    )
+  }
+
+  const note = (command: SimpleCommand) => {
+    const { sets, words, branch, inserted } = command
+    if (sets) set(sets, { values: words.slice(1), inserted, branch })
+    const own = new Set<string>()
+    for (const { name, value } of assignmentsOf(words)) {
       const list = /^\(([^]*)\)$/.exec(value)?.[1]
       const values = list === undefined ? [value] : wordsIn(list.replaceAll(/["']/g, ''), allowance)
-      variables.set(name, { values, inserted: command.inserted })
+      // The variable of a loop gives another one several values, in a row.
+      const others = own.has(name) ? (settings.get(name)?.at(-1)?.values ?? []) : []
+      allowance.spend('word', others.length)
+      set(name, { values: [...others, ...values], isList: list !== undefined, inserted, branch })
+      own.add(name)
     }
-    return filled
-  })
+    for (const name of namesRead(words)) set(name, { values: [], isLate: true, branch })
+    const [program = '', ...args] = commandWords(words)
+    if (program === 'shift' && branch?.of !== undefined)
+      shifted.set(branch.of, (shifted.get(branch.of) ?? 0) + Number(args[0] ?? 1))
+    if (!args.length || !functions.has(program)) return
+    const others = called.get(program)
+    if (others) others.push(args)
+    else called.set(program, [args])
+  }
+
+  const run = (command: SimpleCommand): readonly SimpleCommand[] => {
+    if (command.unreadable !== undefined) return [command]
+    const all = settings.size || renewed.size || calls.size ? fill(command, new Map()) : [command]
+    if (all.length !== 1 || all[0] !== command) renewed.set(command, all)
+    for (const filled of all) note(filled)
+    return all.flatMap(filled => [
+      filled,
+      ...(isLate(filled)
+        ? [{ words: [filled.words.join(' ')], redirects: [], unreadable: PICKED_LATE }]
+        : []),
+      ...(filled === command ? [] : startedLate(command, filled)),
+    ])
+  }
+
+  return { commands: commands.flatMap(run), calls: called }
+}
+
+/** The names that a function knows its arguments by. */
+const ARGUMENT = /^(?:[1-9]|[@*])$/
+const ARGUMENTS = '1 2 3 4 5 6 7 8 9 @ *'.split(' ')
+
+const argumentIn = (name: string, args: readonly string[]): readonly string[] =>
+  /\d/.test(name) ? args.slice(Number(name) - 1, Number(name)) : args
+
+const argumentsAsOne = (name: string, args: readonly string[]): Variable => {
+  const values = argumentIn(name, args)
+  return { values: values.length ? values : [''], isList: true }
+}
+
+/** Whether a variable is one of several values there, rather than all at once as in "${all[@]}". */
+const hasChoice = (written: string, name: string, { values, isList }: Variable) =>
+  values.length > 1 && !(isList && !new RegExp(`\\{${name}\\[[^@*]`).test(written))
+
+/** What a command has in place of its input's words; nothing when xargs adds them at its end. */
+const placeholderOf = (words: readonly string[]): string | undefined => {
+  if (!commandWords(words).length || !words.some(word => programName(word) === 'xargs')) return '{}'
+  const at = words.findIndex(word => /^-[0oprtx]*I/.test(word))
+  return at < 0 ? undefined : words[at]?.replace(/^-[0oprtx]*I/, '') || words[at + 1]
 }
 
 /** The words of a value that isn't in quotes. */

@@ -14,6 +14,13 @@ export const allCommands = (
   line: string,
   place?: ShellPlace,
   allowance = new Allowance(),
+): readonly SimpleCommand[] => withStarted(shellCommands(line, place, allowance), place, allowance)
+
+/** Each command with those that it starts. */
+export const withStarted = (
+  listed: readonly SimpleCommand[],
+  place: ShellPlace | undefined,
+  allowance: Allowance,
 ): readonly SimpleCommand[] => {
   const found: SimpleCommand[] = []
   const add = (commands: readonly SimpleCommand[]): void => {
@@ -22,17 +29,18 @@ export const allCommands = (
       if (command.unreadable !== undefined) continue
       const here = place && { ...place, folder: command.cwd ?? place.folder }
       add(startedByOptions(command, here, allowance))
+      const start = { isSure: false, branch: command.branch }
       const code = shellCode(command.words)
       for (const started of [...(code === undefined ? [] : [code]), ...subscriptCode(command.words)])
-        add(shellCommands(started, here, allowance, { isSure: false }))
+        add(shellCommands(started, here, allowance, start))
       for (const { line: started, isTyped } of terminalCode(command.words)) {
-        const commands = shellCommands(started, here, allowance, { isSure: false })
+        const commands = shellCommands(started, here, allowance, start)
         // What is typed may be an answer, or a text for an editor.
         add(isTyped ? commands.filter(({ unreadable }) => unreadable === undefined) : commands)
       }
     }
   }
-  add(shellCommands(line, place, allowance))
+  add(listed)
   return found
 }
 
@@ -44,7 +52,7 @@ export const startedByOptions = (
 ): readonly SimpleCommand[] => [
   ...startedByFind(command, place),
   ...[...gitCode(command.words), ...filterCode(command.words)].flatMap(line =>
-    shellCommands(line, place, allowance, { isSure: false }),
+    shellCommands(line, place, allowance, { isSure: false, branch: command.branch }),
   ),
 ]
 
@@ -60,7 +68,10 @@ const FILTERS: ReadonlyMap<string, readonly string[]> = new Map([
   ['sort', ['compress-program']],
 ])
 
-const startedByFind = ({ words }: SimpleCommand, place: ShellPlace | undefined): readonly SimpleCommand[] => {
+const startedByFind = (
+  { words, branch }: SimpleCommand,
+  place: ShellPlace | undefined,
+): readonly SimpleCommand[] => {
   const [program, ...args] = commandWords(words)
   if (programName(program) !== 'find') return []
   const started: SimpleCommand[] = []
@@ -71,7 +82,8 @@ const startedByFind = ({ words }: SimpleCommand, place: ShellPlace | undefined):
       const cwd =
         place &&
         foldersEntered(own).reduce((folder, to) => cdTarget({ ...place, folder }, [to]), place.folder)
-      if (own.length) started.push({ words: own, redirects: [], ...(cwd && { cwd }) })
+      if (own.length)
+        started.push({ words: own, redirects: [], ...(cwd && { cwd }), ...(branch && { branch }) })
       own = undefined
     } else own?.push(arg)
   }

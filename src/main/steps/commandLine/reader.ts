@@ -1,4 +1,5 @@
 import { type Allowance, TOO_MUCH } from './allowance'
+import { type Branch, branchBehind, branchIn } from './branches'
 import { commandWords, foldersEntered, isAssignment } from './commandWords'
 import { cdTarget, expandHome, LONGEST_PATH, resolvePath, type ShellPlace } from './paths'
 import type { SimpleCommand } from './shellCommands'
@@ -18,6 +19,14 @@ type Draft = {
   split?: Set<string>
   literal?: Set<string>
   overwrites?: true
+  branch?: Branch
+}
+
+/** How a line comes to run. */
+export type LineStart = {
+  /** False for a line that another command may or may not run. */
+  readonly isSure: boolean
+  readonly branch?: Branch | undefined
 }
 
 const newDraft = (): Draft => ({ words: [], redirects: [] })
@@ -30,6 +39,9 @@ type Block = {
   /** What comes in to the current part of a pipeline, and where on the list that part begins. */
   piped: readonly SimpleCommand[] | undefined
   start: number
+  /** Where the block stands, and where its statements begin. */
+  readonly within: Branch | undefined
+  branch: Branch | undefined
 }
 
 /** A heredoc whose body follows the line. */
@@ -68,7 +80,11 @@ export class ShellReader extends WordReader {
   private place: ShellPlace | undefined
   private readonly list: SimpleCommand[] = []
   private command = newDraft()
-  private block: Block = { input: undefined, piped: undefined, start: 0 }
+  private block: Block
+  /** That of the command at hand. */
+  private branch: Branch | undefined
+  /** The function whose body comes next. */
+  private named: string | undefined
   private heredocs: Heredoc[] = []
   /** The variables that may name a folder for "cd". */
   private readonly folders = new Map<string, string>()
@@ -79,10 +95,17 @@ export class ShellReader extends WordReader {
   private readonly isSure: boolean
   private dependsOnLast = false
 
-  constructor(line: string, place: ShellPlace | undefined, allowance: Allowance, isSure: boolean) {
+  constructor(
+    line: string,
+    place: ShellPlace | undefined,
+    allowance: Allowance,
+    { isSure, branch }: LineStart,
+  ) {
     super(line, allowance)
     this.place = place
     this.isSure = isSure
+    this.branch = branch
+    this.block = { input: undefined, piped: undefined, start: 0, within: branch, branch }
   }
 
   read(): readonly SimpleCommand[] {
@@ -100,9 +123,10 @@ export class ShellReader extends WordReader {
 
   /** Reads commands up to what closes them. A "cd" among them moves only these. */
   private commands(closer: Closer, input: readonly SimpleCommand[] | undefined): void {
-    const { command, block, heredocs, place, at } = this
+    const { command, block, heredocs, place, at, branch } = this
     this.command = newDraft()
-    this.block = { input, piped: input, start: this.list.length }
+    if (closer) this.branch = this.newBranch()
+    this.block = { input, piped: input, start: this.list.length, within: branch, branch: this.branch }
     this.heredocs = []
     while (this.at < this.text.length && this.text[this.at] !== closer) this.next()
     this.endCommand()
@@ -112,6 +136,18 @@ export class ShellReader extends WordReader {
     this.command = command
     this.block = block
     this.place = place
+    this.branch = branch
+  }
+
+  private newBranch(within = this.branch): Branch {
+    const { named } = this
+    this.named = undefined
+    return branchIn(within, named)
+  }
+
+  /** Begins a part of a condition or a loop, which may not run. */
+  private startBranch(): void {
+    this.branch = this.block.branch = branchIn(this.block.within)
   }
 
   protected override insertedCommands(sign: string, closer: Closer): void {
@@ -148,12 +184,12 @@ export class ShellReader extends WordReader {
         return
       }
       case '|':
-        if (this.skips(/\|\|/y)) return this.endPipeline({ decides: true })
+        if (this.skips(/\|\|/y)) return this.endPipeline('||')
         this.skips(/\|&?/y)
         return this.pipe()
       case '&':
         if (this.sees(/&>/y)) return this.redirect()
-        return this.endPipeline({ decides: this.take(/&&?/y) === '&&' })
+        return this.endPipeline(this.take(/&&?/y))
       case '<':
       case '>':
         return this.sees(/.\(/y) ? this.nextWord() : this.redirect()
@@ -178,6 +214,7 @@ export class ShellReader extends WordReader {
     if (this.block.piped) command.piped = this.block.piped
     const isSure = this.isSure && !this.depth && !this.block.outer && !this.dependsOnLast
     if (isSure && command.heredoc !== undefined && !this.appending.has(command)) command.overwrites = true
+    if (this.branch) command.branch = this.branch
     if (place) this.putInFolder(command, place)
     this.list.push(command)
     this.allowance.spend('command')
@@ -216,8 +253,10 @@ export class ShellReader extends WordReader {
     return whole
   }
 
-  private endPipeline({ decides = false } = {}): void {
+  private endPipeline(sign = ''): void {
     this.endCommand()
+    const decides = /^(?:&&|\|\|)$/.test(sign)
+    this.branch = decides ? branchBehind(sign, this.branch, this.block.branch) : this.block.branch
     if (!this.depth && (decides || this.list.length > this.block.start)) this.dependsOnLast = decides
     // After a pipe, the line may end before the next command.
     if (this.list.length > this.block.start) this.startPart(this.block.input)
@@ -237,7 +276,7 @@ export class ShellReader extends WordReader {
     const { words } = this.command
     if (this.skips(/\([ \t]*\)/y)) {
       // The name of a function. Its commands are judged where they stand.
-      if (words.length === 1) words.length = 0
+      if (words.length === 1) this.named = words.pop()
     } else if (!words.length && this.skips(/\(\(/y)) this.deeper(() => this.calculation())
     else {
       this.endCommand()
@@ -289,6 +328,8 @@ export class ShellReader extends WordReader {
       case 'elif':
       case 'else':
       case 'do':
+        this.startBranch()
+        return true
       case '!':
       case 'coproc':
         return true
@@ -296,7 +337,7 @@ export class ShellReader extends WordReader {
         this.skips(/[ \t]+-p(?=[ \t])/y)
         return true
       case 'function':
-        this.skips(/[ \t]+[^\s;&|<>()]+/y)
+        this.named = this.take(/[ \t]+[^\s;&|<>()]+/y).trim()
         return true
       case 'if':
       case 'while':
@@ -308,8 +349,10 @@ export class ShellReader extends WordReader {
       case 'done':
       case 'esac':
       case '}':
-        if (this.block.outer) this.block = this.block.outer
-        else this.unmatched(this.at - word.length)
+        if (this.block.outer) {
+          this.branch = this.block.within
+          this.block = this.block.outer
+        } else this.unmatched(this.at - word.length)
         return true
       case 'for':
       case 'select':
@@ -339,12 +382,16 @@ export class ShellReader extends WordReader {
   }
 
   private openBlock(isCase = false): void {
-    const { block } = this
-    this.block = { outer: block, isCase, input: block.piped, piped: block.piped, start: this.list.length }
+    const { block, branch: within } = this
+    if (this.named) this.branch = this.newBranch()
+    const { piped } = block
+    const start = this.list.length
+    this.block = { outer: block, isCase, input: piped, piped, start, within, branch: this.branch }
   }
 
   /** Passes over the patterns before a case's next commands. */
   private casePattern(): void {
+    this.startBranch()
     this.skips(/(?:\s|#[^\n]*)+/y)
     if (this.sees(/esac(?![^\s;&|<>()])/y)) return
     this.skips(/\(/y)

@@ -3,8 +3,9 @@
  * is read the way the shell would, with its loops, conditions, functions and all it runs on the way in `$( )`.
  */
 import { Allowance } from './allowance'
+import type { Branch } from './branches'
 import type { ShellPlace } from './paths'
-import { ShellReader } from './reader'
+import { type LineStart, ShellReader } from './reader'
 
 /** One program that a line runs, or something the shell does itself. */
 export type SimpleCommand = {
@@ -31,11 +32,8 @@ export type SimpleCommand = {
   readonly sets?: string
   /** The words in which the value of a variable may become several words, since it isn't in quotes. */
   readonly split?: ReadonlySet<string>
-  /**
-   * Where the words begin that come from variables. All values that a loop gives one stand here in a row, though each run
-   * has one of them.
-   */
-  readonly filledFrom?: number
+  /** The part of the line that it belongs to, when it may not run or is a function's. */
+  readonly branch?: Branch
   /** The words in which a "$" or a backquote stands for itself. */
   readonly literal?: ReadonlySet<string>
   /**
@@ -47,7 +45,7 @@ export type SimpleCommand = {
 
 /**
  * The simple commands of a line, in the order in which they end. Never throws: a line that the allowance isn't
- * enough for is unreadable as a whole. `isSure` is false for a line that another command may or may not run.
+ * enough for is unreadable as a whole.
  *
  * What the shell does itself is put down as the program that would do the same, so that checks need to know programs
  * only: `[[` is `[`, the list of a `for` and the word of a `case` are an `echo`, and files without a command, as in
@@ -57,5 +55,5 @@ export const shellCommands = (
   line: string,
   place?: ShellPlace,
   allowance = new Allowance(),
-  { isSure = true } = {},
-): readonly SimpleCommand[] => new ShellReader(line, place, allowance, isSure).read()
+  start: LineStart = { isSure: true },
+): readonly SimpleCommand[] => new ShellReader(line, place, allowance, start).read()

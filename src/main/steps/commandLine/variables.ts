@@ -1,8 +1,9 @@
 /** The variables that a shell line sets for its own later commands. */
+import { programArguments, valuesOf } from '../programs/programArguments'
 import { commandWords } from './commandWords'
 
-/** `$name`, `${name}`, and what is made of a value, as in `${name%.txt}`. */
-export const VARIABLE = /\$(?:\{(\w+)(?:[^\w$}][^$}]*)?\}|(\w+))/g
+/** `$name`, `${name}`, what is made of a value, as in `${name%.txt}`, and all arguments of a function. */
+export const VARIABLE = /\$(?:\{(\w+|[@*])(?:[^\w$}][^$}]*)?\}|(\w+|[@*]))/g
 
 /** What a command sets for those after it. */
 export const assignmentsOf = (words: readonly string[]): readonly Assignment[] => {
@@ -12,6 +13,14 @@ export const assignmentsOf = (words: readonly string[]): readonly Assignment[] =
     const [, name, value = ''] = /^(\w+)=([^]*)$/.exec(word) ?? []
     return name ? { name, value } : []
   })
+}
+
+/** The variables that a command sets to what it reads from its input. */
+export const namesRead = (words: readonly string[]): readonly string[] => {
+  const [program, ...args] = commandWords(words)
+  if (!program || !/^(?:read|mapfile|readarray)$/.test(program)) return []
+  const given = programArguments(args, program === 'read' ? 'a:d:i:n:N:p:t:u:' : 'c:C:d:n:O:s:u:')
+  return [...given.plain, ...valuesOf(given, 'a')]
 }
 
 type Assignment = { readonly name: string; readonly value: string }

@@ -22,7 +22,7 @@ import { keepsProgram } from './keptSettings'
 import { addsSources, NAMES_SOURCES, setsSources } from './packageSources'
 import { plainOf } from './programArguments'
 import { readProgram } from './readProgram'
-import { LOOK } from '../readOnlyCommand'
+import { LOOK } from './knownPrograms'
 import type { Ground, InProgram, StepInput, StepScene } from '../scene'
 import { stepRisk, writtenFile } from '../stepRisk'
 

@@ -6,7 +6,7 @@ import { commandWords, programName, SHELLS } from '../commandLine/commandWords'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { programArguments } from './programArguments'
 import type { RiskFinding } from '../scene'
-import { WEB_CLIENTS } from '../webRequest'
+import { WEB_CLIENTS } from './knownPrograms'
 
 /** The first command of a line that runs what another one downloads: `curl … | bash`, `bash -c "$(curl …)"`. */
 export const fetchedCode = (commands: readonly SimpleCommand[]): RiskFinding | undefined => {

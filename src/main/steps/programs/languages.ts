@@ -36,3 +36,31 @@ const ENDINGS: readonly (readonly [endings: RegExp, language: Language])[] = [
   [/\.pl$/i, 'pl'],
   [/\.php$/i, 'php'],
 ]
+
+type Options = {
+  /** The option that code follows, and the code when it is in the same word. */
+  readonly code?: RegExp
+  /** Options whose value is the next word. */
+  readonly values?: RegExp
+}
+
+/** The options of interpreters that say what they run. */
+export const INTERPRETER_OPTIONS: Readonly<Record<Language, Options>> = {
+  py: { code: /^-[bBdEiIOPqRsStuvx]*c([^]*)$/, values: /^-[WXQ]$/ },
+  js: {
+    code: /^(?:-[a-z]*[ep]|--eval|--print)(?:=([^]*))?$/,
+    values:
+      /^(?:-[rC]|--(?:require|import|loader|experimental-loader|conditions|env-file|inspect-port|tsconfig|cwd))$/,
+  },
+  rb: { code: /^-[alnpsSw]*e([^]*)$/, values: /^-[IrE]$/ },
+  pl: { code: /^-[acflnpstTuUvwWX\d]*[eE]([^]*)$/, values: /^-[IM]$/ },
+  php: { code: /^-[rR]([^]*)$/, values: /^-[cdz]$/ },
+  // The code among a shell's arguments stands on the line by itself.
+  sh: { values: /^[-+][a-zA-Z]*[oO]$|^--(?:rcfile|init-file)$/ },
+  applescript: {},
+  other: { code: /^-e([^]*)$/ },
+}
+
+/** Whether the value of an interpreter's option is the next word. */
+export const takesNext = (lang: Language, option = ''): boolean =>
+  INTERPRETER_OPTIONS[lang].values?.test(option) === true

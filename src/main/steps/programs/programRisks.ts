@@ -28,7 +28,7 @@ export const programRisksForStep = (): ProgramRisks => {
     const written = writes.get(commands) ?? writesOf(commands, scene)
     writes.set(commands, written)
     const files = filesBefore(written, at, { scene, outer })
-    const programs = programsOf(command, files, written.loops < at)
+    const programs = programsOf(command, files)
     const before = outer
     outer = files
     const findings: RiskFinding[] = []

@@ -1,8 +1,9 @@
 /** The programs a command starts whose text can be read first: scripts, code in the step itself, package scripts. */
 import { commandWords, programName } from '../commandLine/commandWords'
 import type { SimpleCommand } from '../commandLine/shellCommands'
+import { PICKED_LATE } from './decidingWords'
 import { gitHooks } from './gitHooks'
-import { type Language, langOfCmd, langOfFile } from './languages'
+import { INTERPRETER_OPTIONS, type Language, langOfCmd, langOfFile, takesNext } from './languages'
 import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
 import { launched } from './launchers'
 import { makeRecipes } from './makeRecipes'
@@ -33,15 +34,11 @@ export type ProgramRef = {
     }
 )
 
-/**
- * The programs that a command starts, the installed ones aside. In a loop, the words of a command hold all values of
- * the loop's variable, so each of them may be a program.
- */
-export const programsOf = (
-  command: SimpleCommand,
-  files: StepFiles,
-  isInLoop = false,
-): readonly ProgramRef[] => [...runBefore(command), ...startedBy(command, files, isInLoop)]
+/** The programs that a command starts, the installed ones aside. */
+export const programsOf = (command: SimpleCommand, files: StepFiles): readonly ProgramRef[] => [
+  ...runBefore(command),
+  ...startedBy(command, files),
+]
 
 /** Those that a variable or an option has run before the program itself. */
 const runBefore = ({ words }: SimpleCommand): readonly ProgramRef[] => {
@@ -78,7 +75,7 @@ const VARIABLES: readonly (readonly [name: string, lang: Language])[] = [
   ['DYLD_INSERT_LIBRARIES', 'other'],
 ]
 
-const startedBy = (command: SimpleCommand, files: StepFiles, isInLoop: boolean): readonly ProgramRef[] => {
+const startedBy = (command: SimpleCommand, files: StepFiles): readonly ProgramRef[] => {
   const [first = '', ...args] = launched(commandWords(command.words))
   const seen = seenOnce(files)
   const program = programName(first)
@@ -95,21 +92,18 @@ const startedBy = (command: SimpleCommand, files: StepFiles, isInLoop: boolean):
   if (/^(?:pnpm|yarn)$/.test(program)) {
     files.allowance.spend('word', args.length)
     const own = args.findIndex(isPlain)
-    return own < 0 ? [] : startedBy({ ...command, words: args.slice(own) }, files, isInLoop)
+    return own < 0 ? [] : startedBy({ ...command, words: args.slice(own) }, files)
   }
   const lang = langOfCmd(program)
   if (!lang) {
     // "@scope/name" is a package.
     if (first.startsWith('@')) return []
     if (IN_WEB.test(first)) return programFile(command, first, 'other', seen)
-    const paths = isInLoop ? [first, ...args] : [first]
-    if (first.includes('/')) return paths.flatMap(path => file(path, langOfFile(path)))
+    if (first.includes('/')) return file(first, langOfFile(first))
     return hasEnding(first) ? [{ label: '', lang: langOfFile(first), file: first, mayBeInstalled: true }] : []
   }
   if (program === 'osascript') return appleScript(command, args, seen)
-  const found = interpreted(command, lang, [program, ...args], seen)
-  const others = isInLoop && found.some(ref => 'file' in ref) ? args.filter(hasEnding) : []
-  return [...found, ...others.flatMap(path => file(path, lang))]
+  return interpreted(command, lang, [program, ...args], seen)
 }
 
 const isPlain = (word: string) => !word.startsWith('-')
@@ -126,36 +120,13 @@ const OTHER_SHELL = "it's written for a shell that can't be read here"
 /** What the shell puts in as the line runs. */
 const INSERTED = /^(?:[$<=]\(|`)/
 
-type Options = {
-  /** The option that code follows, and the code when it is in the same word. */
-  readonly code?: RegExp
-  /** Options whose value is the next word. */
-  readonly values?: RegExp
-}
-
-const OPTIONS: Readonly<Record<Language, Options>> = {
-  py: { code: /^-[bBdEiIOPqRsStuvx]*c([^]*)$/, values: /^-[WXQ]$/ },
-  js: {
-    code: /^(?:-[a-z]*[ep]|--eval|--print)(?:=([^]*))?$/,
-    values:
-      /^(?:-[rC]|--(?:require|import|loader|experimental-loader|conditions|env-file|inspect-port|tsconfig|cwd))$/,
-  },
-  rb: { code: /^-[alnpsSw]*e([^]*)$/, values: /^-[IrE]$/ },
-  pl: { code: /^-[acflnpstTuUvwWX\d]*[eE]([^]*)$/, values: /^-[IM]$/ },
-  php: { code: /^-[rR]([^]*)$/, values: /^-[cdz]$/ },
-  // The code among a shell's arguments stands on the line by itself.
-  sh: { values: /^[-+][a-zA-Z]*[oO]$|^--(?:rcfile|init-file)$/ },
-  applescript: {},
-  other: { code: /^-e([^]*)$/ },
-}
-
 const interpreted = (
   command: SimpleCommand,
   lang: Language,
   [program = '', ...args]: readonly string[],
   seen: Seen,
 ): readonly ProgramRef[] => {
-  const options = OPTIONS[lang]
+  const options = INTERPRETER_OPTIONS[lang]
   for (let at = 0; at < args.length; at += 1) {
     const arg = args[at] ?? ''
     const next = args[at + 1]
@@ -171,7 +142,7 @@ const interpreted = (
     if (lang === 'php' && arg === '-f' && next) return programFile(command, next, lang, seen)
     // Only says something about itself.
     if (/^(?:-[vVh]|--version|--help)$/.test(arg) && args.length === 1) return []
-    if (options.values?.test(arg)) at += 1
+    if (takesNext(lang, arg)) at += 1
     else if (arg.startsWith('-') || (lang === 'sh' && arg.startsWith('+'))) continue
     else if (!(at === 0 && /^(?:tsx|bun)$/.test(program) && /^(?:run|watch)$/.test(arg)))
       return programFile(command, arg, lang, seen)
@@ -200,7 +171,7 @@ const programFile = (
   if (path === '/dev/stdin') return printed(command.piped, lang, seen)
   if (IN_WEB.test(path)) return [{ label: '', lang, unread: FROM_WEB }]
   if (/[$`*?]/.test(path.replace(/^\$(?:HOME|\{HOME\})(?=\/)/, '')))
-    return [{ label: programName(path), lang, unread: "it's picked only as the step runs" }]
+    return [{ label: programName(path), lang, unread: PICKED_LATE }]
   return file(path, lang === 'other' ? langOfFile(path) : lang)
 }
 
