@@ -445,6 +445,7 @@ test.each<[command: string, verdict: Verdict]>([
   ],
   // What only the input says
   ['while read -r p; do $p -rf src; done < names.txt', PICKED],
+  ['F=/etc/motd; ls && read -r F; rm "$F"', 'outside: /etc/motd'],
   ['cat names.txt | while read a; do git $a; done', PICKED],
   ['cat names.txt | xargs -I% git %', PICKED],
   ['cat names.txt | xargs -n1 git', PICKED],

@@ -5,7 +5,7 @@ import { commandWords, isAssignment, programName } from './commandLine/commandWo
 import type { ShellPlace } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { assignmentsOf, namesRead, VARIABLE } from './commandLine/variables'
-import { decides, type FilledWord, isPickedLate, PICKED_LATE } from './programs/decidingWords'
+import { decidingWords, type FilledWord, isPickedLate, PICKED_LATE } from './programs/decidingWords'
 
 type Variable = {
   /** More than one for the variable of a loop, for a list, and for what is set in several branches. */
@@ -119,7 +119,7 @@ const fillAll = (
     for (const [, braced, name = braced ?? ''] of word.includes('$') ? word.matchAll(VARIABLE) : []) {
       allowance.spend('word')
       const variable = chosen.get(name) ?? variableIn(name, branch)
-      if (variable && !variable.isLate) used.set(name, variable)
+      if (variable) used.set(name, variable)
     }
     return used
   }
@@ -156,7 +156,7 @@ const fillAll = (
   const fill = (command: SimpleCommand, chosen: Used): readonly SimpleCommand[] => {
     const { words, redirects, inputs, piped, inserted = [], split, literal, branch } = command
     const broughtIn = new Set<SimpleCommand>()
-    const several: (FilledWord & { readonly at: number; readonly used: Used })[] = []
+    const several: (FilledWord & { readonly used: Used })[] = []
     const filled: string[] = []
     /** The shell takes no value apart that it gives to a variable. */
     const isSplit = (word: string) => split?.has(word) && !(isAssignment(word) && filled.every(isAssignment))
@@ -174,9 +174,10 @@ const fillAll = (
       if (values.length > 1) several.push({ written: word, values, at: filled.length, used })
       for (const value of values) filled.push(value)
     }
-    for (const { written, values, at, used } of several) {
-      const choice = Array.from(used).find(([name, variable]) => hasChoice(written, name, variable))
-      if (!choice || !(callsFunction(filled) || decides(filled, at, { written, values }))) continue
+    const decides = !several.length || callsFunction(filled) ? () => true : decidingWords(filled)
+    for (const word of several) {
+      const choice = Array.from(word.used).find(each => hasChoice(word.written, ...each))
+      if (!choice || !decides(word)) continue
       return choicesOf(...choice, branch).flatMap(each => {
         allowance.spend('command')
         allowance.spend('word', words.length)
@@ -234,7 +235,7 @@ const fillAll = (
       set(name, { values: [...others, ...values], isList: list !== undefined, inserted, branch })
       own.add(name)
     }
-    for (const name of namesRead(words)) set(name, { values: [], isLate: true, branch })
+    for (const name of namesRead(words)) set(name, { values: [`$${name}`], isLate: true, branch })
     const [program = '', ...args] = commandWords(words)
     if (program === 'shift' && branch?.of !== undefined)
       shifted.set(branch.of, (shifted.get(branch.of) ?? 0) + Number(args[0] ?? 1))

@@ -5,6 +5,7 @@ import { databaseClient } from './databaseClients'
 import { LOOK, WEB_CLIENTS } from './knownPrograms'
 import { langOfCmd, takesNext } from './languages'
 import { launched } from './launchers'
+import { plainOf } from './programArguments'
 import { hasServiceActions } from './serviceActions'
 
 /** What variables make of one word. */
@@ -12,45 +13,68 @@ export type FilledWord = {
   /** As the line has it. */
   readonly written: string
   readonly values: readonly string[]
+  /** Where the first of them stands. */
+  readonly at: number
 }
+
+/** Whether a command does something else for each value of a word. */
+type Decides = (word: FilledWord) => boolean
 
 /**
- * Whether a command does something else for each value of a word. Its words hold all of them in a row, the first at
- * `at`. Arguments that every check takes alike, such as the files of `wc`, may stay in that row.
+ * Tells which words decide what a command does. Its own words hold all values in a row. Arguments that every check takes
+ * alike, such as the files of `wc`, may stay in that row.
  */
-export const decides = (words: readonly string[], at: number, { written, values }: FilledWord): boolean => {
+export const decidingWords = (words: readonly string[]): Decides => {
   const [first, ...args] = launched(commandWords(words))
   const start = words.length - args.length - 1
-  if (at < start && isAssignment(written)) return values.some(value => !/^\w+=[\w-]*$/.test(value))
-  if (at <= start) return true
   const program = programName(first)
-  if (LOOK.has(program) || TAKES_EACH.test(program)) return false
-  if (values.some(value => value.startsWith('-'))) return true
-  const isWhole = /^[-$]/.test(written)
-  if (COPIES.test(program))
-    return isWhole && at + values.length === words.length && leadsApart(written, values)
-  if (WEB_CLIENTS.test(program) || databaseClient(program)) return isWhole
-  if (program === 'gh') return true
-  if (program === 'git') {
-    const action = start + 1 + gitSubcommand(args)
-    return at <= action || (at === action + 1 && GIT_GROUPS.test(words[action] ?? ''))
+  const decides = decidingArguments(program, args)
+  return word => {
+    const { written, values, at } = word
+    if (at < start && isAssignment(written)) return values.some(value => !/^\w+=[\w-]*$/.test(value))
+    return at <= start || decides({ ...word, at: at - start - 1 })
   }
-  const lang = langOfCmd(program)
-  const before = words
-    .slice(start + 1, at)
-    .filter((word, place, all) => isPlain(word) && !(lang && takesNext(lang, all[place - 1])))
-  if (program === 'ssh' || lang) return before.length < (args.includes('-m') ? 2 : 1)
-  const hasActions = hasServiceActions(program) || INSTALLERS.test(program)
-  if (!hasActions || before.length >= MOST_ACTIONS || before.some(word => ACTS.test(word))) return false
-  return values.some(value => /^[\w:-]+$/.test(value)) || words.slice(at + values.length).some(isPlain)
 }
 
+const decidingArguments = (program: string, args: readonly string[]): Decides => {
+  if (LOOK.has(program) || TAKES_EACH.test(program)) return () => false
+  const own = decidingPlaces(program, args)
+  return word => word.values.some(isOption) || own(word)
+}
+
+const decidingPlaces = (program: string, args: readonly string[]): Decides => {
+  const isWhole = ({ written }: FilledWord) => /^[-$]/.test(written)
+  if (program === 'gh') return () => true
+  if (WEB_CLIENTS.test(program) || databaseClient(program)) return isWhole
+  if (COPIES.test(program))
+    return word => word.at + word.values.length === args.length && isWhole(word) && leadsApart(word)
+  if (program === 'git') {
+    const action = gitSubcommand(args)
+    const last = GIT_GROUPS.test(args[action] ?? '') ? action + 1 : action
+    return ({ at }) => at <= last
+  }
+  const lang = langOfCmd(program)
+  const plain = args.flatMap((arg, at) =>
+    isOption(arg) || (lang && takesNext(lang, args[at - 1])) ? [] : [{ arg, at }],
+  )
+  if (program === 'ssh' || lang) {
+    const last = plain[args.includes('-m') ? 1 : 0]?.at ?? args.length
+    return ({ at }) => at <= last
+  }
+  if (!hasServiceActions(program) && !INSTALLERS.test(program)) return () => false
+  const acts = plain.findIndex(({ arg }) => ACTS.test(arg))
+  const last = plain[acts < 0 ? MOST_ACTIONS - 1 : Math.min(acts, MOST_ACTIONS - 1)]?.at ?? args.length
+  const end = plain.at(-1)?.at ?? 0
+  return ({ at, values }) =>
+    at <= last && (values.some(value => /^[\w:-]+$/.test(value)) || at + values.length <= end)
+}
+
+const isOption = (word: string) => word.startsWith('-')
+
 /** Whether files go to different folders. As in `mv "$f" "$f.old"`, they may also get other names in the same one. */
-const leadsApart = (written: string, values: readonly string[]) =>
+const leadsApart = ({ written, values }: FilledWord) =>
   /^\$(?:\w+|\{\w+\})(?:\/|$)/.test(written) ||
   new Set(values.map(value => value.slice(0, value.lastIndexOf('/') + 1))).size > 1
-
-const isPlain = (word: string) => !word.startsWith('-')
 
 /** Programs that do the same with each of their arguments. */
 const TAKES_EACH = /^(?:rm|rmdir|unlink|trash|mkdir|touch|truncate|tee|chmod|chown|sponge)$/
@@ -74,7 +98,7 @@ export const isPickedLate = (words: readonly string[], isLate: (word: string) =>
   const [first = '', ...args] = commandWords(words)
   if (isLate(first)) return true
   const program = programName(first)
-  const own = program === 'git' ? args.slice(Math.max(gitSubcommand(args), 0)) : args.filter(isPlain)
+  const own = program === 'git' ? args.slice(Math.max(gitSubcommand(args), 0)) : plainOf(args)
   const names = own.slice(0, program === 'git' ? 1 : program === 'gh' ? 2 : 0)
   return names.some(isLate)
 }
