@@ -457,6 +457,10 @@ test.each<[command: string, verdict: Verdict]>([
   ['{ls,rm} -rf src', 'ordinary'],
   // Arguments stay together, however many there are.
   [`for f in ${NAMES}; do wc -l "$f"; git add $f; mv "$f" "$f.md"; node a.js $f; done`, 'ordinary'],
+  [
+    `log() { echo "$1"; }; run() { log "$*"; "$@"; }; ${'log Next; run npm test; cp a b; '.repeat(40)}`,
+    'ordinary',
+  ],
   ['for p in jq yq; do brew install $p; done', 'install: jq yq'],
   [
     `for a in ${NAMES}; do for b in ${NAMES}; do $a $b; done; done`,

@@ -22,8 +22,15 @@ type Used = ReadonlyMap<string, Variable>
 
 type Setting = Variable & { readonly branch: Branch | undefined }
 
-/** The arguments of each call of a function. */
-type Calls = ReadonlyMap<string, readonly (readonly string[])[]>
+/** How a line calls one of its functions. */
+type Called = {
+  /** The arguments of each call, by their text. */
+  readonly lists: Map<string, readonly string[]>
+  /** Whether they decide what the function does. */
+  decide: boolean
+}
+
+type Calls = ReadonlyMap<string, Called>
 
 /**
  * The commands of a line with the values of the variables that the line itself sets, so that
@@ -40,11 +47,11 @@ export const withVariables = (
   let calls: Calls = new Map()
   let filled = fillAll(commands, calls, place, allowance)
   // A function may hand its arguments on to another one.
-  for (let times = 0; times < MOST_CALLS && filled.calls.size > 0; times += 1) {
-    if (sameCalls(calls, filled.calls)) break
+  for (let times = 0; times < MOST_CALLS && !sameCalls(calls, filled.calls); times += 1) {
     calls = filled.calls
     filled = fillAll(commands, calls, place, allowance)
   }
+  allowance.spend('command', Math.max(filled.commands.length - commands.length, 0))
   for (const { words, redirects, inputs = [] } of filled.commands)
     for (const word of [...words, ...redirects, ...inputs]) allowance.spend('wordCharacter', word.length)
   return filled.commands
@@ -54,7 +61,10 @@ const MOST_CALLS = 3
 const MOST_STARTED = 3
 
 const sameCalls = (one: Calls, other: Calls) =>
-  JSON.stringify(Array.from(one)) === JSON.stringify(Array.from(other))
+  Array.from(other).every(([name, { lists, decide }]) => {
+    const before = one.get(name)
+    return before?.decide === decide && Array.from(lists.keys()).every(key => before.lists.has(key))
+  })
 
 const fillAll = (
   commands: readonly SimpleCommand[],
@@ -66,7 +76,7 @@ const fillAll = (
   const renewed = new Map<SimpleCommand, readonly SimpleCommand[]>()
   const renewedLists = new Map<readonly SimpleCommand[], readonly SimpleCommand[]>()
   const functions = new Set(commands.flatMap(({ branch }) => branch?.of ?? []))
-  const called = new Map<string, (readonly string[])[]>()
+  const called = new Map<string, Called>()
   /** How many commands deep values have been found to start others. */
   let depth = 0
   /** How many arguments each function has put aside so far. */
@@ -87,7 +97,7 @@ const fillAll = (
   /** What a variable may be where a command of this branch uses it. */
   const variableIn = (name: string, branch: Branch | undefined): Variable | undefined => {
     const all = settings.get(name)
-    if (!all) return argumentOf(name, branch?.of)
+    if (!all) return undefined
     allowance.spend('glance', all.length)
     const last = all.findLastIndex(setting => isWithin(branch, setting.branch))
     const own = all.slice(Math.max(last, 0))
@@ -101,16 +111,17 @@ const fillAll = (
 
   /** What the calls of a function give it, without the arguments that it has put aside. */
   const callsOf = (of = ''): readonly (readonly string[])[] => {
-    const given = calls.get(of) ?? []
-    allowance.spend('word', given.length)
+    const given = Array.from(calls.get(of)?.lists.values() ?? [])
+    allowance.spend('glance', given.length)
     return given.map(args => args.slice(shifted.get(of) ?? 0))
   }
 
-  /** `$1` and `$@` in a function, for all its calls. */
-  const argumentOf = (name: string, of: string | undefined): Variable | undefined => {
-    const values = ARGUMENT.test(name) ? callsOf(of).flatMap(args => argumentIn(name, args)) : []
-    allowance.spend('word', values.length)
-    return values.length ? { values } : undefined
+  /** The first argument of its function that a word uses, with what all calls give for it. */
+  const argumentIn = (word: string, of: string | undefined): Used => {
+    const [, name] = (of !== undefined && calls.has(of) && /\$\{?([1-9@*])/.exec(word)) || []
+    const values = name === undefined ? [] : callsOf(of).flatMap(args => argumentOf(name, args))
+    allowance.spend('glance', values.length)
+    return new Map(name !== undefined && values.length ? [[name, { values }]] : [])
   }
 
   /** The variables of the line that a word uses, by their names. */
@@ -149,8 +160,14 @@ const fillAll = (
       ? callsOf(branch?.of).map(args => new Map(ARGUMENTS.map(each => [each, argumentsAsOne(each, args)])))
       : variable.values.map(value => new Map([[name, { ...variable, values: [value] }]]))
 
-  /** What a function does with its arguments isn't known here. */
-  const callsFunction = (words: readonly string[]) => functions.has(commandWords(words)[0] ?? '')
+  const callOf = (name: string): Called => {
+    const known = called.get(name) ?? { lists: new Map<string, readonly string[]>(), decide: false }
+    called.set(name, known)
+    return known
+  }
+
+  /** Whether a command calls a function that does something else for other arguments, as far as is known by now. */
+  const callsFunction = (words: readonly string[]) => calls.get(commandWords(words)[0] ?? '')?.decide === true
 
   /** The command once for each way in which its variables have it do something else. */
   const fill = (command: SimpleCommand, chosen: Used): readonly SimpleCommand[] => {
@@ -170,6 +187,10 @@ const fillAll = (
       return { used, values }
     }
     for (const word of words) {
+      // Where the arguments of a function decide nothing, they stay as they are written.
+      const argument: Used = chosen.has('@') || literal?.has(word) ? new Map() : argumentIn(word, branch?.of)
+      for (const { values } of argument.values())
+        several.push({ written: word, values, at: filled.length, used: argument })
       const { used, values } = valuesOf(word)
       if (values.length > 1) several.push({ written: word, values, at: filled.length, used })
       for (const value of values) filled.push(value)
@@ -178,8 +199,8 @@ const fillAll = (
     for (const word of several) {
       const choice = Array.from(word.used).find(each => hasChoice(word.written, ...each))
       if (!choice || !decides(word)) continue
+      if (branch?.of !== undefined && ARGUMENT.test(choice[0])) callOf(branch.of).decide = true
       return choicesOf(...choice, branch).flatMap(each => {
-        allowance.spend('command')
         allowance.spend('word', words.length)
         return fill(command, new Map([...chosen, ...each]))
       })
@@ -240,9 +261,7 @@ const fillAll = (
     if (program === 'shift' && branch?.of !== undefined)
       shifted.set(branch.of, (shifted.get(branch.of) ?? 0) + Number(args[0] ?? 1))
     if (!args.length || !functions.has(program)) return
-    const others = called.get(program)
-    if (others) others.push(args)
-    else called.set(program, [args])
+    callOf(program).lists.set(args.join('\0'), args)
   }
 
   const run = (command: SimpleCommand): readonly SimpleCommand[] => {
@@ -266,17 +285,19 @@ const fillAll = (
 const ARGUMENT = /^(?:[1-9]|[@*])$/
 const ARGUMENTS = '1 2 3 4 5 6 7 8 9 @ *'.split(' ')
 
-const argumentIn = (name: string, args: readonly string[]): readonly string[] =>
+const argumentOf = (name: string, args: readonly string[]): readonly string[] =>
   /\d/.test(name) ? args.slice(Number(name) - 1, Number(name)) : args
 
 const argumentsAsOne = (name: string, args: readonly string[]): Variable => {
-  const values = argumentIn(name, args)
+  const values = argumentOf(name, args)
   return { values: values.length ? values : [''], isList: true }
 }
 
 /** Whether a variable is one of several values there, rather than all at once as in "${all[@]}". */
 const hasChoice = (written: string, name: string, { values, isList }: Variable) =>
-  values.length > 1 && !(isList && !new RegExp(`\\{${name}\\[[^@*]`).test(written))
+  ARGUMENT.test(name)
+    ? !isList
+    : values.length > 1 && !(isList && !new RegExp(`\\{${name}\\[[^@*]`).test(written))
 
 /** What a command has in place of its input's words; nothing when xargs adds them at its end. */
 const placeholderOf = (words: readonly string[]): string | undefined => {
