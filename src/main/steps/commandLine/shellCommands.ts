@@ -37,8 +37,9 @@ export type SimpleCommand = {
   /** The words in which a "$" or a backquote stands for itself. */
   readonly literal?: ReadonlySet<string>
   /**
-   * Set on a record of its own, the last, when some of the line couldn't be read: why, as a sentence about the
-   * program ("it's too much to read through"). Its only word is the text that was left. Such a line is never harmless.
+   * Set on a record of its own when some of the line couldn't be read, or only its input says what runs: why, as a
+   * sentence about the program ("it's too much to read through"). Its only word is the text that was left, or the command.
+   * Such a line is never harmless.
    */
   readonly unreadable?: string
 }
