@@ -32,6 +32,8 @@ export const cardMethods = {
     if (before) {
       this.settleCleared(before, card)
       if ('blocked' in patch && !patch.blocked) this.badRuns.delete(card.id)
+      // Those that wait for it may have to wait for the person now, or not any more.
+      if (card.blocked !== before.blocked) this.queueWaitCheck()
       this.reviseBrief(before, card)
       if (card.assignee !== before.assignee) {
         this.replanAssignee(card)
