@@ -4,10 +4,13 @@ import { HOUR } from '../../../src/shared/basics/durations'
 import { sum } from '../../../src/shared/basics/lists'
 import { localDay } from '../../../src/shared/basics/localDay'
 import { pausedByHand } from '../../../src/shared/planning/run/runRules'
+import { needOfCard } from '../../../src/shared/standing/cardNeeds'
 import { type Call, model, type Request } from '../core/model'
+import { standingsOf } from '../../../src/window/app/state/standings'
 import type { Vow } from '../core/walk'
 import { DAY_CAP } from './caps'
 import { ASKED_FOR, CAPPED, HELD, SAME_PRICE } from './ledger'
+import { inWindow } from './screens'
 import type { Shop } from './shop'
 
 const byLedger = (says: string): Vow<Shop> => ({ says, broken: ({ ledger }) => ledger.take(says) })
@@ -41,19 +44,17 @@ export const PROMISES: readonly Vow<Shop>[] = [
       // One turn tries for all others.
       if (shop.soundFor < HOUR || shop.turns.length || shop.computer.checks.size) return []
       const { office, ledger } = shop
+      const standings = standingsOf(inWindow(shop))
       return ledger.cutOff().flatMap(({ asker, end }) => {
         const card = office.board.get(asker?.card?.id)
         const isOver = asker?.card && (!card || card.column === 'done' || card.column === 'review')
-        // Back in To do, it is its run that starts it again. The person may hold that, or another card be in its way.
-        const run = office.state.autopilot
-        const isInTheWay = run.plan.some(({ cardId, stalled }) => cardId === card?.id && stalled)
+        // Back in To do, it is its run that starts it again, and the person holds that.
         const isHeld =
-          card?.column === 'todo' &&
-          office.isInRun(card.id) &&
-          (pausedByHand(run) || (isInTheWay && office.board.inColumn('doing').length > 0))
+          card?.column === 'todo' && office.isInRun(card.id) && pausedByHand(office.state.autopilot)
         const { reason = 'usage-limit' } = card?.needsInput ?? {}
-        // It waits for the person by now.
-        if (isOver || isHeld || reason !== 'usage-limit') return []
+        // It waits for the person by now, or its run asks them about it.
+        const isAsked = reason !== 'usage-limit' || (card && !card.needsInput && needOfCard(card, standings))
+        if (isOver || isHeld || isAsked) return []
         const what = card ? `at “${card.title}”` : 'on what the person wrote'
         return `${asker?.name} doesn't go on ${what}, which was cut off (${end}).`
       })
