@@ -14,6 +14,9 @@ const newLaptop = async (): Promise<Laptop> => {
   return (await import('./laptop')).laptop
 }
 
+/** No two computers' clocks agree to the millisecond, by which the app tells versions apart. */
+const offBy = (name: string): number => (name.codePointAt(0) ?? 0) * 7
+
 export class Seat {
   readonly name: string
   readonly person: Person
@@ -26,7 +29,7 @@ export class Seat {
   static async take(name: string): Promise<Seat> {
     const person = await newPerson(name)
     const laptop = await newLaptop()
-    const home = { line: new Line(), ahead: 0 }
+    const home = { line: new Line(), ahead: offBy(name) }
     await homes.run(home, () => laptop.signIn(person))
     return new Seat(name, person, laptop, home)
   }
@@ -69,7 +72,7 @@ export class Seat {
 
   /** By how many milliseconds the computer's clock is fast. */
   set ahead(ms: number) {
-    this.#home.ahead = ms
+    this.#home.ahead = ms + offBy(this.name)
   }
 
   /** Turns the computer off for good. */
