@@ -190,6 +190,7 @@ const UNUSED = [
   'pumpSoon',
   'pumpSprints',
   'refreshOutcome',
+  'soon',
   'stopDeleted',
   'tellDeleted',
   'watchPullRequests',
