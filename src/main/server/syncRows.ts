@@ -6,6 +6,7 @@ import type { BoardCard } from '../../shared/board/board'
 import { isPerson, personCalled } from '../../shared/board/people'
 import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
+import { skipSeenBy } from '../../shared/planning/run/skipped'
 import { CARD_EXTRAS } from '../../shared/server/teamCards'
 import { boardFile } from '../files/project/boardFile'
 import { toSource } from '../files/project/noteFiles'
@@ -102,6 +103,7 @@ export const fromCardRow = (
   }
   return boardFile.toRecord({
     ...Object.fromEntries(CARD_EXTRAS.flatMap(field => (field in extra ? [[field, extra[field]]] : []))),
+    ...(isText(extra.blocked) && { blocked: skipSeenBy(extra.blocked, seenHere) }),
     ...('owner' in extra && { owner: seenHere(extra.owner) }),
     ...(extra.reviewer === 'me' && { reviewer: seenHere('me') }),
     ...(isRecord(extra.review) &&
