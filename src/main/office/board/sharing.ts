@@ -195,6 +195,12 @@ export const sharingMethods = {
     // A card here may have waited for a teammate's.
     const isDone = cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')
     if (isDone || deleted !== undefined) this.freeWaiting()
+    // Or for one that won't be done by itself now, or will again.
+    const isStop = cards.some(({ id }, at) => {
+      const [old, card] = [before[at], this.board.get(id)]
+      return old?.blocked !== card?.blocked || old?.stoppedRun !== card?.stoppedRun
+    })
+    if (isStop) this.queueWaitCheck()
     // What that computer starts next comes a moment later, and mustn't start here too.
     if (!this.timers.has('team pump')) this.setTimer('team pump', PUMP_AFTER_MS, () => this.pumpSprints())
   },
