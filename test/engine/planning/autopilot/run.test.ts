@@ -383,6 +383,33 @@ test('a run leaves the cards to a teammate that their computer works on, and goe
   await vi.waitFor(() => expect(team.working()).toEqual(['a', 'd']))
 })
 
+test('a card that a teammate took and gives back to nobody is its planned agent’s again', async () => {
+  const { office } = team
+  vi.spyOn(office, 'isShared').mockReturnValue(true)
+  await team.run([{ a: {}, b: { agent: 'ben' }, c: {} }])
+  const give = (assignee?: string): void =>
+    office.applyRemote({ cards: [{ ...team.cardOf('c'), assignee, updatedAt: Date.now() + 1 }] })
+  give('person:Ana')
+  give()
+  await team.end('a')
+  expect([team.working(), team.cardOf('c').assignee]).toEqual([['b', 'c'], 'ada'])
+})
+
+test('a card is marked at once that waits for one which a teammate skips', async () => {
+  const { office } = team
+  vi.spyOn(office, 'isShared').mockReturnValue(true)
+  team.add({ a: { assignee: 'person:Ana' }, b: { assignee: 'ben', blockedBy: ['a'] } })
+  await office.startCardFromBoard('b')
+  const receive = async (blocked?: string): Promise<void> => {
+    office.applyRemote({ cards: [{ ...team.cardOf('a'), blocked, updatedAt: Date.now() + 1 }] })
+    await team.settle()
+  }
+  await receive('Skipped by Ana.')
+  expect(team.cardOf('b').waiting?.blocked?.cardId).toBe('a')
+  await receive()
+  expect(team.cardOf('b').waiting).toMatchObject({ on: ['a'], label: 'Waiting on a' })
+})
+
 test('a run asks about a card whose computer never came back, or that a teammate stopped', async () => {
   const { office } = team
   vi.spyOn(office, 'isShared').mockReturnValue(true)

@@ -99,7 +99,7 @@ export const teammatesMethods = {
   followTeammate(this: Office, before: BoardCard, received: BoardCard): void {
     const card = this.withoutOldQuestion(before, received)
     this.replanMove(before, card)
-    if (card.assignee !== before.assignee) this.replanAssignee(card)
+    if (card.assignee !== before.assignee) this.replanAssignee(this.withGivenBack(card))
     const mine = this.taskById(before.taskId)
     if (mine && mine.id !== card.taskId) return this.followRun(card, mine)
     const task = this.taskById(card.taskId)

@@ -87,6 +87,13 @@ export const runRecordMethods = {
     this.reselect()
   },
 
+  /** A card that a teammate has given to nobody. One that the run had left to them is its planned agent's again. */
+  withGivenBack(this: Office, card: BoardCard): BoardCard {
+    const { agentId = '', skipped } = this.autopilotEntry(card.id) ?? {}
+    const isBack = !card.assignee && skipped === TEAMMATES && this.onTeam(agentId) !== undefined
+    return isBack ? this.saveCard({ id: card.id, assignee: agentId }) : card
+  },
+
   /** Somebody took waits off a card. Those that the plan has too would hold it all the same. */
   replanWaits(this: Office, { blockedBy: before = [] }: BoardCard, { id, blockedBy = [] }: BoardCard): void {
     const { autopilot: run } = this.state
@@ -112,7 +119,7 @@ export const runRecordMethods = {
       const old = known.get(card.id)
       if (!old || old === card) continue
       this.replanMove(old, card)
-      if (old.assignee !== card.assignee) this.replanAssignee(card)
+      if (old.assignee !== card.assignee) this.replanAssignee(this.withGivenBack(card))
     }
   },
 
