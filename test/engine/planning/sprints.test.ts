@@ -6,6 +6,7 @@ import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { sprintsChanged } from '../../../src/main/files/project/sprintsFile'
 import { setAppView } from '../../../src/main/basics/appView'
 import { goActions, planGoesOn, planSteps } from '../../../src/shared/focused/plan'
+import type { BoardCard } from '../../../src/shared/board/board'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { atEnd } from '../../kit/cleanup'
 import { type HeldTeam, openHeldTeam, type Planned, planOf, restart } from '../../kit/heldTurns'
@@ -304,6 +305,30 @@ test('the owner stops the rest of a plan, in a run or without one, and has it go
   await team.act({ type: 'autopilot_resume' })
   expect(team.working()).toEqual(['c', 'd'])
 })
+
+test.each([{ assignee: 'person:Ben' }, { column: 'backlog' }] as const)(
+  'after Go a job waits for one that a teammate has changed to %o, and starts by itself once that is done',
+  async change => {
+    const { office } = team
+    vi.spyOn(office, 'isShared').mockReturnValue(true)
+    team.set({ autoApproveTasks: false })
+    planSprint('s', { a: {}, b: { assignee: 'ben', blockedBy: ['a'] }, c: { assignee: 'cy' } })
+    const receive = async (fields: Partial<BoardCard>): Promise<void> => {
+      office.applyRemote({ cards: [{ ...team.cardOf('a'), ...fields, updatedAt: Date.now() + 1 }] })
+      await team.settle()
+    }
+    await team.act(...goActions(office.snapshot()))
+    await receive(change)
+    office.takePlan(office.planner, planOf([{ c: { agent: 'cy' }, b: { agent: 'ben' } }]))
+    await team.settle()
+    await team.end('c')
+    expect([team.status(), team.working(), team.cardOf('b').waiting?.on]).toEqual(['finished', [], ['a']])
+    const offered = planSteps(office.snapshot()).steps.map(({ id }) => id)
+    expect(offered).not.toContain('b')
+    await receive({ column: 'done' })
+    expect(team.working()).toEqual(['b'])
+  },
+)
 
 test('Go on what is left of a goal starts no job of it that the person stopped', async () => {
   team.set({ autoApproveTasks: false })

@@ -1,11 +1,13 @@
 /** Where a run stands still: it waits for the person and says for what, or it ends. */
 import { isDeepStrictEqual } from 'node:util'
 import { newId } from '../../../../shared/basics/newId'
+import { unique } from '../../../../shared/basics/lists'
 import type { Timestamp } from '../../../../shared/basics/timestamp'
 import { isAheadInWeek } from '../../../../shared/focused/plan'
+import type { BoardCard } from '../../../../shared/board/board'
 import type { AutopilotRun } from '../../../../shared/planning/autopilot'
 import { NOTICES } from '../../../../shared/planning/notices'
-import { goesOnByItself, runLive } from '../../../../shared/planning/run/runRules'
+import { goesOnByItself, runLive, runsByItself } from '../../../../shared/planning/run/runRules'
 import {
   summarize,
   type SummaryContext,
@@ -147,6 +149,7 @@ export const runEndMethods = {
     for (const { card } of this.openRunCards()) this.setOverlapWait(card, undefined)
     const { autopilot: run } = this.state
     const { decisions, history = [] } = run
+    const waiters = why ? [] : this.waitersOfGo()
     const context = this.summaryContext(why === 'cap' || this.capReached())
     const summary = { ...summarize(run, this.board, context), ...(decisions?.length && { decisions }) }
     const record = toRecord({ ...run, budgetUsd: this.countedCap() }, summary, why === 'person', newId())
@@ -167,6 +170,21 @@ export const runEndMethods = {
     this.note(this.leadId, text)
     const notice = summaryLine(summary, appView())
     this.emit({ type: 'attention', agentId: this.leadId, reason: 'finished', text: notice })
+    for (const card of waiters) this.startCard(this.saveCard(card))
+  },
+
+  /**
+   * What an owner said Go to and only waits for other cards, such as one that a teammate does themselves. It starts after
+   * those, also when its run has ended; in an active sprint that starts its cards unasked, the sprint sees to that.
+   */
+  waitersOfGo(this: Office): readonly Pick<BoardCard, 'id' | 'blockedBy'>[] {
+    if (appView() !== 'simple') return []
+    return this.openRunCards().flatMap(({ entry, card }) => {
+      const isDue =
+        runsByItself(entry) && !entry.heldBy && this.mayStart(card) && !this.isSprintsToStart(card)
+      const on = isDue ? this.unfinished(this.startsAfter(card).map(({ id }) => id)) : []
+      return on.length ? { id: card.id, blockedBy: unique([...(card.blockedBy ?? []), ...on]) } : []
+    })
   },
 
   /** A turn on a card that was under way when its run ended is part of what that run cost. */
