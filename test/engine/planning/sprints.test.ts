@@ -323,6 +323,7 @@ test.each([{ assignee: 'person:Ben' }, { column: 'backlog' }] as const)(
     await team.settle()
     await team.end('c')
     expect([team.status(), team.working(), team.cardOf('b').waiting?.on]).toEqual(['finished', [], ['a']])
+    expect(team.notesOf('lead').at(-1)).toBe('“b” starts by itself once “a” is done.')
     const offered = planSteps(office.snapshot()).steps.map(({ id }) => id)
     expect(offered).not.toContain('b')
     await receive({ column: 'done' })

@@ -1,10 +1,11 @@
 /** Where a run stands still: it waits for the person and says for what, or it ends. */
 import { isDeepStrictEqual } from 'node:util'
-import { newId } from '../../../../shared/basics/newId'
 import { unique } from '../../../../shared/basics/lists'
+import { newId } from '../../../../shared/basics/newId'
 import type { Timestamp } from '../../../../shared/basics/timestamp'
-import { isAheadInWeek } from '../../../../shared/focused/plan'
+import { isAre } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
+import { isAheadInWeek } from '../../../../shared/focused/plan'
 import type { AutopilotRun } from '../../../../shared/planning/autopilot'
 import { NOTICES } from '../../../../shared/planning/notices'
 import { goesOnByItself, runLive, runsByItself } from '../../../../shared/planning/run/runRules'
@@ -170,7 +171,12 @@ export const runEndMethods = {
     this.note(this.leadId, text)
     const notice = summaryLine(summary, appView())
     this.emit({ type: 'attention', agentId: this.leadId, reason: 'finished', text: notice })
-    for (const card of waiters) this.startCard(this.saveCard(card))
+    for (const waiter of waiters) {
+      const card = this.saveCard(waiter)
+      const on = this.unfinished(card.blockedBy)
+      this.tell(`“${card.title}” starts by itself once ${this.titles(on)} ${isAre(on)} done.`)
+      this.startCard(card)
+    }
   },
 
   /**
