@@ -62,6 +62,24 @@ const PASTED: Readonly<Record<string, readonly [html: string, saved: string]>> =
     ),
     '3. Mix\n   1. dry\n   2. wet\n4. Bake\n\nWait.\n\n5. Eat\n\n1) Wash up\n\nTerms\n\n4.2 As in 4.1',
   ],
+  'Paragraphs in lists': [
+    wordPage(
+      wordItem(1, '1.', 'Pay'),
+      wordItem(2, '(a)', 'cash'),
+      "<p class=MsoNormal style='margin-left:1.0in'>in coins</p>",
+      wordItem(2, '(b)', 'card'),
+      '<p class=MsoListParagraph>within a week</p>',
+      wordItem(2, '(c)', 'cheque'),
+      wordItem(1, '2.', 'Leave'),
+      '<p class=MsoNormal>At the margin</p>',
+      wordItem(2, '(b)', 'by bus'),
+      wordItem(1, '3.', 'Return'),
+      "<p class=MsoNormal style='margin-left:36.0pt'>Of another list</p>",
+      wordItem(1, '1.', 'Rest'),
+    ),
+    '1. Pay\n   1. cash\n\n      in coins\n   2. card\n\n   within a week\n\n   3. cheque\n2. Leave\n\n' +
+      'At the margin\n\n(b) by bus\n\n3. Return\n\nOf another list\n\n1. Rest',
+  ],
   Headings: [
     wordPage(
       '<p class=MsoTitle>Plan</p>',

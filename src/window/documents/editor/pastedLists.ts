@@ -13,11 +13,15 @@ export const withLists = (content: DocumentFragment): void => {
     const item = block.matches('.ListContainerWrapper') ? listedItem(block) : signedItem(block)
     if (!item) continue
     const { level, sign } = item
-    if (block.previousElementSibling !== open[0]?.element) open = []
-    // Outside the list of the 4, "4.2" would become a 2.
-    const isPartOfNone = /\d\D+\d/.test(sign) && !open.some(list => list.level < level)
-    if (!isPartOfNone && !block.tagName.startsWith('H')) open = withItem(open, item)
+    const isHeading = block.tagName.startsWith('H')
+    const around = isHeading ? [] : stillOpen(open, item)
+    // Outside the list of the 4, "4.2" would become a 2, and so would "(b)" behind the end of that list.
+    const isPartOfNone =
+      !around.some(list => list.level < level) &&
+      (/\d\D+\d/.test(sign) || (/[a-z]\W/i.test(sign) && open.some(list => list.level < level)))
+    if (!isHeading && !isPartOfNone) open = withItem(around, item, open[0]?.number ?? 0)
     else if (sign) block.prepend(`${sign} `)
+    if (isHeading) open = []
   }
 }
 
@@ -27,21 +31,70 @@ type Item = {
   readonly content: Element
   /** Higher within another item. */
   readonly level: number
+  /** How far its words stand from the margin, in points. */
+  readonly indent: number
   /** Its bullet or number. */
   readonly sign: string
 }
 
-type List = { readonly element: Element; readonly level: number; readonly number: number }
+/** What its last item says of a list. */
+type List = Pick<Item, 'level' | 'indent'> & { readonly element: Element; readonly number: number }
 
-const withItem = (open: readonly List[], { block, content, level, sign }: Item): readonly List[] => {
+/** The lists that go on with an item. Indented paragraphs before it become parts of the items above them. */
+const stillOpen = (open: readonly List[], { block, level, sign }: Item): readonly List[] => {
+  const [outermost] = open
+  const between = outermost && indentedBetween(outermost.element, block)
+  if (!between) return []
+  const isOneList = level > outermost.level || goesOn(outermost, numberOf(sign, outermost.number))
+  if (between.length && !isOneList) return []
+  let around = open
+  for (const paragraph of between) {
+    const indent = indentOf(paragraph)
+    around = around.filter((list, depth) => !depth || list.indent <= indent)
+    around.at(-1)?.element.lastElementChild?.append(paragraph)
+  }
+  return around
+}
+
+/** The paragraphs between a list and a block, unless anything there stands at the margin. */
+const indentedBetween = (list: Element, block: Element): readonly HTMLElement[] | undefined => {
+  const found: HTMLElement[] = []
+  let before = block.previousElementSibling
+  while (before && before !== list) {
+    if (!(before instanceof HTMLElement) || !before.matches('p') || !indentOf(before)) return undefined
+    found.unshift(before)
+    before = before.previousElementSibling
+  }
+  return before ? found : undefined
+}
+
+const indentOf = ({ style, className }: HTMLElement): number => {
+  const [, length, unit = ''] = /^([\d.]+)([a-z]+)$/.exec(style.marginLeft) ?? []
+  if (length) return Number(length) * (POINTS[unit] ?? 1)
+  // The style sheet indents these by half an inch.
+  return !style.marginLeft && className.startsWith('MsoList') ? 36 : 0
+}
+
+const POINTS: Readonly<Record<string, number>> = { px: 0.75, in: 72, cm: 28.35, mm: 2.835 }
+
+const goesOn = ({ element, number: last }: List, number: number | undefined): boolean =>
+  element.localName === listTag(number) && (number ?? 1) > last
+
+const listTag = (number: number | undefined): 'ol' | 'ul' => (number === undefined ? 'ul' : 'ol')
+
+/** Puts an item into the lists around it, or into a new one, which may go on after the number of one that has ended. */
+const withItem = (
+  open: readonly List[],
+  { block, content, level, indent, sign }: Item,
+  ended: number,
+): readonly List[] => {
   const around = open.filter((list, depth) => !depth || list.level <= level)
   const last = around.at(-1)
   const isWithin = last !== undefined && last.level < level
-  const number = numberOf(sign, isWithin ? 0 : (last?.number ?? 0))
-  const tag = number === undefined ? 'ul' : 'ol'
-  const goesOn = !isWithin && last?.element.localName === tag && (number ?? 1) > last.number
-  const element = goesOn ? last.element : block.ownerDocument.createElement(tag)
-  if (!goesOn) {
+  const number = numberOf(sign, isWithin ? 0 : (last?.number ?? ended))
+  const isNext = !isWithin && last !== undefined && goesOn(last, number)
+  const element = isNext ? last.element : block.ownerDocument.createElement(listTag(number))
+  if (!isNext) {
     if (number !== undefined) element.setAttribute('start', String(number))
     if (isWithin) last.element.lastElementChild?.append(element)
     else if (last) last.element.after(element)
@@ -51,7 +104,7 @@ const withItem = (open: readonly List[], { block, content, level, sign }: Item):
   const item = block.ownerDocument.createElement('li')
   item.append(content)
   element.append(item)
-  return [...(isWithin ? around : around.slice(0, -1)), { element, level, number: number ?? 0 }]
+  return [...(isWithin ? around : around.slice(0, -1)), { element, level, indent, number: number ?? 0 }]
 }
 
 /** A paragraph that begins with a bullet or number, which is taken out of it. */
@@ -70,12 +123,8 @@ const signedItem = (block: HTMLElement): Item | undefined => {
   if (marked ? sign !== marked.textContent.trim() : sign.length > 9) return undefined
   start.deleteContents()
   const level = /mso-list:[^;]*level(\d+)/i.exec(block.getAttribute('style') ?? '')?.[1]
-  return {
-    block,
-    content: block,
-    level: Number(level ?? (Number.parseFloat(block.style.marginLeft) || 0)),
-    sign,
-  }
+  const indent = indentOf(block)
+  return { block, content: block, level: Number(level ?? indent), indent, sign }
 }
 
 const listedItem = (block: Element): Item | undefined => {
@@ -83,7 +132,7 @@ const listedItem = (block: Element): Item | undefined => {
   const list = content?.closest('ol, ul')
   if (!content || !list || more.length) return undefined
   const sign = list.matches('ol') ? `${list.getAttribute('start') ?? '#'}.` : '•'
-  return { block, content, level: Number(content.parentElement?.ariaLevel ?? 1), sign }
+  return { block, content, level: Number(content.parentElement?.ariaLevel ?? 1), indent: 0, sign }
 }
 
 /** The number that a sign stands for, after that of the item before; none for a bullet, which is a single sign. */
