@@ -76,9 +76,12 @@ const PASTED: Readonly<Record<string, readonly [html: string, saved: string]>> =
       wordItem(1, '3.', 'Return'),
       "<p class=MsoNormal style='margin-left:36.0pt'>Of another list</p>",
       wordItem(1, '1.', 'Rest'),
+      wordItem(1, 'h.', 'Eighth'),
+      '<p class=MsoNormal>Then</p>',
+      wordItem(1, 'i.', 'Ninth'),
     ),
     '1. Pay\n   1. cash\n\n      in coins\n   2. card\n\n   within a week\n\n   3. cheque\n2. Leave\n\n' +
-      'At the margin\n\n(b) by bus\n\n3. Return\n\nOf another list\n\n1. Rest',
+      'At the margin\n\n(b) by bus\n\n3. Return\n\nOf another list\n\n1. Rest\n2. Eighth\n\nThen\n\n9. Ninth',
   ],
   Headings: [
     wordPage(
@@ -108,8 +111,9 @@ const PASTED: Readonly<Record<string, readonly [html: string, saved: string]>> =
     <ul><li><p><span style="font-weight:700">Soup</span></p></li><ul><li><p>hot</p></li></ul></ul><br></b>
     <p>or</p><div class="ListContainerWrapper"><ol start="2"><li aria-level="1"><p>Tea</p></li></ol></div>
     <div class="ListContainerWrapper"><ul><li aria-level="2"><p>green</p></li></ul></div>
+    <div><p style="margin:0 0 0 48px">or black</p></div>
     <div class="ListContainerWrapper"><ol start="3"><li aria-level="1"><p>Cake</p></li></ol></div>`,
-    '## Menu\n\n- **Soup**\n  - hot\n\nor\n\n2. Tea\n   - green\n3. Cake',
+    '## Menu\n\n- **Soup**\n  - hot\n\nor\n\n2. Tea\n   - green\n\n     or black\n3. Cake',
   ],
 }
 

@@ -19,7 +19,8 @@ export const withLists = (content: DocumentFragment): void => {
     const isPartOfNone =
       !around.some(list => list.level < level) &&
       (/\d\D+\d/.test(sign) || (/[a-z]\W/i.test(sign) && open.some(list => list.level < level)))
-    if (!isHeading && !isPartOfNone) open = withItem(around, item, open[0]?.number ?? 0)
+    const ended = open.find(list => list.name === item.name && list.level === level)
+    if (!isHeading && !isPartOfNone) open = withItem(around, item, ended?.number ?? 0)
     else if (sign) block.prepend(`${sign} `)
     if (isHeading) open = []
   }
@@ -29,6 +30,8 @@ type Item = {
   /** What stands in its place, and what of that goes into the list. */
   readonly block: Element
   readonly content: Element
+  /** What the word processor calls its list, if it does. */
+  readonly name: string | undefined
   /** Higher within another item. */
   readonly level: number
   /** How far its words stand from the margin, in points. */
@@ -38,7 +41,7 @@ type Item = {
 }
 
 /** What its last item says of a list. */
-type List = Pick<Item, 'level' | 'indent'> & { readonly element: Element; readonly number: number }
+type List = Pick<Item, 'name' | 'level' | 'indent'> & { readonly element: Element; readonly number: number }
 
 /** The lists that go on with an item. Indented paragraphs before it become parts of the items above them. */
 const stillOpen = (open: readonly List[], { block, level, sign }: Item): readonly List[] => {
@@ -61,14 +64,20 @@ const indentedBetween = (list: Element, block: Element): readonly HTMLElement[] 
   const found: HTMLElement[] = []
   let before = block.previousElementSibling
   while (before && before !== list) {
-    if (!(before instanceof HTMLElement) || !before.matches('p') || !indentOf(before)) return undefined
+    if (
+      !(before instanceof HTMLElement) ||
+      !before.matches('p, div:has(> p:only-child)') ||
+      !indentOf(before)
+    )
+      return undefined
     found.unshift(before)
     before = before.previousElementSibling
   }
   return before ? found : undefined
 }
 
-const indentOf = ({ style, className }: HTMLElement): number => {
+const indentOf = (block: HTMLElement): number => {
+  const { style, className } = (block.matches('div') && block.querySelector('p')) || block
   const [, length, unit = ''] = /^([\d.]+)([a-z]+)$/.exec(style.marginLeft) ?? []
   if (length) return Number(length) * (POINTS[unit] ?? 1)
   // The style sheet indents these by half an inch.
@@ -85,13 +94,13 @@ const listTag = (number: number | undefined): 'ol' | 'ul' => (number === undefin
 /** Puts an item into the lists around it, or into a new one, which may go on after the number of one that has ended. */
 const withItem = (
   open: readonly List[],
-  { block, content, level, indent, sign }: Item,
+  { block, content, name, level, indent, sign }: Item,
   ended: number,
 ): readonly List[] => {
   const around = open.filter((list, depth) => !depth || list.level <= level)
   const last = around.at(-1)
   const isWithin = last !== undefined && last.level < level
-  const number = numberOf(sign, isWithin ? 0 : (last?.number ?? ended))
+  const number = numberOf(sign, last && !isWithin ? last.number : ended)
   const isNext = !isWithin && last !== undefined && goesOn(last, number)
   const element = isNext ? last.element : block.ownerDocument.createElement(listTag(number))
   if (!isNext) {
@@ -104,7 +113,7 @@ const withItem = (
   const item = block.ownerDocument.createElement('li')
   item.append(content)
   element.append(item)
-  return [...(isWithin ? around : around.slice(0, -1)), { element, level, indent, number: number ?? 0 }]
+  return [...(isWithin ? around : around.slice(0, -1)), { element, name, level, indent, number: number ?? 0 }]
 }
 
 /** A paragraph that begins with a bullet or number, which is taken out of it. */
@@ -122,17 +131,19 @@ const signedItem = (block: HTMLElement): Item | undefined => {
   // Behind other words, it is a part of the text.
   if (marked ? sign !== marked.textContent.trim() : sign.length > 9) return undefined
   start.deleteContents()
-  const level = /mso-list:[^;]*level(\d+)/i.exec(block.getAttribute('style') ?? '')?.[1]
+  const [, name, level] = /mso-list:\s*(\w*)[^;]*level(\d+)/i.exec(block.getAttribute('style') ?? '') ?? []
   const indent = indentOf(block)
-  return { block, content: block, level: Number(level ?? indent), indent, sign }
+  return { block, content: block, name, level: Number(level ?? indent), indent, sign }
 }
 
 const listedItem = (block: Element): Item | undefined => {
   const [content, ...more] = block.querySelectorAll('li > *')
-  const list = content?.closest('ol, ul')
-  if (!content || !list || more.length) return undefined
+  const item = content?.closest('li')
+  const list = item?.closest('ol, ul')
+  if (!content || !item || !list || more.length) return undefined
   const sign = list.matches('ol') ? `${list.getAttribute('start') ?? '#'}.` : '•'
-  return { block, content, level: Number(content.parentElement?.ariaLevel ?? 1), indent: 0, sign }
+  const level = Number(item.ariaLevel ?? 1)
+  return { block, content, name: undefined, level, indent: indentOf(item), sign }
 }
 
 /** The number that a sign stands for, after that of the item before; none for a bullet, which is a single sign. */
