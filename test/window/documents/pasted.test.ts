@@ -36,6 +36,8 @@ const wordItem = (level: number, sign: string, words: string, tag = 'p'): string
   `<![if !supportLists]><span\nstyle='font-family:Symbol'><span style='mso-list:Ignore'>${sign}${GAP}</span></span>` +
   `<![endif]><span lang=EN>${words}<o:p></o:p></span></${tag}>`
 
+const BOX = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA='
+
 const PASTED: Readonly<Record<string, readonly [html: string, saved: string]>> = {
   Bullets: [
     wordPage(
@@ -114,6 +116,11 @@ const PASTED: Readonly<Record<string, readonly [html: string, saved: string]>> =
     <div><p style="margin:0 0 0 48px">or black</p></div>
     <div class="ListContainerWrapper"><ol start="3"><li aria-level="1"><p>Cake</p></li></ol></div>`,
     '## Menu\n\n- **Soup**\n  - hot\n\nor\n\n2. Tea\n   - green\n\n     or black\n3. Cake',
+  ],
+  Checklist: [
+    `<ul><li role="checkbox" aria-checked="false"><img src="${BOX}" alt="unchecked"><p>Soup</p></li>
+    <ul><li role="checkbox" aria-checked="true"><img src="${BOX}" alt="checked"><p>hot</p></li></ul></ul>`,
+    '- [ ] Soup\n  - [x] hot',
   ],
 }
 

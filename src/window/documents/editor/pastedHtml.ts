@@ -11,6 +11,7 @@ export const readableHtml = (html: string): string => {
   template.innerHTML = raised
   const { content } = template
   withHeadings(content)
+  withBoxes(content)
   withoutEmptyLines(content)
   withLists(content)
   withPlainWords(content)
@@ -43,6 +44,14 @@ const withHeadings = (content: DocumentFragment): void => {
   for (const block of content.querySelectorAll('p.MsoTitle, p[class^="MsoHeading"], p[role="heading"]')) {
     const level = Number(/^MsoHeading(\d)/.exec(block.className)?.[1] ?? block.ariaLevel)
     replaceTag(block, `h${Math.min(level || 1, 6)}`)
+  }
+}
+
+/** Items that can be ticked, of which the box is only a picture. */
+const withBoxes = (content: DocumentFragment): void => {
+  for (const item of content.querySelectorAll<HTMLElement>('li[role="checkbox"]')) {
+    item.dataset.checked = String(item.ariaChecked === 'true')
+    for (const box of item.querySelectorAll('img[alt="checked"], img[alt="unchecked"]')) box.remove()
   }
 }
 
