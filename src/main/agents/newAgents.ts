@@ -9,7 +9,7 @@ import { changeFrontmatter } from '../files/frontmatter'
 import { deleteText } from '../files/project/ownTexts'
 import { readIfThere } from '../files/readFile'
 import { writeText } from '../files/store'
-import { agentPaths, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
+import { agentPaths, isKnownHire, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
 import { ownText } from './builtInPrompts'
 
@@ -65,7 +65,10 @@ const PALETTE = ['#e0731f', '#1f9e6e', '#2f7fd6', '#c2418f', '#8a6d1f', '#5b6ee1
 const newId = (folder: string, name: string, isReserved: (id: string) => boolean): string => {
   const { logNames } = readTeamDir(folder)
   // Cards name the person "me".
-  return freeId(slug(name) || 'agent', id => id === 'me' || logNames.has(id) || isReserved(id))
+  return freeId(
+    slug(name) || 'agent',
+    id => id === 'me' || logNames.has(id) || isKnownHire(folder, id) || isReserved(id),
+  )
 }
 
 /** Takes back a file that `writeAgent` wrote. */

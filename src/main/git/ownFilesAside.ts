@@ -5,14 +5,15 @@
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
+import { placeBeside } from '../agents/agentFiles'
 import { appendLines } from '../files/jsonLines'
 import { leaveToGit } from '../files/listFile'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
-import { readIfThere } from '../files/readFile'
+import { readIfThere, readRegular } from '../files/readFile'
 import { patiently, placeOf } from '../files/replaceFile'
 import { replaceWhole } from '../files/replaceWhole'
 import { timeInName } from '../files/timeInName'
@@ -123,8 +124,12 @@ const moveNewFiles = async (folder: string, ref: string): Promise<(() => void) |
   const backup = join(dataDir, BACKUPS, timeInName())
   await keepOwnListsOut(folder)
   const settle = (): void => {
-    const replaced = paths.filter(path => existsSync(join(dataDir, path)))
-    for (const path of paths) if (!replaced.includes(path)) move(join(backup, path), join(dataDir, path))
+    const replaced = paths.filter(path => {
+      const [own, place] = [join(backup, path), join(dataDir, path)]
+      const free = existsSync(place) ? besideOther(own, place) : place
+      if (free) move(own, free)
+      return !free
+    })
     if (existsSync(join(backup, CHANGELOG)))
       addMissingLines(join(backup, CHANGELOG), join(dataDir, CHANGELOG))
     if (!replaced.length) rmSync(backup, { recursive: true })
@@ -140,6 +145,17 @@ const moveNewFiles = async (folder: string, ref: string): Promise<(() => void) |
   // Known to be gone, they are no older state of what comes in their place.
   for (const list of [boardFile, sprintList]) if (!existsSync(list.path(folder))) list.read(folder)
   return settle
+}
+
+/** Where an agent's file goes whose place another hire's has taken; nothing for any other file. */
+const besideOther = (own: string, place: string): string | undefined => {
+  if (basename(dirname(place)) !== 'agents' || !existsSync(own)) return undefined
+  try {
+    const free = placeBeside(place, readRegular(own).toString(), readRegular(place).toString())
+    return free && !existsSync(free) ? free : undefined
+  } catch {
+    return undefined // It stays among the backups.
+  }
 }
 
 const CHANGELOG = 'changelog.jsonl'

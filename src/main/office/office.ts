@@ -217,9 +217,10 @@ export class Office {
 
     // What is on disk. A file that can't be read counts as empty, and what it holds is kept beside it.
     this.askForTrust()
-    const roster = loadRoster({ kept: this.keptTeam() })
     const { state, oldChats, ...cutOff } = stateIn(folder, readState(stateFile), this.checkpointDir)
     this.state = state
+    this.keepIds()
+    const roster = loadRoster({ kept: this.keptTeam() })
     this.me = state.me ?? this.me
     this.log = new MessageLog(join(dirname(stateFile), 'messages'), problem => this.tellProblem(problem))
     this.moveOldChats(oldChats)

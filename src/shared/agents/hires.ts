@@ -1,7 +1,8 @@
 /**
  * Whose agent is meant. An agent's id is made of its name, so two people who share a project may each have hired a "mia".
  * When each was hired tells them apart. Here, the one that only a teammate has is "mia@1735500000000", which no agent of
- * one's own is called: wherever a card's agent is looked up, hers isn't taken for it.
+ * one's own is called: wherever a card's agent is looked up, hers isn't taken for it. Once git has brought her file too, both
+ * are on the team: who came first stays "mia", and the other is "mia-1735500000000".
  */
 import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard } from '../board/board'
@@ -17,6 +18,16 @@ export const theirHire = ({ id, hiredAt }: Hire): string => (hiredAt === undefin
 export const hireCalled = (called: string): Hire => {
   const [, id, hiredAt] = /^(.+)@(\d+)$/.exec(called) ?? []
   return id === undefined ? { id: called } : { id, hiredAt: Number(hiredAt) }
+}
+
+/** What an agent is called, and its file, where another one has its name already. */
+export const hireBeside = ({ id, hiredAt }: Hire): string => (hiredAt === undefined ? id : `${id}-${hiredAt}`)
+
+/** An agent by the name that it was hired with, whatever it is called here. */
+export const hireAsHired = (hire: Hire): Hire => {
+  const { id, hiredAt } = hire
+  const end = `-${hiredAt}`
+  return hiredAt !== undefined && id.endsWith(end) ? { id: id.slice(0, -end.length) || id, hiredAt } : hire
 }
 
 /** The agents that a project knows here, those included who have left. */

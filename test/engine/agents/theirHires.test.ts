@@ -52,7 +52,9 @@ test("a card for a teammate's hire isn't for one's own of that name, until git b
 
   writeFileSync(join(folder, '.halvo/agents/mia.md'), miaOf(HERS))
   office.takeInTeam()
-  await expect.poll(() => cardOf('bread').assignee).toBe('mia')
+  await expect.poll(() => cardOf('bread').assignee).toBe(`mia-${HERS}`)
+  expect(cardOf('cake').assignee).toBe('mia')
+  expect(sent('bread')).toMatchObject({ assignee: 'mia', extra: { assigneeHiredAt: HERS } })
 })
 
 test('Autopilot takes no card that a teammate does, or has given to a hire of theirs', async () => {

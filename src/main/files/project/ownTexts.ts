@@ -32,19 +32,24 @@ const seen = new Map<string, Map<string, Seen>>()
 
 /**
  * Reads them once, for the looks that follow. What the copy in `file` has besides is missed from now on: it was deleted
- * while the project was closed. Gives whether there is any.
+ * while the project was closed. So is what was replaced then, if `isLost` says so of it. Gives whether there is any.
  */
-export const learnTexts = async (folder: string, file: string): Promise<boolean> => {
+export const learnTexts = async (
+  folder: string,
+  file: string,
+  isLost: (file: Replaced) => boolean = () => false,
+): Promise<boolean> => {
   const found = await inBatches(textPaths(folder), async path => {
     const mark = fileMark(join(folder, path))
     const content = await readInFolderSoon(folder, path, ANY_TEXT).catch(() => undefined)
     return content ? [[path, { mark, content }] as const] : []
   })
   const there = new Map<string, Seen>(found.flat())
-  const missing = copiedTexts(file).filter(
-    ([path]) => !there.has(path) && fileMark(join(folder, path)) === undefined,
-  )
-  seen.set(folder, new Map([...missing, ...there]))
+  const missing = copiedTexts(file).filter(([path, { content: before }]) => {
+    const now = there.get(path)?.content
+    return now ? isLost({ path, before, now }) : fileMark(join(folder, path)) === undefined
+  })
+  seen.set(folder, new Map([...there, ...missing]))
   return missing.length > 0
 }
 

@@ -1,6 +1,8 @@
 /** Agents that are on the team of somebody who shares the project, and not on this one, whatever they are called. */
 import {
   type Hire,
+  hireAsHired,
+  hireBeside,
   hireCalled,
   isTeammatesToDo,
   type KnownAgents,
@@ -23,9 +25,9 @@ export const theirHiresMethods = {
     return {
       toTeam: called => {
         const { id, hiredAt = this.hiredAt(id) } = hireCalled(called)
-        return { id, hiredAt }
+        return hireAsHired({ id, hiredAt })
       },
-      fromTeam: hire => (this.isShared() && !this.isOwnHire(hire) ? theirHire(hire) : hire.id),
+      fromTeam: hire => this.hireHere(hire) ?? (this.isShared() ? theirHire(hire) : hire.id),
     }
   },
 
@@ -35,15 +37,18 @@ export const theirHiresMethods = {
     return (info ?? this.state.former.find(({ id }) => id === agentId))?.hiredAt
   },
 
-  isOwnHire(this: Office, { id, hiredAt }: Hire): boolean {
-    return hiredAt === undefined || hiredAt === this.hiredAt(id)
+  /** What an agent is called that is on the team here, or was; nothing when only a teammate has it. */
+  hireHere(this: Office, hire: Hire): string | undefined {
+    if (hire.hiredAt === undefined) return hire.id
+    return [hire.id, hireBeside(hire)].find(id => this.hiredAt(id) === hire.hiredAt)
   },
 
   /** The team is another one: git may have brought the file of an agent that only a teammate had until now. */
   greetHires(this: Office): void {
     const met = this.board.list.flatMap(card => {
       const hire = hireCalled(card.assignee ?? '')
-      return hire.hiredAt !== undefined && this.isOwnHire(hire) ? { ...card, assignee: hire.id } : []
+      const assignee = hire.hiredAt === undefined ? undefined : this.hireHere(hire)
+      return assignee === undefined ? [] : { ...card, assignee }
     })
     if (!met.length) return
     for (const card of met) this.board.put(card)

@@ -2,12 +2,15 @@
  * Agents, notes and settings lie in the project's folder, where a "git clean", "restore" or "reset" in a terminal takes
  * whatever was never committed. What git doesn't have anywhere comes back.
  */
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
+import { placeBeside } from '../../agents/agentFiles'
+import { conflictSides } from '../../files/conflictMarks'
 import { besideState } from '../../files/dataDir'
+import { parseFrontmatter } from '../../files/frontmatter'
 import { wasDeleted } from '../../files/project/deletedTexts'
 import {
   bringBackText,
@@ -21,7 +24,7 @@ import {
 import { writeText } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
 import { BACKUPS, keepUntouchedOut } from '../../git/excludeList'
-import { thrownAway } from '../../git/thrownAway'
+import { mergedOver, thrownAway } from '../../git/thrownAway'
 import type { Office } from '../office'
 
 const NAMED_FILES = 5
@@ -38,7 +41,7 @@ export const thrownTextsMethods = {
   async findTexts(this: Office, isCopyLatest: boolean): Promise<void> {
     const { folder } = this
     if (!isCopyLatest) rmSync(this.textsCopy(), { force: true })
-    const hasLost = await learnTexts(folder, this.textsCopy())
+    const hasLost = await learnTexts(folder, this.textsCopy(), file => hireReplacedIn(file) !== undefined)
     if (this.disposed || !this.hasFolder()) return
     if (hasLost) {
       // A whole team is found by itself, with its lists.
@@ -71,7 +74,10 @@ export const thrownTextsMethods = {
 
   /** Writes back what git has thrown away of these files, and tells the person. */
   async bringBackThrown(this: Office, lost: readonly Replaced[]): Promise<void> {
-    const replaced = lost.filter(({ before, now }) => now !== undefined || !wasDeleted(this.folder, before))
+    const hires = await this.keepOwnHires(lost)
+    const replaced = lost.filter(
+      file => !hires.has(file.path) && (file.now !== undefined || !wasDeleted(this.folder, file.before)),
+    )
     // Without a repository, somebody has deleted or edited them.
     const found = await thrownAway(this.folder, replaced, OWN_TEXTS).catch((): readonly Replaced[] => [])
     // A part of the team would take the place of the whole, which is on another branch or in a stash.
@@ -101,6 +107,33 @@ export const thrownTextsMethods = {
     })
   },
 
+  /**
+   * Where git or a drive has put the file of another hire in the place of one with the same name, has both on the team, and
+   * tells the person. One that is only on another branch comes back with that. Gives the paths.
+   */
+  async keepOwnHires(this: Office, lost: readonly Replaced[]): Promise<ReadonlySet<string>> {
+    const { folder } = this
+    const own = lost.flatMap(file => hireReplacedIn(file) ?? [])
+    if (!own.length) return new Set()
+    const [thrown, merged] = await Promise.all([
+      // Without a repository, the file was the only one.
+      thrownAway(folder, own, OWN_TEXTS).catch(() => own),
+      mergedOver(folder, own),
+    ])
+    if (this.disposed || !this.hasFolder()) return new Set()
+    for (const hire of own) {
+      const { before, name, beside } = hire
+      const isThere = existsSync(join(folder, beside))
+      // A sync has put a new file there itself. Of one that a merge passed over, the person has heard by now.
+      const isNews = thrown.includes(hire) || (merged.includes(hire) && !isThere)
+      if (!isNews || wasDeleted(folder, before)) continue
+      if (!isThere) writeText(join(folder, beside), before)
+      const text = `Another ${name} has joined the team, who was hired separately. Yours is still here too, with the same cards and chat, and now has the file ${beside}.`
+      this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
+    }
+    return new Set(own.map(({ path }) => path))
+  },
+
   /** The word has come of what somebody deleted on another computer. */
   hearOfDeleted(this: Office): void {
     const paths = deleteAgain(this.folder)
@@ -108,6 +141,25 @@ export const thrownTextsMethods = {
     const text = `${namesOf(paths)} had been deleted on another computer, so I took that away again.`
     this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
   },
+}
+
+type ReplacedHire = Replaced & {
+  readonly name: string
+  /** Where its file belongs now, from the project's folder. */
+  readonly beside: string
+}
+
+/** The hire whose file has become another one's, maybe by way of a conflict between the two. */
+const hireReplacedIn = ({ path, before, now }: Replaced): ReplacedHire | undefined => {
+  if (!now || !path.startsWith(`${DATA_FOLDER}/agents/`)) return undefined
+  for (const side of conflictSides(before.toString())) {
+    // With forward slashes, as all these paths.
+    const beside = placeBeside(path, side, now.toString())?.replaceAll('\\', '/')
+    if (!beside) continue
+    const name = parseFrontmatter(side).text('name')?.trim() || basename(path, '.md')
+    return { path, before: Buffer.from(side), now, name, beside }
+  }
+  return undefined
 }
 
 const TRY_AGAIN_MS = 500
