@@ -1,7 +1,7 @@
 /** The board's Start, and who may start a card for the person. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import { canStart } from '../../../src/shared/tasks/startable'
-import { failure, scriptedModel, tool } from '../../kit/model'
+import { failure, hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
@@ -137,6 +137,62 @@ test('the lead picks someone for a card with nobody on it, and may do so after a
     TURNS,
   )
   await team.idle()
+})
+
+test.each([
+  ['the person', { assignee: 'ben' }, 'Nobody has to be picked for “c” any more: Ben does it.'],
+  ['a teammate', { assignee: 'person:Ana' }, 'Nobody has to be picked for “c” any more: Ana does it.'],
+  [
+    'a teammate, for a hire of theirs',
+    { assignee: 'mia@1000' },
+    "Nobody has to be picked for “c” any more: a teammate's agent does it.",
+  ],
+  [
+    'a teammate who starts it',
+    { assignee: 'ada', column: 'doing', taskId: 'hers' },
+    "Nobody has to be picked for “c” any more: it runs on a teammate's computer.",
+  ],
+  ['a teammate who puts it off', { column: 'backlog' }, 'Nobody has to be picked for “c” any more.'],
+] as const)(
+  'what %s says of a card counts while the lead is asked who does it',
+  async (who, change, said) => {
+    team = await openTeam({ held: true, isShared: () => true })
+    const { office } = team
+    team.put('c', { ...BRIEF, assignee: 'mia@2000' })
+    expect(await press()).toEqual({ assigning: true })
+    expect(team.queueOf('lead')).toHaveLength(1)
+    if (who === 'the person') office.act({ type: 'card_save', card: { id: 'c', ...change } })
+    else office.applyRemote({ cards: [{ ...team.cardOf('c'), ...change, updatedAt: Date.now() + 1 }] })
+    await vi.waitFor(() => expect(team.queueOf('lead')).toEqual([]))
+    expect(team.cardOf('c').assigning).toBeUndefined()
+    expect(team.notesOf('lead')).toContain(said)
+    expect(office.assignCard('c', 'ada').isError).toBe(true)
+    expect(team.cardOf('c')).toMatchObject(change)
+    if (who === 'the person') await vi.waitFor(() => expect(team.queueOf('ben')).toHaveLength(1))
+    else expect(office.state.tasks.list).toEqual([])
+  },
+)
+
+test('a lead that is being asked who does a card is stopped once the person has picked someone', async () => {
+  const model = await scriptedModel()
+  const { office } = team
+  const thinks = hold()
+  model.on(() => true, 'Fine.')
+  model.on(/\[Assign\]/, tool('mcp__office__assign_card', { cardId: 'c', agentId: 'ada' }), thinks)
+  team.put('c', BRIEF)
+  await press()
+  office.holdTurns(false)
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1), TURNS)
+  office.act({ type: 'card_save', card: { id: 'c', assignee: 'ben' } })
+  await vi.waitFor(() => expect(team.taskOf('c').status).toBe('done'), TURNS)
+  thinks.release()
+  await team.idle()
+  expect(team.taskOf('c').agentId).toBe('ben')
+  expect(model.requests.filter(({ text }) => text.includes('[Assign]'))).toHaveLength(1)
+  expect(team.notesOf('lead')).toEqual([
+    'Picking a teammate for “c”.',
+    'Nobody has to be picked for “c” any more: Ben does it.',
+  ])
 })
 
 test('a lead that is alone does a card with nobody on it itself, and isn’t asked first who should', async () => {

@@ -55,6 +55,8 @@ export type LiveAgent = {
   quiet?: { readonly text: string; readonly block?: number } | undefined
   /** The teammate who has the turn under way done, from before that begins until all that follows it is done. */
   driver?: string | undefined
+  /** The card for which it picks an agent in the turn under way. */
+  assigns?: string | undefined
   /** The first answer of the turn under way gets the clarifying header. */
   clarifying?: boolean | undefined
   /** Its chat was cleared during the turn under way, which leaves nothing in the new one. */
@@ -119,6 +121,8 @@ export type QueueItem = {
   readonly answersCard?: string
   /** The card that this turn reviews. */
   readonly reviewCardId?: string
+  /** The card for which the lead is to pick an agent. */
+  readonly assigns?: string
   /** Nothing of the turn shows in the chat; the specialists it recommends show in the sidebar. */
   readonly quiet?: true
   /** Nothing of the turn shows in the chat; the app reads the reply. */

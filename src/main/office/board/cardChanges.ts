@@ -38,6 +38,7 @@ export const cardMethods = {
       if (card.assignee !== before.assignee) {
         this.replanAssignee(card)
         this.soon(() => this.followAssignee(card.taskId))
+        if (isPerson(by)) this.soon(() => this.followPick(card.id))
       }
     }
     this.saveBoard()
@@ -78,7 +79,6 @@ export const cardMethods = {
     this.push({ deleteCard: cardId })
     this.stopDeleted(card)
     this.soon(() => this.leaveOffer(card))
-    this.mayAssign(cardId, false)
     this.freeWaiting()
     this.pumpSoon()
     for (const { id, cardIds } of this.notes) {

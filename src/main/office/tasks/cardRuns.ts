@@ -119,6 +119,7 @@ export const cardRunsMethods = {
   stopDeleted(this: Office, card: BoardCard, isTeammates = false): void {
     const task = this.taskById(card.taskId)
     this.keepDeletedCost(card)
+    this.endAssigning(card)
     this.stopReviewers(card.id)
     this.settleBundle(card, false)
     if (card.needsInput || card.landError) this.emit({ type: 'attention_resolved', key: `card:${card.id}` })

@@ -9,7 +9,7 @@ import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, fleshOut, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
-import { isPerson } from '../../../shared/board/people'
+import { isPerson, personName } from '../../../shared/board/people'
 import type { StartOutcome } from '../../../shared/channels/board'
 import { ALREADY_STARTED } from '../../../shared/tasks/startable'
 import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
@@ -62,12 +62,19 @@ export const startButtonMethods = {
     if (force !== Boolean(card.startAnyway)) this.saveCard({ id: cardId, startAnyway: force || undefined })
     if (!isReady) return { needsReview: true, draft: card.draftBrief ?? (await this.fleshOutCard(cardId)) }
     if (card.assigning) return { assigning: true }
-    const { title } = this.saveCard({ id: cardId, assigning: true, unassigned: undefined })
+    this.saveCard({ id: cardId, assigning: true, unassigned: undefined })
+    this.mayAssign(cardId, true)
     const other = this.isShared() ? await this.pickedBy(cardId) : undefined
     const now = this.board.get(cardId)
-    if (other !== undefined || !now?.assigning) {
-      if (now) this.saveCard({ id: cardId, assigning: undefined })
-      return { error: other === undefined ? CANT_START : pickedElsewhere(title, this.otherComputer(other)) }
+    if (!now?.assigning) {
+      // Somebody has decided on it meanwhile.
+      if (isUnderWay(this.taskById(now?.taskId))) return { started: true }
+      return { error: now && this.isTeammatesToDo(now) ? TAKEN : CANT_START }
+    }
+    if (other !== undefined) {
+      this.mayAssign(cardId, false)
+      const { title } = this.saveCard({ id: cardId, assigning: undefined })
+      return { error: pickedElsewhere(title, this.otherComputer(other)) }
     }
     this.askToAssign(now)
     return { assigning: true }
@@ -148,12 +155,11 @@ export const startButtonMethods = {
 
   /** Asks the lead who should do a card. The card shows that until the lead's turn is over, and then what came of it. */
   askToAssign(this: Office, { id, title, description }: BoardCard): void {
-    this.saveCard({ id, assigning: true, unassigned: undefined })
-    this.mayAssign(id, true)
     this.addMessage(this.leadId, { kind: 'note', tone: 'info', text: `Picking a teammate for “${title}”.` })
     const item: QueueItem = {
       prompt: `[Assign] The user started card ${id} “${title}” from the board with no one on it. Pick the right teammate and start the card with assign_card. Don't ask: it is already approved.\n\n${cutText(description, LONGEST_BRIEF)}`,
       source: 'update',
+      assigns: id,
     }
     this.turnDone.set(item, result => {
       // What began by then is known by its run.
@@ -171,6 +177,45 @@ export const startButtonMethods = {
     if (toAssign.includes(cardId) === may) return
     this.state.toAssign = may ? [...toAssign, cardId] : toAssign.filter(id => id !== cardId)
     this.persist()
+  },
+
+  /**
+   * Somebody has put someone on a card, or begun it. If the lead was to pick an agent for it, their choice counts: an agent
+   * here starts, since the person has pressed Start.
+   */
+  followPick(this: Office, cardId: string): void {
+    const card = this.board.get(cardId)
+    if (!card?.assignee) return
+    const { assignee, assigning, startAnyway } = card
+    const isWanted = this.state.toAssign.includes(cardId)
+    const isOurs = this.isAgentCard(card) && !this.isElsewhere(card)
+    // A lead that has asked the person something first starts it with whoever is on it then.
+    if (!assigning && (isOurs || !isWanted)) return
+    const who = isPerson(assignee) ? personName(assignee) : "a teammate's agent"
+    if (isOurs) this.endAssigning(card, `${this.nameOf(assignee)} does it`)
+    else if (this.isElsewhere(card)) this.endAssigning(card, `it runs on ${this.otherComputer()}`)
+    else this.endAssigning(card, assignee === 'me' ? 'you do it' : `${who} does it`)
+    if (isOurs && isWanted) this.startFromBoard(this.board.get(cardId) ?? card, startAnyway)
+  },
+
+  /** Nobody has to be picked for a card any more: the lead's turn for that ends, unless the person has joined in. */
+  endAssigning(this: Office, { id, title, assigning }: BoardCard, why?: string): void {
+    const isAsked = assigning ?? this.state.toAssign.includes(id)
+    this.mayAssign(id, false)
+    if (!isAsked) return
+    const card = this.board.get(id)
+    if (card?.assigning) {
+      this.board.put({ ...card, assigning: undefined })
+      this.saveBoard(new Set([id]))
+    }
+    const lead = this.mustGet(this.leadId)
+    this.takeOff(lead, item => item.assigns === id)
+    const text = `Nobody has to be picked for “${title}” any more${why ? `: ${why}` : ''}.`
+    if (lead.assigns === id && !lead.turn?.input?.heard.length) {
+      // The turn ends in these words.
+      lead.abort?.abort(text)
+      this.markStopped(this.leadId)
+    } else this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
   },
 
   /** A lead puts a teammate on a card and starts it, where the person has approved that. Gives what the lead hears. */
@@ -204,6 +249,12 @@ export const startButtonMethods = {
     if (!isUnderWay(task) && this.isWorkElsewhere(card)) {
       return refusal(
         `The work on “${card.title}” isn't on this computer, so only the user can have it start again here.`,
+      )
+    }
+    if (isAsked && this.isAgentCard(card) && card.assignee !== agentId) {
+      const chosen = this.nameOf(card.assignee ?? '')
+      return refusal(
+        `“${card.title}” has ${chosen} on it by now. Start it with "${card.assignee}", or change its assignee first if the user wants that.`,
       )
     }
     const { name } = agent.info
@@ -247,4 +298,5 @@ const whyNobody = ({ ok, text }: TurnResult): string => {
 
 const NO_CARD = 'No such card.'
 const CANT_START = "It can't start from where it is. Move it to To do first."
+const TAKEN = 'A teammate has taken it meanwhile.'
 const PERSONS_CARD = "It's a person's card; agents don't start it."

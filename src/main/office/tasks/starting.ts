@@ -52,7 +52,7 @@ export const startingMethods = {
   followMove(this: Office, before: BoardCard, column: BoardColumn, task: Task | undefined): void {
     const { id } = before
     const card = this.board.get(id) ?? before
-    if (column !== 'doing') this.mayAssign(id, false)
+    if (column !== 'doing') this.endAssigning(card)
     if (column === 'doing') this.startMoved(before, task)
     else if (column === 'review' && awaitingPerson(card, this.settings)) this.messageReviewer(id)
     else if (task && isUnstartedColumn(column)) this.putOff(before, card, task)

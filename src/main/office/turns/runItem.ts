@@ -115,6 +115,7 @@ export const runItemMethods = {
     if (item.waitingMessageId) this.sent(agentId, item.waitingMessageId)
     agent.clarifying = item.clarify
     agent.driver = item.driver
+    agent.assigns = item.assigns
     agent.isCleared = undefined
     agent.quiet = item.quiet || item.silent ? { text: '' } : undefined
     if (item.quiet) agent.info = { ...agent.info, recommending: { draft: [] } }
@@ -131,6 +132,7 @@ export const runItemMethods = {
   endTurn(this: Office, agent: LiveAgent, item: QueueItem): void {
     agent.clarifying = undefined
     agent.driver = undefined
+    agent.assigns = undefined
     agent.isCleared = undefined
     agent.quiet = undefined
     agent.info = { ...agent.info, runStart: undefined, reviewing: undefined }

@@ -99,7 +99,12 @@ export const teammatesMethods = {
   followTeammate(this: Office, before: BoardCard, received: BoardCard): void {
     const card = this.withoutOldQuestion(before, received)
     this.replanMove(before, card)
-    if (card.assignee !== before.assignee) this.replanAssignee(this.withGivenBack(card))
+    if (card.assignee !== before.assignee) {
+      this.replanAssignee(this.withGivenBack(card))
+      this.soon(() => this.followAssignee(card.taskId))
+    }
+    if (card.column !== before.column && card.column !== 'doing') this.endAssigning(card)
+    else if (card.assignee !== before.assignee || card.taskId !== before.taskId) this.followPick(card.id)
     const mine = this.taskById(before.taskId)
     if (mine && mine.id !== card.taskId) return this.followRun(card, mine)
     const task = this.taskById(card.taskId)
