@@ -1,5 +1,6 @@
 /** A card that is deleted, finished by hand, edited or given away while its run isn't over. */
 import { expect, test, vi } from 'vitest'
+import type { TeamSync } from '../../../src/main/office/board/sharing'
 import type { TaskStatus } from '../../../src/shared/tasks/tasks'
 import { hold, scriptedModel } from '../../kit/model'
 import { openTeam, type Team, TURNS } from '../../kit/team'
@@ -99,4 +100,30 @@ test.each([
   expect(model.requests[0]?.text).toMatch(prompt)
   expect(model.requests[0]?.text).not.toMatch(/Do c\.|In BLUE/)
   await team.idle()
+})
+
+test('a teammate gives a card to another agent here before its first turn, and work that has begun to nobody', async () => {
+  const team = await openTeam({ held: true, isShared: () => true })
+  const { office } = team
+  const sent: unknown[] = []
+  const push: TeamSync['push'] = async ({ cards = [] }) => {
+    sent.push(...cards.map(({ assignee }) => assignee))
+  }
+  office.setSync({ userId: 'ben', stop: () => undefined, push })
+  const give = (id: string, assignee: string): void =>
+    office.applyRemote({ cards: [{ ...team.cardOf(id), assignee, updatedAt: Date.now() + 1 }] })
+  team.start('queued')
+  give('queued', 'ben')
+  await vi.waitFor(() => expect(team.taskOf('queued').agentId).toBe('ben'))
+
+  await team.work('begun')
+  for (const assignee of ['ben', 'mia@1000', 'person:Ana']) {
+    sent.length = 0
+    give('begun', assignee)
+    expect(team.cardOf('begun').assignee).toBe('ada')
+    await vi.waitFor(() => expect(sent).toContain('ada'))
+  }
+  office.updateTask(team.taskOf('begun'), { status: 'done' })
+  give('begun', 'mia@1000')
+  expect(team.cardOf('begun').assignee).toBe('ada')
 })

@@ -4,9 +4,9 @@
  */
 import { clip } from '../../../../shared/basics/cutText'
 import { paragraphs } from '../../../../shared/basics/words'
-import { type BoardCard, inColumn, isUnstartedColumn } from '../../../../shared/board/board'
+import { type BoardCard, inColumn, isFinishedColumn, isUnstartedColumn } from '../../../../shared/board/board'
 import { wasCancelled } from '../../../../shared/board/doneNotes'
-import { asksOwner, needsMyReview, reviewerOf } from '../../../../shared/board/people'
+import { asksOwner, isPerson, needsMyReview, reviewerOf } from '../../../../shared/board/people'
 import { justAfter } from '../../../../shared/basics/timestamp'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import { cardFromTeam, withRunOf } from '../../../../shared/server/teamCards'
@@ -62,7 +62,7 @@ export const teammatesMethods = {
   /** A card as a teammate has changed it. Work that was done on this computer has to land before its card is done. */
   receivedCard(this: Office, remote: BoardCard): BoardCard {
     const before = this.board.get(remote.id)
-    const card = cardFromTeam(before, remote)
+    const card = this.withWorkerHere(before, cardFromTeam(before, remote))
     if (before && this.isOutdated(before, card)) {
       // Of two computers that only wait to begin it, the server chooses then.
       const hasBegun = !isUnstartedColumn(before.column)
@@ -72,6 +72,25 @@ export const teammatesMethods = {
       return { ...again, updatedAt: justAfter(card.updatedAt, again) }
     }
     return this.isApproved(before, card) ? { ...inColumn(card, 'review'), merging: true } : card
+  },
+
+  /**
+   * Whoever works on a card here, or did, stands on it. A teammate can only give it to another agent of this team, before
+   * its first turn or for the next run.
+   */
+  withWorkerHere(this: Office, before: BoardCard | undefined, card: BoardCard): BoardCard {
+    const { assignee = '', column, taskId } = card
+    const task = this.taskById(taskId)
+    if (!before || !task || before.taskId !== taskId || before.assignee === card.assignee) return card
+    const isHere = this.agents.has(assignee)
+    const isKept =
+      column === 'doing'
+        ? isUnderWay(task) && !(isHere && task.turnsUsed === undefined)
+        : isFinishedColumn(column) && task.status === 'done' && !isHere && !isPerson(assignee)
+    if (!isKept) return card
+    this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
+    const own = { ...card, assignee: before.assignee }
+    return { ...own, updatedAt: justAfter(card.updatedAt, own) }
   },
 
   /** Whether somebody elsewhere has put a card in Done whose work lies on a branch here. */
