@@ -132,6 +132,26 @@ test.each([
   expect(Object.keys(files).map(file => textOf(project, file))).toEqual(Object.values(files))
 })
 
+test.each([
+  ['git rm -q notes.md menu.pdf', undefined],
+  ['git rm -qr .', undefined],
+  ['git restore notes.md && git checkout -q -- menu.pdf', 'Tea\n'],
+])('what “%s” took away or put back comes back with undo', async (command, after) => {
+  const project = await openOffice(
+    await temporaryProject({ files: { 'notes.md': 'Tea\n', 'menu.pdf': 'A\0' } }),
+  )
+  const { office } = project
+  const model = await scriptedModel()
+  const edited = after === undefined ? 'Tea\n' : 'Cocoa\n'
+  writeFileSync(join(office.folder, 'notes.md'), edited)
+  model.replies(tool('Bash', { command }), 'Done.')
+  say(project, 'Tidy up')
+  await idle(project)
+  expect(textOf(project, 'notes.md')).toBe(after)
+  office.undoTurn(office.state.turns[0]?.id ?? '')
+  expect(['notes.md', 'menu.pdf'].map(file => textOf(project, file))).toEqual([edited, 'A\0'])
+})
+
 test('a renamed file stays where it is while the old one can’t come back, or has the person’s edits', async () => {
   const model = await scriptedModel()
   const project = await openOffice(await temporaryProject({ files: { 'notes.md': 'Tea\n' }, git: false }))

@@ -82,12 +82,8 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
     case 'tree':
       // The values of its options follow the whole word, in their order.
       return written(args.filter((_, at) => /^-[a-zA-Z]*o/.test(args[at - 1] ?? '')))
-    case 'git': {
-      const at = gitSubcommand(args)
-      return args[at] === 'mv'
-        ? copied(args.slice(at + 1))
-        : written([...madeByGit(args), ...givenByGit(args)])
-    }
+    case 'git':
+      return changedByGit(args)
     case 'zip':
       return written(plainOf(args).slice(0, 1))
     case 'unzip':
@@ -106,6 +102,28 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
     }
     default:
       return []
+  }
+}
+
+const changedByGit = (args: readonly string[]): readonly ChangedPath[] => {
+  const at = gitSubcommand(args)
+  const own = args.slice(at + 1)
+  switch (args[at]) {
+    case 'mv':
+      return copied(own)
+    case 'rm':
+      // These leave the files where they are.
+      return own.some(arg => /^(?:--cached|--dry-run|-[a-z]*n[a-z]*)$/.test(arg)) ? [] : removed(plainOf(own))
+    case 'restore': {
+      const { options, plain } = programArguments(own, 's:U:', ['source', 'pathspec-from-file'])
+      const has = (...names: readonly string[]) => options.some(({ name }) => names.includes(name))
+      return has('S', 'staged') && !has('W', 'worktree') ? [] : written(plain)
+    }
+    case 'checkout':
+      // Without the dashes, a word may be a branch.
+      return written(own.includes('--') ? own.slice(own.indexOf('--') + 1) : [])
+    default:
+      return written([...madeByGit(args), ...givenByGit(args)])
   }
 }
 
