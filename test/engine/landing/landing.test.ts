@@ -136,35 +136,38 @@ test.each([{}, SAME_TIME])(
 )
 
 test('what a card made and git ignores goes to the project’s folder before its checkout goes', async () => {
-  const shop = await openShop({ files: { '.gitignore': '*.zip\n*.log\ndist/\n' } })
-  await shop.write({ 'print.zip': 'Mine', 'built.zip': 'Old' })
+  const ignored = '*.zip\n*.mov\n*.log\ndist/\nexports/\nnode_modules/\n'
+  const shop = await openShop({
+    files: { '.gitignore': ignored, 'package.json': '{}' },
+    settings: { worktreeSetup: 'echo Sample > "set up.zip"' },
+  })
+  const film = 'The making of.mov'
+  await shop.write({ [film]: 'Mine', 'same.zip': 'Same', 'set up.zip': 'Newer' })
   await shop.begin('guide', {
     'guide.md': 'Guide\n',
     'film.zip': 'Film',
-    'print.zip': 'New',
-    'built.zip': 'Built anew',
+    [film]: 'New',
+    'same.zip': 'Same',
     'tool.log': 'Noise',
-    'dist/guide.pdf': 'PDF',
+    'exports/2026/Prices.csv': 'Tea,2\n',
+    'dist/The guide.pdf': 'PDF',
     'dist/logo.png': 'Built',
+    'node_modules/tea/logo.png': 'Installed',
   })
   await shop.inCheckout('guide', 'ln -s /etc/hostname private.zip')
   const task = shop.taskOf('guide')
   shop.office.updateTask(task, { endedDone: true })
-  await shop.office.finishTask(task.id, {
-    ok: true,
-    text: 'Print `./dist/guide.pdf`, please, or all of print.zip.',
-  })
+  await shop.office.finishTask(task.id, { ok: true, text: 'Print “The guide.pdf”, please.' })
   await shop.quiet()
   expect(shop.cardOf('guide').column).toBe('done')
 
-  const made = shop.taskOf('guide').madeFiles ?? []
-  expect(made).toEqual(['film.zip', 'dist/guide.pdf', expect.stringMatching(/^print \d.+\.zip$/)])
+  const made = (shop.taskOf('guide').madeFiles ?? []).toSorted()
+  const anew = expect.stringMatching(/^The making of \d.+\.mov$/)
+  expect(made).toEqual([anew, 'dist/The guide.pdf', 'exports/2026/Prices.csv', 'film.zip'])
   const read = (file: string) => readFile(join(shop.folder, file), 'utf8')
-  expect(await Promise.all(['print.zip', ...made].map(read))).toEqual(['Mine', 'Film', 'PDF', 'New'])
-  expect(await readdir(join(shop.folder, 'dist'))).toEqual(['guide.pdf'])
-  expect(shop.notesOf('lead').join('\n')).toMatch(
-    /^Git ignores film\.zip, dist\/guide\.pdf and print .+, which “guide” made/m,
-  )
+  expect(await Promise.all([film, ...made].map(read))).toEqual(['Mine', 'New', 'PDF', 'Tea,2\n', 'Film'])
+  expect(await readdir(join(shop.folder, 'dist'))).toEqual(['The guide.pdf'])
+  expect(shop.notesOf('lead').join('\n')).toMatch(/^Git ignores .+, which “guide” made/m)
 })
 
 test.for(['my notes.txt', 'Übersicht.md'])(

@@ -1,7 +1,7 @@
 /** Work that git ignores is on no branch: a film, an archive for the printer, or what was exported into an ignored folder. */
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
-import { copyFile, mkdir, rename } from 'node:fs/promises'
+import { createReadStream, existsSync } from 'node:fs'
+import { copyFile, mkdir, readdir, rename } from 'node:fs/promises'
 import { dirname, join, parse, posix, relative } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
@@ -10,15 +10,16 @@ import { opensAsDocument } from '../../../shared/documents/fileKinds'
 import { FileRefused, placeInFolder } from '../../files/inFolder'
 import { entryAt } from '../../files/placeInFolder'
 import { timeInName } from '../../files/timeInName'
+import { isBuildFolder, isMadeByTools } from '../../steps/places/builtFiles'
 import { gitEntries } from '../git'
-import { type Checkout, isIntact } from './places'
+import { type Checkout, isIntact, readySince } from './places'
 
 const LISTED = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory', '--', '.']
 
 /**
- * Moves such files into the project's folder, where agents without a checkout leave theirs, and gives their paths there. What
- * tools build again at each run is like that too: texts, what lies in ignored folders, and what the project has under that
- * name. Of those it takes only the files that `report` names.
+ * Moves such files into the project's folder, where agents without a checkout leave theirs, and gives their paths there. That
+ * is all that was made or changed since work began in the checkout. Of what was installed or built there, which tools make
+ * again, it takes only the files that `report` names.
  */
 export const bringIgnoredWork = async (
   folder: string,
@@ -32,9 +33,16 @@ export const bringIgnoredWork = async (
   const named = namedIn(report, [from, folder]).filter(
     path => entries.includes(path) || folders.some(each => path.startsWith(each)),
   )
-  const made = entries.filter(path => isNoText(path) && !entryAt(join(folder, path)))
+  const since = readySince(checkout)
+  const found = (await filesAmong(from, entries)).filter(
+    path =>
+      isWork(path) &&
+      (isBuilt(from, path)
+        ? saysName(report, posix.basename(path))
+        : (entryAt(join(from, path))?.ctimeMs ?? 0) >= since),
+  )
   const brought: string[] = []
-  for (const path of unique([...made, ...named]).filter(isWork)) {
+  for (const path of unique([...found, ...named]).filter(isWork)) {
     if (path.startsWith(`${DATA_FOLDER}/`) || !isOwnFile(from, path) || (await isThere(from, folder, path)))
       continue
     const target = freePlace(folder, path)
@@ -49,7 +57,55 @@ export const bringIgnoredWork = async (
 /** Not what a tool leaves behind, such as its log or its cache. */
 const isWork = (path: string): boolean => opensAsDocument(path) || /\.(?:svg|zip|dmg|avi|mkv)$/i.test(path)
 
-const isNoText = (path: string): boolean => !/\.(?:txt|md|csv|tsv|svg)$/i.test(path)
+/** The files among some entries and in their folders, but for what is installed or kept for a tool. */
+const filesAmong = async (from: string, entries: readonly string[]): Promise<readonly string[]> => {
+  const files: string[] = []
+  const folders: string[] = []
+  const sort = (path: string, isFolder: boolean): void => {
+    if (isFolder) folders.push(path)
+    else files.push(path)
+  }
+  for (const entry of entries) {
+    const isFolder = entry.endsWith('/')
+    const path = isFolder ? entry.slice(0, -1) : entry
+    const within = path.split('/').slice(0, isFolder ? undefined : -1)
+    if (!within.some(isInstalled)) sort(path, isFolder)
+  }
+  for (const folder of folders) {
+    const inside = await readdir(join(from, folder), { withFileTypes: true }).catch(() => [])
+    // Another repository, or an environment of Python's.
+    if (inside.some(({ name }) => name === '.git' || name === 'pyvenv.cfg')) continue
+    for (const entry of inside) {
+      const isFolder = entry.isDirectory()
+      if (!(isFolder && isInstalled(entry.name))) sort(`${folder}/${entry.name}`, isFolder)
+    }
+  }
+  return files
+}
+
+const isInstalled = (folder: string): boolean =>
+  folder.startsWith('.') || isMadeByTools(folder) || /^(?:vendor|Pods|bower_components)$/.test(folder)
+
+/** Whether a file lies where builds and tests put what they make at each run. */
+const isBuilt = (from: string, path: string): boolean =>
+  path
+    .split('/')
+    .slice(0, -1)
+    .some(
+      (name, at, steps) =>
+        /^(?:test-results|playwright-report)$/.test(name) ||
+        [from, join(from, ...steps.slice(0, at))].some(place =>
+          isBuildFolder(name, file => existsSync(join(place, file))),
+        ),
+    )
+
+/** Whether a text has a file's name, which may have spaces, and not only as the end of another one. */
+const saysName = (text: string, name: string): boolean =>
+  text
+    .normalize()
+    .split(name.normalize())
+    .slice(0, -1)
+    .some(before => !/[\p{L}\p{N}_-]$/u.test(before))
 
 /** Whether the project has the same file already. It may be a film. */
 const isThere = async (from: string, folder: string, path: string): Promise<boolean> => {

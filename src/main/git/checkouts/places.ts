@@ -1,5 +1,5 @@
 /** Where cards' checkouts lie, what they are called, and which of a repository's checkouts are a project's own. */
-import { existsSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, normalize, relative, resolve, sep } from 'node:path'
 import { PRODUCT_ID } from '../../../shared/app/brand'
 import { slug } from '../../../shared/basics/words'
@@ -67,9 +67,20 @@ export const isHalfMade = (place: Place): boolean => {
 /** Marks a checkout as still being made, as git itself does, or as ready. */
 export const markReady = (top: string, isReady: boolean): void => {
   const gitDir = gitDirOf(top)
-  if (gitDir && isReady) rmSync(join(gitDir, 'locked'), { force: true })
-  else if (gitDir) writeFileSync(join(gitDir, 'locked'), BEING_MADE)
+  if (!gitDir) return
+  if (!isReady) return writeFileSync(join(gitDir, 'locked'), BEING_MADE)
+  writeFileSync(join(gitDir, READY_FILE), '')
+  rmSync(join(gitDir, 'locked'), { force: true })
 }
+
+/** When work in a checkout could begin; 0 where that isn't known. */
+export const readySince = (place: Place): number => {
+  const gitDir = gitDirOf(topOf(place))
+  return (gitDir && statSync(join(gitDir, READY_FILE), { throwIfNoEntry: false })?.mtimeMs) || 0
+}
+
+/** Its time says since when a checkout has been ready. */
+const READY_FILE = `${PRODUCT_ID}-ready`
 
 const BEING_MADE = 'initializing'
 

@@ -16,6 +16,7 @@ import { type Checkout, idEnding, topOf } from '../../git/checkouts/places'
 import type { CardPr } from '../../git/github/cardPrs'
 import { currentBranch, hasBranch, isRepo } from '../../git/repository'
 import type { Office } from '../office'
+import { MOST_NAMED } from '../tasks/madeFiles'
 import { landingOps } from './landingOps'
 import { stopPreviewIn } from './previews'
 import { tellLead } from './telling'
@@ -24,6 +25,9 @@ const SWEEP_EVERY_MS = DAY
 
 /** One of the project's checkouts, with the id of its card if that is known. Git may list one that has no record. */
 type Found = { readonly checkout: Checkout; readonly cardId?: string | undefined; readonly base?: string }
+
+/** More in the note would hide what it says. */
+const NAMED_FILES = 5
 
 const SAVED = `Saved by ${PRODUCT_NAME} before setting this checkout aside`
 
@@ -150,8 +154,11 @@ export const sweepMethods = {
     const files = await landingOps.bringIgnoredWork(this.folder, checkout, report)
     if (!files.length) return
     const task = this.taskById(this.board.get(cardId)?.taskId)
-    if (task) this.updateTask(task, { madeFiles: unique([...(task.madeFiles ?? []), ...files]) })
-    const text = `Git ignores ${andList(files)}, which “${this.titleOf(cardId)}” made. You find ${files.length > 1 ? 'them' : 'it'} in the project's folder.`
+    const madeFiles = unique([...(task?.madeFiles ?? []), ...files]).slice(0, MOST_NAMED)
+    if (task) this.updateTask(task, { madeFiles })
+    const more = files.length - NAMED_FILES
+    const named = more > 1 ? [...files.slice(0, NAMED_FILES), `${more} more`] : files
+    const text = `Git ignores ${andList(named)}, which “${this.titleOf(cardId)}” made. You find ${files.length > 1 ? 'them' : 'it'} in the project's folder.`
     tellLead(this, 'info', text)
   },
 

@@ -10,7 +10,7 @@ import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
 /** A command may rewrite thousands, and the project's state keeps the names for as long as the turn. */
-const MOST_NAMED = 200
+export const MOST_NAMED = 200
 
 export const madeFilesMethods = {
   /**

@@ -24,6 +24,10 @@ const BUILDS =
     ' ',
   )
 
+/** Whether builds put what they make into folders of this name, beside such a file or below it. */
+export const isBuildFolder = (name: string, isThere: (file: string) => boolean): boolean =>
+  MADE_WHERE_BUILT.test(name) && BUILDS.some(isThere)
+
 /** Whether a path that a command names holds only such files. */
 export const isBuilt = (path: string, ground: Ground): boolean => {
   // A variable may stand for the way to another place.
@@ -31,7 +35,8 @@ export const isBuilt = (path: string, ground: Ground): boolean => {
   const { places, disk } = ground
   const whole = wholePath(path, ground)
   const roots = places.own.filter(root => isInside(whole, [root], disk))
-  const isBuiltFrom = (folder: string): boolean => BUILDS.some(name => disk.exists(`${folder}/${name}`))
+  const isBuiltFrom = (folder: string, step: string): boolean =>
+    isBuildFolder(step, name => disk.exists(`${folder}/${name}`))
   // Python marks its environments, which may have any name.
   const isEnvironment = (folder: string): boolean => disk.exists(`${folder}/pyvenv.cfg`)
   return (
@@ -42,8 +47,8 @@ export const isBuilt = (path: string, ground: Ground): boolean => {
         (step, at) =>
           MADE.test(step) ||
           isEnvironment([root, ...steps.slice(0, at + 1)].join('/')) ||
-          (MADE_WHERE_BUILT.test(step) &&
-            (isBuiltFrom(root) || isBuiltFrom([root, ...steps.slice(0, at)].join('/')))),
+          isBuiltFrom(root, step) ||
+          isBuiltFrom([root, ...steps.slice(0, at)].join('/'), step),
       )
     })
   )
