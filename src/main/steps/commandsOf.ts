@@ -8,7 +8,7 @@ import { withVariables } from './withVariables'
 /** All that a step's command line runs, with the values of its variables. It is read once for all checks. */
 export const commandsOf = (
   input: StepInput,
-  { folder, home, user, allowance, lines }: Ground,
+  { folder, home, user, allowance, lines, isFilledIn }: Ground,
 ): readonly SimpleCommand[] => {
   const known = lines.get(input)
   if (known) return known
@@ -18,7 +18,8 @@ export const commandsOf = (
     for (const word of command) allowance.spend('pathCharacter', String(word).length)
   }
   const place = { folder, home, user }
-  const commands = withVariables(allCommands(commandText(command) ?? '', place, allowance), place, allowance)
+  const listed = allCommands(commandText(command) ?? '', place, allowance)
+  const commands = withVariables(listed, place, allowance, { isFilledIn })
   if (commands.some(({ words }) => isTooTangled(words))) allowance.giveUp()
   lines.set(input, commands)
   return commands

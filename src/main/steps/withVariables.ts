@@ -1,11 +1,18 @@
 import type { Allowance } from './commandLine/allowance'
 import { withStarted } from './commandLine/allCommands'
-import { type Branch, isWithin } from './commandLine/branches'
+import { type Branch, isWithin, repeatsAround } from './commandLine/branches'
 import { commandWords, isAssignment, programName } from './commandLine/commandWords'
 import type { ShellPlace } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'
-import { assignmentsOf, namesRead, VARIABLE } from './commandLine/variables'
-import { decidingWords, type FilledWord, isPickedLate, PICKED_LATE } from './programs/decidingWords'
+import { assignmentsOf, ENTRY, namesRead, VARIABLE } from './commandLine/variables'
+import {
+  decidingWords,
+  type FilledWord,
+  INSERTED,
+  isPickedLate,
+  namesVariable,
+  PICKED_LATE,
+} from './programs/decidingWords'
 
 type Variable = {
   /** More than one for the variable of a loop, for a list, and for what is set in several branches. */
@@ -14,7 +21,7 @@ type Variable = {
   readonly isList?: boolean
   /** The commands whose output was put into them where they were set. */
   readonly inserted?: readonly SimpleCommand[]
-  /** Only its input says what it is. */
+  /** It may be something else by the time it is used. */
   readonly isLate?: boolean
 }
 
@@ -43,18 +50,27 @@ export const withVariables = (
   commands: readonly SimpleCommand[],
   place: ShellPlace,
   allowance: Allowance,
+  { isFilledIn = false }: { readonly isFilledIn?: boolean | undefined } = {},
 ): readonly SimpleCommand[] => {
   let calls: Calls = new Map()
-  let filled = fillAll(commands, calls, place, allowance)
+  const fillWith = () => fillAll(commands, calls, { place, allowance, isFilledIn })
+  let filled = fillWith()
   // A function may hand its arguments on to another one.
   for (let times = 0; times < MOST_CALLS && !sameCalls(calls, filled.calls); times += 1) {
     calls = filled.calls
-    filled = fillAll(commands, calls, place, allowance)
+    filled = fillWith()
   }
   allowance.spend('command', Math.max(filled.commands.length - commands.length, 0))
   for (const { words, redirects, inputs = [] } of filled.commands)
     for (const word of [...words, ...redirects, ...inputs]) allowance.spend('wordCharacter', word.length)
   return filled.commands
+}
+
+type Surroundings = {
+  readonly place: ShellPlace
+  readonly allowance: Allowance
+  /** What is left of variables isn't the shell's. */
+  readonly isFilledIn: boolean
 }
 
 const MOST_CALLS = 3
@@ -69,18 +85,23 @@ const sameCalls = (one: Calls, other: Calls) =>
 const fillAll = (
   commands: readonly SimpleCommand[],
   calls: Calls,
-  place: ShellPlace,
-  allowance: Allowance,
+  { place, allowance, isFilledIn }: Surroundings,
 ): { readonly commands: readonly SimpleCommand[]; readonly calls: Calls } => {
   const settings = new Map<string, readonly Setting[]>()
   const renewed = new Map<SimpleCommand, readonly SimpleCommand[]>()
   const renewedLists = new Map<readonly SimpleCommand[], readonly SimpleCommand[]>()
   const functions = new Set(commands.flatMap(({ branch }) => branch?.of ?? []))
+  const { places, moved } = settingPlaces(commands)
+  /** Where on the list the command at hand stands. */
+  let here = 0
+  /** The words of filled commands whose variables may be something else by then. */
+  const unsure = new WeakMap<SimpleCommand, ReadonlySet<string>>()
   const called = new Map<string, Called>()
   /** How many commands deep values have been found to start others. */
   let depth = 0
-  /** How many arguments each function has put aside so far. */
+  /** How many arguments each function has put aside so far, and where it did. */
   const shifted = new Map<string, number>()
+  const shifts = new Map<string, readonly (Branch | undefined)[]>()
 
   const renew = (list: readonly SimpleCommand[]) => {
     const known = renewedLists.get(list) ?? list.flatMap(command => renewed.get(command) ?? command)
@@ -101,13 +122,33 @@ const fillAll = (
     allowance.spend('glance', all.length)
     const last = all.findLastIndex(setting => isWithin(branch, setting.branch))
     const own = all.slice(Math.max(last, 0))
-    if (own.length === 1) return own[0]
+    const changes = isSetAgain(name, branch, all[last])
+    const [only] = own
+    if (only && own.length === 1) return changes ? { ...only, isLate: true } : only
     return {
       values: Array.from(new Set(own.flatMap(({ values }) => values))),
       inserted: own.flatMap(({ inserted = [] }) => inserted),
-      isLate: own.some(({ isLate }) => isLate),
+      isLate: changes || own.some(({ isLate }) => isLate),
     }
   }
+
+  /** Whether a loop or a function may come back to a command after what stands behind it has set a variable anew. */
+  const isSetAgain = (name: string, branch: Branch | undefined, last: Setting | undefined) => {
+    const all = branch ? (places.get(name) ?? []) : []
+    if ((all.at(-1)?.at ?? 0) <= here) return false
+    return repeatsAround(branch).some(repeat => {
+      allowance.spend('glance', all.length)
+      return (
+        !(last && isWithin(last.branch, repeat)) &&
+        all.some(({ at, branch: other }) => at > here && (!repeat.isLoop || isWithin(other, repeat)))
+      )
+    })
+  }
+
+  /** Whether the arguments of a function may be others than those of its calls. */
+  const hasMoved = (branch: Branch | undefined) =>
+    branch?.of !== undefined &&
+    (moved.has(branch.of) || (shifts.get(branch.of) ?? []).some(shift => !isWithin(branch, shift)))
 
   /** What the calls of a function give it, without the arguments that it has put aside. */
   const callsOf = (of = ''): readonly (readonly string[])[] => {
@@ -175,6 +216,7 @@ const fillAll = (
     const broughtIn = new Set<SimpleCommand>()
     const several: (FilledWord & { readonly used: Used })[] = []
     const filled: string[] = []
+    const changing = new Set<string>()
     /** The shell takes no value apart that it gives to a variable. */
     const isSplit = (word: string) => split?.has(word) && !(isAssignment(word) && filled.every(isAssignment))
     const valuesOf = (word: string) => {
@@ -183,7 +225,14 @@ const fillAll = (
         for (const source of sources) broughtIn.add(source)
       const whole = valued(word, used)
       const values =
-        isSplit(word) && !whole.includes(word) ? whole.flatMap(value => wordsIn(value, allowance)) : whole
+        isSplit(word) && !whole.includes(word)
+          ? whole.flatMap(value => wordsIn(value, allowance)).filter(Boolean)
+          : whole
+      const isUnsure =
+        Array.from(used.values()).some(({ isLate }) => isLate) ||
+        (used.size > 0 && MAKES_OTHER.test(word)) ||
+        (ARGUMENT_IN.test(word) && hasMoved(branch))
+      if (isUnsure) for (const value of values) changing.add(value)
       return { used, values }
     }
     for (const word of words) {
@@ -208,7 +257,7 @@ const fillAll = (
     const differs = filled.some((word, at) => word !== words[at])
     const done: SimpleCommand = {
       ...command,
-      words: filled,
+      words: filled.length ? filled : [''],
       // A value may bring in the same text with another meaning.
       ...(differs && literal && { literal: new Set<string>() }),
       redirects: redirects.flatMap(word => valuesOf(word).values),
@@ -216,6 +265,7 @@ const fillAll = (
       ...(piped && { piped: renew(piped) }),
       ...((inserted.length || broughtIn.size) && { inserted: [...renew(inserted), ...broughtIn] }),
     }
+    if (changing.size) unsure.set(done, changing)
     return [done]
   }
 
@@ -231,36 +281,78 @@ const fillAll = (
     return all
   }
 
-  const isLate = ({ words, branch }: SimpleCommand) => {
+  const isLate = (command: SimpleCommand) => {
+    const { words, branch, literal } = command
+    // A function that the line never calls runs nothing.
+    if (branch?.of !== undefined && !calls.has(branch.of)) return false
     const by = placeholderOf(words)
+    const [first = ''] = commandWords(words)
+    if (ENTRY.test(first)) return false
+    const changing = unsure.get(command)
     return isPickedLate(
       by === undefined ? [...words, '{}'] : words,
       word =>
         word.includes(by ?? '{}') ||
-        Array.from(word.includes('$') ? word.matchAll(VARIABLE) : []).some(
-          ([, braced, name = braced ?? '']) => variableIn(name, branch)?.isLate,
-        ),
+        changing?.has(word) === true ||
+        (!isFilledIn &&
+          !literal?.has(word) &&
+          (namesVariable(word) || (word !== first && INSERTED.test(word)))),
     )
   }
+
+  /** The values of a variable that a function sets to one of its arguments. */
+  const valuesFrom = (value: string, branch: Branch | undefined): readonly string[] => {
+    const [, name] = /^\$\{?([1-9@*])\}?$/.exec(value) ?? []
+    const given = name !== undefined && branch?.of !== undefined ? callsOf(branch.of) : []
+    if (name === undefined || branch?.of === undefined || !given.length) return [value]
+    callOf(branch.of).decide = true
+    return Array.from(new Set(given.map(args => argumentOf(name, args).join(' '))))
+  }
+
+  const joined = (starts: readonly string[], ends: readonly string[]) =>
+    starts.flatMap(start =>
+      ends.map(end => {
+        allowance.spend('word')
+        allowance.spend('character', start.length + end.length)
+        return start + end
+      }),
+    )
 
   const note = (command: SimpleCommand) => {
     const { sets, words, branch, inserted } = command
     if (sets) set(sets, { values: words.slice(1), inserted, branch })
     const own = new Set<string>()
-    for (const { name, value } of assignmentsOf(words)) {
+    for (const { name, value, adds } of assignmentsOf(words)) {
       const list = /^\(([^]*)\)$/.exec(value)?.[1]
-      const values = list === undefined ? [value] : wordsIn(list.replaceAll(/["']/g, ''), allowance)
+      const given = list === undefined ? valuesFrom(value, branch) : listedIn(list, allowance)
+      const before = adds ? variableIn(name, branch) : undefined
+      const values = before && list === undefined ? joined(before.values, given) : given
       // The variable of a loop gives another one several values, in a row.
-      const others = own.has(name) ? (settings.get(name)?.at(-1)?.values ?? []) : []
+      const others = own.has(name)
+        ? (settings.get(name)?.at(-1)?.values ?? [])
+        : before && list !== undefined
+          ? before.values
+          : []
       allowance.spend('word', others.length)
-      set(name, { values: [...others, ...values], isList: list !== undefined, inserted, branch })
+      const isLate =
+        (adds && (!before || before.isLate || repeatsAround(branch).length > 0)) ||
+        unsure.get(command)?.has(`${name}${adds ? '+' : ''}=${value}`)
+      set(name, {
+        values: [...others, ...values],
+        isList: list !== undefined,
+        inserted: [...(before?.inserted ?? []), ...(inserted ?? [])],
+        isLate: isLate === true,
+        branch,
+      })
       own.add(name)
     }
     for (const name of namesRead(words)) set(name, { values: [`$${name}`], isLate: true, branch })
     const [program = '', ...args] = commandWords(words)
-    if (program === 'shift' && branch?.of !== undefined)
+    if (program === 'shift' && branch?.of !== undefined) {
       shifted.set(branch.of, (shifted.get(branch.of) ?? 0) + Number(args[0] ?? 1))
-    if (!args.length || !functions.has(program)) return
+      shifts.set(branch.of, [...(shifts.get(branch.of) ?? []), branch])
+    }
+    if (!functions.has(program)) return
     callOf(program).lists.set(args.join('\0'), args)
   }
 
@@ -278,8 +370,42 @@ const fillAll = (
     ])
   }
 
-  return { commands: commands.flatMap(run), calls: called }
+  const runAt = (command: SimpleCommand, at: number) => {
+    here = at
+    return run(command)
+  }
+
+  return { commands: commands.flatMap(runAt), calls: called }
 }
+
+/** Where a line sets each variable, and which of its functions get other arguments as they run. */
+const settingPlaces = (commands: readonly SimpleCommand[]) => {
+  const places = new Map<string, { readonly at: number; readonly branch: Branch | undefined }[]>()
+  const moved = new Set<string>()
+  commands.forEach(({ words, sets, branch, unreadable }, at) => {
+    if (unreadable !== undefined) return
+    const names = [
+      ...(sets ? [sets] : []),
+      ...assignmentsOf(words).map(({ name }) => name),
+      ...namesRead(words),
+    ]
+    for (const name of names) {
+      const known = places.get(name)
+      if (known) known.push({ at, branch })
+      else places.set(name, [{ at, branch }])
+    }
+    if (branch?.of === undefined) return
+    const [program, ...args] = commandWords(words)
+    const isLooped = repeatsAround(branch).some(({ isLoop, of }) => isLoop && of === branch.of)
+    const replaces = program === 'set' && (args.includes('--') || /^[^-+]/.test(args[0] ?? ''))
+    if (replaces || (program === 'shift' && isLooped)) moved.add(branch.of)
+  })
+  return { places, moved }
+}
+
+/** A variable from whose value the shell makes another one, as in `${name%.txt}`. */
+const MAKES_OTHER = /\$\{\w+(?!\[[^\]]*\]\})[^\w}]/
+const ARGUMENT_IN = /\$\{?[1-9@*]/
 
 /** The names that a function knows its arguments by. */
 const ARGUMENT = /^(?:[1-9]|[@*])$/
@@ -304,6 +430,16 @@ const placeholderOf = (words: readonly string[]): string | undefined => {
   if (!commandWords(words).length || !words.some(word => programName(word) === 'xargs')) return '{}'
   const at = words.findIndex(word => /^-[0oprtx]*I/.test(word))
   return at < 0 ? undefined : words[at]?.replace(/^-[0oprtx]*I/, '') || words[at + 1]
+}
+
+/** The words of a list, each without its quotes. */
+const listedIn = (list: string, allowance: Allowance): readonly string[] => {
+  const words = list.match(/(?:'[^']*'?|"(?:\\[^]|[^"\\])*"?|\\[^]?|[^\s'"\\])+/g) ?? []
+  allowance.spend('word', words.length)
+  allowance.spend('character', list.length)
+  return words.length
+    ? words.map(word => word.replace(/^\[[^\]]*\]=/, '').replaceAll(/'([^']*)'?|["\\]/g, '$1'))
+    : ['']
 }
 
 /** The words of a value that isn't in quotes. */

@@ -7,6 +7,8 @@ export type Branch = {
   readonly of?: string | undefined
   /** It began with "||", so it may be passed over and the line still go on. */
   readonly isElse?: boolean
+  /** It may run more than once: the whole of a loop. */
+  readonly isLoop?: boolean
 }
 
 export const branchIn = (outer: Branch | undefined, of = outer?.of): Branch => ({
@@ -19,6 +21,13 @@ export const branchIn = (outer: Branch | undefined, of = outer?.of): Branch => (
 export const branchBehind = (sign: string, last: Branch | undefined, start: Branch | undefined): Branch => {
   const isElse = sign === '||' || last?.isElse === true
   return { ...branchIn(isElse ? start : last), isElse }
+}
+
+/** The loops and functions around a branch, itself included: what stands behind it there may run before it, too. */
+export const repeatsAround = (branch: Branch | undefined): readonly Branch[] => {
+  const repeats: Branch[] = []
+  for (let at = branch; at; at = at.outer) if (at.isLoop || at.of !== at.outer?.of) repeats.push(at)
+  return repeats
 }
 
 /** Whether all of `outer` up to there has run when a command of `branch` does. */

@@ -42,6 +42,8 @@ type Block = {
   /** Where the block stands, and where its statements begin. */
   readonly within: Branch | undefined
   branch: Branch | undefined
+  /** The whole of a loop. */
+  readonly loop?: Branch | undefined
 }
 
 /** A heredoc whose body follows the line. */
@@ -147,7 +149,7 @@ export class ShellReader extends WordReader {
 
   /** Begins a part of a condition or a loop, which may not run. */
   private startBranch(): void {
-    this.branch = this.block.branch = branchIn(this.block.within)
+    this.branch = this.block.branch = branchIn(this.block.loop ?? this.block.within)
   }
 
   protected override insertedCommands(sign: string, closer: Closer): void {
@@ -221,7 +223,8 @@ export class ShellReader extends WordReader {
     if (!place) return
     const [program, ...args] = commandWords(command.words)
     if (program === 'cd' || program === 'pushd') this.place = this.moved(place, args)
-    for (const { name, value } of assignmentsOf(command.words)) this.folders.set(name, this.withFolder(value))
+    for (const { name, value, adds } of assignmentsOf(command.words))
+      this.folders.set(name, ((adds && this.folders.get(name)) || '') + this.withFolder(value))
   }
 
   /** `env -C` moves the program, but not the files that the shell opens for it. */
@@ -340,10 +343,12 @@ export class ShellReader extends WordReader {
         this.named = this.take(/[ \t]+[^\s;&|<>()]+/y).trim()
         return true
       case 'if':
-      case 'while':
-      case 'until':
       case '{':
         this.openBlock()
+        return true
+      case 'while':
+      case 'until':
+        this.openBlock({ isLoop: true })
         return true
       case 'fi':
       case 'done':
@@ -356,7 +361,7 @@ export class ShellReader extends WordReader {
         return true
       case 'for':
       case 'select':
-        this.openBlock()
+        this.openBlock({ isLoop: true })
         if (this.skips(/[ \t]*\(\(/y)) this.calculation()
         else {
           const [variable] = /\w+/.exec(this.take(/[ \t]+\w+(?:\s+in(?!\S))?/y)) ?? []
@@ -366,7 +371,7 @@ export class ShellReader extends WordReader {
         }
         return true
       case 'case':
-        this.openBlock(true)
+        this.openBlock({ isCase: true })
         this.skips(/[ \t]+/y)
         this.command.words.push('echo', this.word())
         this.skips(/\s+in(?!\S)/y)
@@ -381,12 +386,14 @@ export class ShellReader extends WordReader {
     }
   }
 
-  private openBlock(isCase = false): void {
+  private openBlock({ isCase = false, isLoop = false } = {}): void {
     const { block, branch: within } = this
     if (this.named) this.branch = this.newBranch()
+    const loop = isLoop ? { ...branchIn(this.branch), isLoop } : undefined
+    this.branch = loop ?? this.branch
     const { piped } = block
     const start = this.list.length
-    this.block = { outer: block, isCase, input: piped, piped, start, within, branch: this.branch }
+    this.block = { outer: block, isCase, input: piped, piped, start, within, branch: this.branch, loop }
   }
 
   /** Passes over the patterns before a case's next commands. */

@@ -5,7 +5,7 @@ import { databaseClient } from './databaseClients'
 import { LOOK, WEB_CLIENTS } from './knownPrograms'
 import { langOfCmd, takesNext } from './languages'
 import { launched } from './launchers'
-import { plainOf } from './programArguments'
+import { programArguments } from './programArguments'
 import { hasServiceActions } from './serviceActions'
 
 /** What variables make of one word. */
@@ -98,10 +98,23 @@ export const isPickedLate = (words: readonly string[], isLate: (word: string) =>
   const [first = '', ...args] = commandWords(words)
   if (isLate(first)) return true
   const program = programName(first)
-  const own = program === 'git' ? args.slice(Math.max(gitSubcommand(args), 0)) : plainOf(args)
-  const names = own.slice(0, program === 'git' ? 1 : program === 'gh' ? 2 : 0)
-  return names.some(isLate)
+  if (program === 'git')
+    return args
+      .slice(Math.max(gitSubcommand(args), 0))
+      .slice(0, 1)
+      .some(isLate)
+  if (program !== 'gh') return false
+  const { plain } = programArguments(args, 'R:', ['repo', 'hostname'])
+  // "gh api" has an address there.
+  return plain.slice(0, 2).some(word => !word.includes('/') && isLate(word))
 }
+
+/** Whether a word that names a program or an action still has a variable in its name. */
+export const namesVariable = (word: string): boolean =>
+  /\$[\w@*{]/.test(word) && !INSERTED.test(word) && !/\/[\w.+-]+$/.test(word)
+
+/** What the shell puts in as the line runs. */
+export const INSERTED = /^(?:[$<=]\(|`)/
 
 /** Why a program can't be judged that nobody knows before. */
 export const PICKED_LATE = "it's picked only as the step runs"

@@ -123,7 +123,7 @@ function* textRisks(
   if (lang !== 'sh') scene.inPrograms.push(...parts.map(part => ({ text: part })))
   // The lines of shell code in the step itself are the step's own.
   const isStep = lang === 'sh' && !label
-  const inside = isStep ? scene : { ...scene, depth: scene.depth + 1 }
+  const inside = isStep ? scene : { ...scene, depth: scene.depth + 1, isFilledIn: lang !== 'sh' }
   const lines = lang === 'sh' ? parts : parts.flatMap(part => commandsIn(part, lang, scene.allowance))
   for (const command of new Set(lines)) {
     const line = { command }

@@ -1,7 +1,7 @@
 /** The programs a command starts whose text can be read first: scripts, code in the step itself, package scripts. */
 import { commandWords, programName } from '../commandLine/commandWords'
 import type { SimpleCommand } from '../commandLine/shellCommands'
-import { PICKED_LATE } from './decidingWords'
+import { INSERTED, PICKED_LATE } from './decidingWords'
 import { gitHooks } from './gitHooks'
 import { INTERPRETER_OPTIONS, type Language, langOfCmd, langOfFile, takesNext } from './languages'
 import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
@@ -116,9 +116,6 @@ const file = (path: string, lang: Language): readonly ProgramRef[] => [{ label: 
 
 const OTHER_SHELLS = /^(?:powershell|pwsh|cmd)(?:\.exe)?$/i
 const OTHER_SHELL = "it's written for a shell that can't be read here"
-
-/** What the shell puts in as the line runs. */
-const INSERTED = /^(?:[$<=]\(|`)/
 
 const interpreted = (
   command: SimpleCommand,
