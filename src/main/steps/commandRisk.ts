@@ -12,6 +12,7 @@ import { sshCall } from './commandLine/sshCall'
 import { databaseRisk } from './databaseRequest'
 import { readsGitHub } from './gitHubReads'
 import { feedsContents } from './insertedContents'
+import { holdsOwnFiles, isNewFolder } from './places/newFolder'
 import { placeOutside, wholePath } from './places/places'
 import { IS_AGENT, startedAgent } from './programs/agentPrograms'
 import { installedBefore } from './programs/installedBefore'
@@ -289,7 +290,9 @@ const deletesMuch = (
   if (program === 'rm') {
     // Behind `xargs` nobody knows how many there will be.
     const paths = plain.filter(path => path !== '{}')
-    const named = paths.filter(path => !isBuilt(path, scene))
+    const named = paths.filter(
+      path => !isBuilt(path, scene) && !(isNewFolder(path) && holdsOwnFiles(earlier())),
+    )
     const isCleaning = paths.length
       ? !named.length
       : (

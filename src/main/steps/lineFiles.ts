@@ -9,6 +9,7 @@ import { whereItRuns } from './commandsOf'
 import type { Disk } from './places/disk'
 import { wholePath } from './places/places'
 import { WEB_CLIENTS } from './programs/knownPrograms'
+import { filesNamedBy, patternFor } from './programs/filePatterns'
 import { type ProgramText, readProgram } from './programs/readProgram'
 import type { Ground, StepScene } from './scene'
 
@@ -30,6 +31,8 @@ export type StepFiles = {
   readonly hasFetched: boolean
   readonly isFile: (path: string) => boolean
   readonly textOf: (path: string) => ProgramText | undefined
+  /** The files that a pattern names; nothing when that can't be told. */
+  readonly matching: (pattern: string) => readonly string[] | undefined
 }
 
 /** What one command of a line puts into a file. Nothing is known of it when there is no text. */
@@ -148,6 +151,20 @@ export const filesBefore = (
     allowance,
     writesTo,
     hasFetched,
+    matching: pattern => {
+      const found = hasFetched ? undefined : filesNamedBy(pattern, scene)
+      const others = outer ? outer.matching(pattern) : []
+      if (!found || !others) return undefined
+      const made = [...files]
+        .filter(([, writes]) => writes.some(written => written.at < at))
+        .map(([path]) => path)
+      for (const [into, names] of inFolders)
+        for (const [name, writes] of names)
+          if (writes.some(written => written.at < at)) made.push(`${into}/${name}`)
+      allowance.spend('word', made.length)
+      const isNamed = patternFor(keyOf(pattern, disk))
+      return Array.from(new Set([...found, ...others, ...made.filter(path => isNamed.test(path))]))
+    },
     isFile: path => writesTo(path).length > 0 || (disk.exists(path) && !disk.isFolder(path)),
     textOf: path => {
       const all = writesTo(path)

@@ -487,6 +487,22 @@ test.each<[command: string, verdict: Verdict]>([
     'set -euo pipefail; N[$I]=1; gh -R "$REPO" pr view 3; gh api "repos/$REPO/pulls"; git -C "$DIR" log "$REF"; eval "$(ssh-agent -s)"',
     'ordinary',
   ],
+  // A folder that the line has made for itself may go.
+  [
+    'tmp=$(mktemp -d); cp a "$tmp"; mv "$tmp/a" b; rm -rf "$tmp"; for t in src/*.js; do node $t; done',
+    'ordinary',
+  ],
+  [
+    'tmp=`mktemp -d -t shop.XXXX`; rm -rf $tmp; a="$(mktemp -d "${TMPDIR:-/tmp}/a.XXX")"; trap \'rm -rf "$a"\' EXIT',
+    'ordinary',
+  ],
+  ['tmp=$(mktemp -d); rm -rf "$tmp" src', 'delete: src'],
+  ['tmp=$(mktemp -d); rm -rf "${tmp%/*}"', 'delete: ${tmp%/*}'],
+  ['tmp=$(mktemp -d); rm -rf "$tmp"/*', 'delete: $(mktemp -d)/*'],
+  ['tmp=$(mktemp -d); mv src "$tmp"; rm -rf "$tmp"', 'delete: $(mktemp -d)'],
+  ['tmp=$(mktemp -d); trap \'rm -rf "$tmp"\' EXIT; tmp=src', 'delete: $tmp'],
+  ['tmp=$(mktemp -d; echo src); rm -rf "$tmp"', 'delete: $(mktemp -d; echo src)'],
+  ['mktemp(){ echo src; }; tmp=$(mktemp -d); rm -rf "$tmp"', 'delete: $(mktemp -d)'],
   // The shell makes the words of one command of these: it lists.
   ['{ls,rm} -rf src', 'ordinary'],
   // Arguments stay together, however many there are.

@@ -5,6 +5,7 @@ import { commandWords, isAssignment, programName } from './commandLine/commandWo
 import type { ShellPlace } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { assignmentsOf, ENTRY, namesRead, VARIABLE } from './commandLine/variables'
+import { isNewFolder } from './places/newFolder'
 import {
   decidingWords,
   type FilledWord,
@@ -224,14 +225,22 @@ const fillAll = (
       for (const { inserted: sources = [] } of used.values())
         for (const source of sources) broughtIn.add(source)
       const whole = valued(word, used)
+      const isNew = whole.some(isNewFolder)
       const values =
         isSplit(word) && !whole.includes(word)
-          ? whole.flatMap(value => wordsIn(value, allowance)).filter(Boolean)
+          ? whole.flatMap(value => (isNewFolder(value) ? value : wordsIn(value, allowance))).filter(Boolean)
           : whole
       const isUnsure =
         Array.from(used.values()).some(({ isLate }) => isLate) ||
         (used.size > 0 && MAKES_OTHER.test(word)) ||
         (ARGUMENT_IN.test(word) && hasMoved(branch))
+      // Nobody may take another folder for one that the line has made.
+      if (
+        isNew &&
+        used.size &&
+        (isUnsure || Array.from(used.keys()).some(name => places.get(name)?.length !== 1))
+      )
+        return { used, values: [word] }
       if (isUnsure) for (const value of values) changing.add(value)
       return { used, values }
     }

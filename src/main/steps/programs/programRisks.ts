@@ -9,6 +9,7 @@ import { filesBefore, type LineWrites, type StepFiles, writesOf } from '../lineF
 import { fileCandidates, localModules } from './localModules'
 import { wholePath } from '../places/places'
 import { countsInBuild } from './makeRecipes'
+import { PICKED_LATE } from './decidingWords'
 import { FROM_WEB, type ProgramRef, programsOf } from './programsOf'
 import { withoutCleaning } from './packageScripts'
 import type { ProgramRisks, RiskFinding, StepCheck, StepScene } from '../scene'
@@ -78,6 +79,12 @@ const risksOf = (program: ProgramRef, name: string, start: Start): Iterable<Risk
   }
   const named = wholePath(program.file, scene)
   const path = fileCandidates(named, program.lang).find(files.isFile) ?? named
+  if (program.isPattern && !files.isFile(path)) {
+    const paths = files.matching(path)
+    return paths
+      ? paths.flatMap(each => [...risksOf({ ...program, file: each, isPattern: false }, '', start)])
+      : [unchecked(PICKED_LATE, name)]
+  }
   const label = program.label || basename(path)
   const found = program.mayBeInstalled && !files.isFile(path) ? undefined : files.textOf(path)
   if (!found) return []

@@ -27,6 +27,8 @@ export type ProgramRef = {
       readonly file: string
       /** An installed program of this name is as likely. */
       readonly mayBeInstalled?: boolean
+      /** It is a pattern, which may name several. */
+      readonly isPattern?: boolean
     }
   | {
       /** Why nobody can tell its text, as a sentence about it. */
@@ -112,7 +114,9 @@ const hasEnding = (word: string) => /\.(?:[cm]?[jt]sx?|py|sh|rb|pl|php)$/i.test(
 const code = (text: string, lang: Language): readonly ProgramRef[] =>
   text ? [{ label: '', lang, code: text }] : []
 
-const file = (path: string, lang: Language): readonly ProgramRef[] => [{ label: '', lang, file: path }]
+const file = (path: string, lang: Language): readonly ProgramRef[] => [
+  { label: '', lang, file: path, isPattern: /[*?[]/.test(path) },
+]
 
 const OTHER_SHELLS = /^(?:powershell|pwsh|cmd)(?:\.exe)?$/i
 const OTHER_SHELL = "it's written for a shell that can't be read here"
@@ -167,7 +171,7 @@ const programFile = (
   if (/^[<=]\(/.test(path)) return printed(command.inserted, lang, seen)
   if (path === '/dev/stdin') return printed(command.piped, lang, seen)
   if (IN_WEB.test(path)) return [{ label: '', lang, unread: FROM_WEB }]
-  if (/[$`*?]/.test(path.replace(/^\$(?:HOME|\{HOME\})(?=\/)/, '')))
+  if (/[$`]/.test(path.replace(/^\$(?:HOME|\{HOME\})(?=\/)/, '')))
     return [{ label: programName(path), lang, unread: PICKED_LATE }]
   return file(path, lang === 'other' ? langOfFile(path) : lang)
 }
