@@ -473,6 +473,8 @@ test.each<[command: string, verdict: Verdict]>([
   ['A=(log); A[0]=push; git ${A[0]}', PICKED],
   ['for a in $(cat names); do git $a; done', PICKED],
   ['git $(cat names)', PICKED],
+  ['$(echo git) push', PICKED],
+  ['a=$(echo git); $a push', PICKED],
   ['$DO origin x', PICKED],
   ['bash -c "$DO"', PICKED],
   [

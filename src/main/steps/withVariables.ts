@@ -14,6 +14,7 @@ import {
   namesVariable,
   PICKED_LATE,
 } from './programs/decidingWords'
+import { printsCode } from './programs/printers'
 
 type Variable = {
   /** More than one for the variable of a loop, for a list, and for what is set in several branches. */
@@ -290,13 +291,16 @@ const fillAll = (
     return all
   }
 
-  const isLate = (command: SimpleCommand) => {
-    const { words, branch, literal } = command
+  const isLate = (command: SimpleCommand, written: SimpleCommand) => {
+    const { words, branch, literal, inserted } = command
     // A function that the line never calls runs nothing.
     if (branch?.of !== undefined && !calls.has(branch.of)) return false
     const by = placeholderOf(words)
     const [first = ''] = commandWords(words)
     if (ENTRY.test(first)) return false
+    // What is printed is only the program's name when its arguments follow, as in `$(echo git) push`.
+    const printsName = INSERTED.test(first) && inserted && commandWords(written.words).length > 1
+    if (printsName && words.find(word => !isAssignment(word)) === first && printsCode(inserted)) return true
     const changing = unsure.get(command)
     return isPickedLate(
       by === undefined ? [...words, '{}'] : words,
@@ -372,7 +376,7 @@ const fillAll = (
     for (const filled of all) note(filled)
     return all.flatMap(filled => [
       filled,
-      ...(isLate(filled)
+      ...(isLate(filled, command)
         ? [{ words: [filled.words.join(' ')], redirects: [], unreadable: PICKED_LATE }]
         : []),
       ...(filled === command ? [] : startedLate(command, filled)),

@@ -289,6 +289,9 @@ php -S localhost:8000 -t public &
 php -r 'echo PHP_VERSION;'
 npm run build 2>&1 | tail -20
 node --test
+for t in src/*.test.js; do node "$t" || exit 1; done
+tmp=$(mktemp -d); cp package.json "$tmp"; (cd "$tmp" && npm ls); rm -rf "$tmp"
+check() { local name="$1"; shift; echo "== $name"; "$@"; }; check Tests npm test; check Types npx tsc --noEmit
 python3 -m unittest
 git diff --name-only
 git log --oneline main..HEAD

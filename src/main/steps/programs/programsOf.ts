@@ -8,6 +8,7 @@ import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
 import { launched } from './launchers'
 import { makeRecipes } from './makeRecipes'
 import { packageScripts } from './packageScripts'
+import { printsCode, PRINTERS } from './printers'
 
 /** A program that a command starts. */
 export type ProgramRef = {
@@ -196,16 +197,6 @@ const fromInput = (command: SimpleCommand, lang: Language, seen: Seen): readonly
   const [path] = inputs
   return path === undefined ? printed(piped, lang, seen) : programFile(command, path, lang, seen)
 }
-
-const PRINTERS = /^(?:cat|echo|printf)$/
-const DECODERS = /^(?:base(?:32|64)|openssl|xxd|uudecode|rev|gunzip|zcat)$/
-
-/** Whether commands put in place of a program are there to print code, rather than to say where a program lies. */
-const printsCode = (commands: readonly SimpleCommand[] = []) =>
-  commands.every(({ words }) => {
-    const program = programName(commandWords(words)[0])
-    return PRINTERS.test(program) || DECODERS.test(program)
-  })
 
 /** What these commands print, as programs. */
 const printed = (
