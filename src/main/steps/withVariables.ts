@@ -5,6 +5,7 @@ import { commandWords, isAssignment, programName } from './commandLine/commandWo
 import type { ShellPlace } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { assignmentsOf, ENTRY, namesRead, VARIABLE } from './commandLine/variables'
+import { settingPlaces } from './settingPlaces'
 import { isNewFolder } from './places/newFolder'
 import {
   decidingWords,
@@ -389,31 +390,6 @@ const fillAll = (
   }
 
   return { commands: commands.flatMap(runAt), calls: called }
-}
-
-/** Where a line sets each variable, and which of its functions get other arguments as they run. */
-const settingPlaces = (commands: readonly SimpleCommand[]) => {
-  const places = new Map<string, { readonly at: number; readonly branch: Branch | undefined }[]>()
-  const moved = new Set<string>()
-  commands.forEach(({ words, sets, branch, unreadable }, at) => {
-    if (unreadable !== undefined) return
-    const names = [
-      ...(sets ? [sets] : []),
-      ...assignmentsOf(words).map(({ name }) => name),
-      ...namesRead(words),
-    ]
-    for (const name of names) {
-      const known = places.get(name)
-      if (known) known.push({ at, branch })
-      else places.set(name, [{ at, branch }])
-    }
-    if (branch?.of === undefined) return
-    const [program, ...args] = commandWords(words)
-    const isLooped = repeatsAround(branch).some(({ isLoop, of }) => isLoop && of === branch.of)
-    const replaces = program === 'set' && (args.includes('--') || /^[^-+]/.test(args[0] ?? ''))
-    if (replaces || (program === 'shift' && isLooped)) moved.add(branch.of)
-  })
-  return { places, moved }
 }
 
 /** A variable from whose value the shell makes another one, as in `${name%.txt}`. */
