@@ -152,7 +152,8 @@ const idHere = (folder: string, hire: Hire): string => {
 export const placeBeside = (path: string, before: string, now: string): string | undefined => {
   const [hiredAt, other] = [hiredAtIn(before), hiredAtIn(now)]
   const id = nameOf(path)
-  if (hiredAt === undefined || other === undefined || hiredAt === other || id === REVIEWER_ID) return undefined
+  if (hiredAt === undefined || other === undefined || hiredAt === other || id === REVIEWER_ID)
+    return undefined
   return join(dirname(path), `${hireBeside({ id, hiredAt })}.md`)
 }
 

@@ -348,7 +348,8 @@ test('an ordinary day of a developer waits for nobody', async () => {
   for (const command of UNASKED) {
     const verdict = await judge('Bash', { command })
     const found = office.stepAsk(agent, 'Bash', { command })
-    if (!/^(?:runs|allow)$/.test(verdict)) held.push(`${command}: ${verdict}, ${found?.risk ?? ''} ${found?.target ?? ''}`)
+    if (!/^(?:runs|allow)$/.test(verdict))
+      held.push(`${command}: ${verdict}, ${found?.risk ?? ''} ${found?.target ?? ''}`)
   }
   expect(held).toEqual([])
 
