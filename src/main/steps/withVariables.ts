@@ -16,6 +16,7 @@ import {
   PICKED_LATE,
 } from './programs/decidingWords'
 import { printsCode } from './programs/printers'
+import { usesUsualTool, usualTool, WITH_USUAL_TOOL } from './usualTools'
 
 type Variable = {
   /** More than one for the variable of a loop, for a list, and for what is set in several branches. */
@@ -121,7 +122,10 @@ const fillAll = (
   /** What a variable may be where a command of this branch uses it. */
   const variableIn = (name: string, branch: Branch | undefined): Variable | undefined => {
     const all = settings.get(name)
-    if (!all) return undefined
+    if (!all) {
+      const tool = usualTool(name)
+      return tool === undefined ? undefined : { values: [tool] }
+    }
     allowance.spend('glance', all.length)
     const last = all.findLastIndex(setting => isWithin(branch, setting.branch))
     const own = all.slice(Math.max(last, 0))
@@ -234,7 +238,7 @@ const fillAll = (
           : whole
       const isUnsure =
         Array.from(used.values()).some(({ isLate }) => isLate) ||
-        (used.size > 0 && MAKES_OTHER.test(word)) ||
+        (used.size > 0 && MAKES_OTHER.test(word.replaceAll(WITH_USUAL_TOOL, ''))) ||
         (ARGUMENT_IN.test(word) && hasMoved(branch))
       // Nobody may take another folder for one that the line has made.
       if (
@@ -372,7 +376,8 @@ const fillAll = (
 
   const run = (command: SimpleCommand): readonly SimpleCommand[] => {
     if (command.unreadable !== undefined) return [command]
-    const all = settings.size || renewed.size || calls.size ? fill(command, new Map()) : [command]
+    const isFilled = settings.size || renewed.size || calls.size || usesUsualTool(command.words)
+    const all = isFilled ? fill(command, new Map()) : [command]
     if (all.length !== 1 || all[0] !== command) renewed.set(command, all)
     for (const filled of all) note(filled)
     return all.flatMap(filled => [

@@ -147,6 +147,7 @@ test.each([
   ['python3 -u mail.py --to all', 'send: ben@buyer.example (mail.py)'],
   ['cd scripts && python3 ../mail.py', 'send: ben@buyer.example (mail.py)'],
   ['bash release.sh', 'send: origin (release.sh)'],
+  ['${PYTHON:-python3} mail.py', 'send: ben@buyer.example (mail.py)'],
   ['. ./release.sh', 'send: origin (release.sh)'],
   ['bash any.sh push', "unchecked: it's picked only as the step runs (any.sh)"],
   ['node versions.js', 'ordinary'],
