@@ -147,6 +147,8 @@ export const BUTTON_STEPS: readonly Step<Shop>[] = [
     shop => shop.cardsIn('todo', 'doing', 'review'),
     async (shop, { id, title }) => {
       shop.ledger.hold([id], 'deleted')
+      // Another card of that name is asked about in the same words.
+      shop.ledger.askAgain(new RegExp(`^Turn this board card[^]*${title}\\b`))
       await shop.act({ type: 'card_delete', id })
       return `The person deletes “${title}”.`
     },
