@@ -270,18 +270,23 @@ const newest = <T extends Entry>(records: readonly T[]): ReadonlyMap<string, T> 
   return byId
 }
 
-/** The projects whose lists wait, while git changes files there for the app. */
-const leftToGit = new Set<string>()
+/** The projects in which git changes files for the app, and when each is done. */
+const leftToGit = new Map<string, Promise<void>>()
 
 /** Saves no list of a project during a step. What changes meanwhile is saved afterwards. */
 export const leaveToGit = async <Result>(folder: string, step: () => Promise<Result>): Promise<Result> => {
-  leftToGit.add(folder)
+  let end = (): void => undefined
+  leftToGit.set(folder, new Promise(resolve => (end = resolve)))
   try {
     return await step()
   } finally {
     leftToGit.delete(folder)
+    end()
   }
 }
+
+/** When the step is over that has a project's files aside; nothing while there is none. */
+export const untilGitIsDone = (folder: string): Promise<void> | undefined => leftToGit.get(folder)
 
 /** Whether a record still says all that the entry said which it was made from. */
 const holdsAll = (record: object, entry: object): boolean => {

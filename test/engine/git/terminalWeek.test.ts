@@ -8,6 +8,7 @@ import { checkoutBranch } from '../../../src/main/git/branches'
 import { gitCommit } from '../../../src/main/git/changes'
 import { mergeIntoBase } from '../../../src/main/git/mergeIntoBase'
 import { gitSync } from '../../../src/main/git/remote'
+import { leaveToGit } from '../../../src/main/files/listFile'
 import { writeAreaNote } from '../../../src/main/files/project/areaNotes'
 import { seedNewProject } from '../../../src/main/files/project/projectSettings'
 import { flushSaves, liveFile } from '../../../src/main/files/store'
@@ -287,6 +288,25 @@ test('a sync brings what a teammate committed of a note that has changed here to
   await vi.waitFor(() => expect(office.notes).toMatchObject([{ body: 'Leek. Soup. Bread.\n' }]))
   await pause(800)
   expect(await read(NOTE)).toContain('\nLeek. Soup. Bread.\n')
+  expect(office.chatOf(office.leadId).list).toEqual([])
+})
+
+test('a note that a sync has aside for a moment is no loss', async () => {
+  const project = await temporaryProject()
+  const { folder, git, read, write } = project
+  const { office } = await openOffice(project)
+  office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
+  await git('add', NOTE)
+  await git('commit', '--quiet', '--message', 'Menu')
+  office.saveNote({ id: 'menu', body: 'Leek soup.' })
+  const own = await read(NOTE)
+  await leaveToGit(folder, async () => {
+    await git('restore', NOTE)
+    await pause(800)
+    await write({ [NOTE]: own })
+  })
+  await pause(800)
+  expect(await read(NOTE)).toBe(own)
   expect(office.chatOf(office.leadId).list).toEqual([])
 })
 

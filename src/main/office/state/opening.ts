@@ -7,6 +7,7 @@ import type { ChatMessage } from '../../../shared/chat/chat'
 import { isUntouched } from '../../agents/untouchedFiles'
 import { atLeisure } from '../../basics/atLeisure'
 import { after } from '../../basics/timers'
+import { untilGitIsDone } from '../../files/listFile'
 import { boardPath, readBoard, writeBoard } from '../../files/project/boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../../files/project/compactTasks'
 import { DELETED } from '../../files/project/deletedTexts'
@@ -159,6 +160,9 @@ export const openingMethods = {
   readChangedFiles(this: Office, changed: ReadonlySet<Watched>): void {
     const { folder, disposed } = this
     if (disposed || !this.hasFolder()) return
+    // What is aside for a moment isn't lost.
+    const isAside = untilGitIsDone(folder)
+    if (isAside) return void isAside.then(() => this.readChangedFiles(changed))
     this.goOnInFolder()
     // A save that waits takes in such changes itself.
     if (!saving(boardPath(folder))) this.takeInBoard()
