@@ -300,6 +300,7 @@ test('a note that a sync has aside for a moment is no loss', async () => {
   await git('commit', '--quiet', '--message', 'Menu')
   office.saveNote({ id: 'menu', body: 'Leek soup.' })
   const own = await read(NOTE)
+  await pause(800)
   await leaveToGit(folder, async () => {
     await git('restore', NOTE)
     await pause(800)
