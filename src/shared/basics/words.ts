@@ -4,6 +4,10 @@
 export const andList = (words: readonly string[]): string =>
   [words.slice(0, -1).join(', '), words.at(-1)].filter(Boolean).join(' and ')
 
+/** The same with only the first few of them: "Ana, Ben and 3 more". */
+export const andMore = (words: readonly string[], most = 5): string =>
+  andList([...words.slice(0, most), ...(words.length > most ? [`${words.length - most} more`] : [])])
+
 /** "1 card", "3 cards". */
 export const plural = (count: number, noun = 'card'): string => `${count} ${noun}${count === 1 ? '' : 's'}`
 

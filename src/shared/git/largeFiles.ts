@@ -1,5 +1,5 @@
 /** What is too large for a history that begins with all that a folder holds. */
-import { andList } from '../basics/words'
+import { andMore } from '../basics/words'
 
 type Sized = { readonly path: string; readonly size: number }
 
@@ -21,12 +21,8 @@ export const tooLargeForGit = (files: readonly Sized[]): readonly string[] => {
     .toReversed()
 }
 
-const NAMED = 5
-
 /** Says which files stayed out; nothing when none did. */
 export const leftOutText = (paths: readonly string[]): string | undefined => {
   if (!paths.length) return undefined
-  const more = paths.length - NAMED
-  const named = andList([...paths.slice(0, NAMED), ...(more > 0 ? [`${more} more`] : [])])
-  return `Left out of version control, which isn't made for so much data: ${named}. What is left out stays in the folder as it is. Cards that work on a branch of their own don't have it.`
+  return `Left out of version control, which isn't made for so much data: ${andMore(paths)}. What is left out stays in the folder as it is. Cards that work on a branch of their own don't have it.`
 }

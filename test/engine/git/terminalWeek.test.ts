@@ -265,13 +265,18 @@ test('a merge that ends with one side of a note, or not at all, leaves nothing o
   expect(office.chatOf(office.leadId).list).toEqual([])
 })
 
-test('a sync brings what a teammate committed of a note that has changed here too', async () => {
+/** A project with a note that git has. */
+const withMenu = async () => {
   const project = await temporaryProject()
-  const { folder, git, read, write } = project
   const { office } = await openOffice(project)
   office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
-  await git('add', NOTE)
-  await git('commit', '--quiet', '--message', 'Menu')
+  await project.git('add', NOTE)
+  await project.git('commit', '--quiet', '--message', 'Menu')
+  return { ...project, office }
+}
+
+test('a sync brings what a teammate committed of a note that has changed here too', async () => {
+  const { office, folder, git, read, write } = await withMenu()
   const origin = await temporaryFolder()
   await git('clone', '--quiet', '--bare', '.', origin)
   await git('remote', 'add', 'origin', origin)
@@ -292,12 +297,7 @@ test('a sync brings what a teammate committed of a note that has changed here to
 })
 
 test('a note that a sync has aside for a moment is no loss', async () => {
-  const project = await temporaryProject()
-  const { folder, git, read, write } = project
-  const { office } = await openOffice(project)
-  office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
-  await git('add', NOTE)
-  await git('commit', '--quiet', '--message', 'Menu')
+  const { office, folder, git, read, write } = await withMenu()
   office.saveNote({ id: 'menu', body: 'Leek soup.' })
   const own = await read(NOTE)
   await pause(800)

@@ -5,7 +5,7 @@ import { DAY } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { unique } from '../../../shared/basics/lists'
-import { andList } from '../../../shared/basics/words'
+import { andMore } from '../../../shared/basics/words'
 import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
 import { setAsideName } from '../../../shared/landing/outcome'
 import { sweepVerdict } from '../../../shared/landing/rules'
@@ -25,9 +25,6 @@ const SWEEP_EVERY_MS = DAY
 
 /** One of the project's checkouts, with the id of its card if that is known. Git may list one that has no record. */
 type Found = { readonly checkout: Checkout; readonly cardId?: string | undefined; readonly base?: string }
-
-/** More in the note would hide what it says. */
-const NAMED_FILES = 5
 
 const SAVED = `Saved by ${PRODUCT_NAME} before setting this checkout aside`
 
@@ -156,9 +153,7 @@ export const sweepMethods = {
     const task = this.taskById(this.board.get(cardId)?.taskId)
     const madeFiles = unique([...(task?.madeFiles ?? []), ...files]).slice(0, MOST_NAMED)
     if (task) this.updateTask(task, { madeFiles })
-    const more = files.length - NAMED_FILES
-    const named = more > 1 ? [...files.slice(0, NAMED_FILES), `${more} more`] : files
-    const text = `Git ignores ${andList(named)}, which “${this.titleOf(cardId)}” made. You find ${files.length > 1 ? 'them' : 'it'} in the project's folder.`
+    const text = `Git ignores ${andMore(files)}, which “${this.titleOf(cardId)}” made. You find ${files.length > 1 ? 'them' : 'it'} in the project's folder.`
     tellLead(this, 'info', text)
   },
 

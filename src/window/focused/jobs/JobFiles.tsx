@@ -2,7 +2,7 @@ import { use, useState } from 'react'
 import { PRODUCT_ID } from '../../../shared/app/brand'
 import { workUrl } from '../../../shared/app/fileUrl'
 import { unique } from '../../../shared/basics/lists'
-import { andList, isAre } from '../../../shared/basics/words'
+import { andMore, isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { changesElsewhere } from '../../../shared/board/workReport'
 import { findTask, isFinished } from '../../../shared/tasks/taskStates'
@@ -23,8 +23,7 @@ export const JobFiles = ({ card, office }: JobFilesProps) => {
   const elsewhere = changesElsewhere(card, findTask(tasksById(office.tasks), card.taskId))
   if (elsewhere) {
     const names = card.report?.files.filter(isWork).map(fileName) ?? []
-    const rest = names.length > MOST_NAMED ? [`${names.length - MOST_NAMED} more`] : []
-    const listed = andList([...names.slice(0, MOST_NAMED), ...rest])
+    const listed = andMore(names, MOST_NAMED)
     return listed && <p className="muted">{`${visibleText(listed)} ${isAre(names)} ${elsewhere}.`}</p>
   }
   const files = jobFiles(card, office, folder)
