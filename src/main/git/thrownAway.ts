@@ -1,6 +1,6 @@
 /** Whether git has thrown something away that was nowhere else. */
-import { createHash } from 'node:crypto'
 import { agreedText } from '../files/conflictMarks'
+import { contentIds } from './contentIds'
 import { gitEntries, tryGit } from './git'
 import { literal } from './names'
 
@@ -29,13 +29,13 @@ export const thrownAway = async <File extends Replaced>(
   const dropped = left.length ? await thoseKnown(folder, gone) : new Set(gone)
   const taken = replaced.filter(file =>
     file.now
-      ? idsOf(file.now).includes(index.get(file.path) ?? '') && !hasConflict(file.before)
+      ? contentIds(file.now).includes(index.get(file.path) ?? '') && !hasConflict(file.before)
       : dropped.has(file),
   )
   if (!taken.length) return []
   const stashes = (await tryGit(folder, ['stash', 'list', '--format=%H'])).split('\n').filter(Boolean)
   const held = await heldIn(folder, taken, ['--all', ...stashes])
-  return taken.filter(({ before }) => !idsOf(before).some(id => held.has(id)))
+  return taken.filter(({ before }) => !contentIds(before).some(id => held.has(id)))
 }
 
 /** Those whose content a commit has that led to the one checked out: a merge has taken another side's instead. */
@@ -45,7 +45,7 @@ export const mergedOver = async <File extends Replaced>(
 ): Promise<readonly File[]> => {
   if (!replaced.length) return []
   const held = await heldIn(folder, replaced, ['HEAD'])
-  return replaced.filter(({ before }) => idsOf(before).some(id => held.has(id)))
+  return replaced.filter(({ before }) => contentIds(before).some(id => held.has(id)))
 }
 
 const hasConflict = (content: Buffer): boolean => {
@@ -58,7 +58,7 @@ const thoseKnown = async <File extends Replaced>(
   folder: string,
   files: readonly File[],
 ): Promise<ReadonlySet<File>> => {
-  const input = files.map(({ before }) => `${idsOf(before)[0]}\n`).join('')
+  const input = files.map(({ before }) => `${contentIds(before)[0]}\n`).join('')
   const answers = input ? (await tryGit(folder, ['cat-file', '--batch-check'], { input })).split('\n') : []
   return new Set(files.filter((_, at) => answers[at]?.includes(' blob ')))
 }
@@ -83,9 +83,3 @@ const heldIn = async (
   ])
   return new Set(changes.match(/\b[\da-f]{40}\b/g))
 }
-
-/** The name that git gives to a content, as it is and with the line ends that a checkout may have changed. */
-const idsOf = (content: Buffer): readonly string[] =>
-  [content, Buffer.from(content.toString('latin1').replaceAll('\r\n', '\n'), 'latin1')].map(bytes =>
-    createHash('sha1').update(`blob ${bytes.length}\0`).update(bytes).digest('hex'),
-  )

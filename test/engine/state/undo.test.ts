@@ -8,7 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
@@ -67,6 +67,27 @@ test('undo puts back what a turn changed, once, and tells its agent', async () =
   writeFileSync(join(office.folder, 'a.ts'), 'later')
   again.office.undoTurn('t1')
   expect(textOf(again, 'a.ts')).toBe('later')
+})
+
+test('what an undo takes back is staged no more, and whatever else was staged still is', async () => {
+  const files = { 'a.ts': 'before', 'gone.ts': 'before', 'part.ts': 'before', 'own.ts': 'before' }
+  const { folder, git, write } = await temporaryProject({ files })
+  const checkout = join(await temporaryFolder(), 'checkout')
+  await git('worktree', 'add', '-q', checkout)
+  const project = await openOffice({ folder })
+  const turn = turnOf('t1')
+  await write({ 'own.ts': 'mine', 'part.ts': 'mine' })
+  await git('add', 'own.ts', 'part.ts')
+  const inCheckout = relative(folder, join(checkout, 'a.ts'))
+  for (const file of ['a.ts', 'new/b.ts', 'part.ts', 'gone.ts', inCheckout]) edit(project, turn, file)
+  rmSync(join(folder, 'gone.ts'))
+  await git('add', 'a.ts', 'new', 'gone.ts')
+  await git('-C', checkout, 'add', '.')
+  project.office.recordTurn(project.office.mustGet('lead'), turn)
+
+  expect(project.office.undoTurn('t1')).toHaveLength(5)
+  await vi.waitFor(async () => expect(await git('-C', checkout, 'status', '--short')).toBe(''))
+  expect(await git('status', '--short', '--', '*.ts')).toBe('M  own.ts\nM  part.ts')
 })
 
 test('a photo, a menu and a spreadsheet that commands changed come back, and what they only read isn’t listed', async () => {

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '../../../shared/basics/messageOf'
-import { capitalized } from '../../../shared/basics/words'
+import { andMore, capitalized } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { Environment } from '../../runtimes/installFolders'
 import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
@@ -240,8 +240,8 @@ const refuseOverEdits = async (top: string, record: WorktreeRecord): Promise<voi
     const added = overlap.filter(path => !dirty.get(path))
     // A stash leaves new files where they are.
     const ways = [
-      edited.length ? `commit or stash your own changes to ${named(edited)}` : [],
-      added.length ? `commit or move your own ${named(added)}` : [],
+      edited.length ? `commit or stash your own changes to ${andMore(edited, NAMED_FILES)}` : [],
+      added.length ? `commit or move your own ${andMore(added, NAMED_FILES)}` : [],
     ].flat()
     throw new LandBlocked(`${capitalized(ways.join(', and '))} first.`, overlap)
   }
@@ -250,13 +250,8 @@ const refuseOverEdits = async (top: string, record: WorktreeRecord): Promise<voi
   const ignored = await ignoredAmong(top, changed)
   if (ignored.length)
     throw new LandBlocked(
-      `Move your own ${named(ignored)} first: git ignores that in your folder, and the card brings its own.`,
+      `Move your own ${andMore(ignored, NAMED_FILES)} first: git ignores that in your folder, and the card brings its own.`,
       [],
       { ignored },
     )
-}
-
-const named = (paths: readonly string[]): string => {
-  const more = paths.length > NAMED_FILES ? ` and ${paths.length - NAMED_FILES} more` : ''
-  return `${paths.slice(0, NAMED_FILES).join(', ')}${more}`
 }

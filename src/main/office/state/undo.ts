@@ -21,6 +21,7 @@ import {
   saveOriginalContent,
   textIn,
 } from '../../files/project/checkpoints'
+import { onDisk, unstageUndone } from '../../git/undoneStaging'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -185,7 +186,9 @@ export const undoMethods = {
     const apart = this.apartFromLater(turn)
     const unheard = apart.byHand.filter(path => !giveUp.includes(path))
     const refusal = this.whyNotUndo(turn) ?? this.builtOn(apart.mixed) ?? this.editedByHand(unheard)
+    const before = refusal ? undefined : onDisk(files.map(({ path }) => path))
     const restored = refusal ? [] : this.restoreTurn(turn, apart.texts)
+    if (before && restored.length) this.soon(() => unstageUndone(before))
     const named = (paths: readonly string[]): string =>
       paths.map(path => relative(this.folder, path)).join(', ')
     // On a full disk, or while another program holds them.
