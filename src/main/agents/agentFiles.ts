@@ -71,6 +71,10 @@ const rewrite = (
 /** One agent's file as it was read, with the id that the agent has. */
 export type AgentSource = Frontmatter & { readonly id: string; readonly path: string }
 
+/** An agent as every computer calls it that has its file. */
+export const hireOf = ({ id, values }: AgentSource): Hire =>
+  hireAsHired({ id, hiredAt: toNumber(values.hiredAt) })
+
 /** The lead of the project: the agent whose file says so; without one, the first that isn't the app's own. */
 export const mainLead = (sources: readonly AgentSource[]): AgentSource | undefined =>
   sources.find(({ values }) => values.orchestrator) ??
@@ -120,29 +124,33 @@ export const readTeamDir = (folder: string, kept?: TeamCopy): TeamDir => {
   return { sources, unreadable, logNames }
 }
 
-/** By folder: when each agent was hired that is on the team here, or was. */
-const knownHires = new Map<string, ReadonlyMap<string, Timestamp>>()
+type KnownHire = Hire & { readonly reportsTo?: string | undefined }
+
+/** By folder: each agent that was hired, and is on the team here or was. */
+const knownHires = new Map<string, ReadonlyMap<string, KnownHire>>()
 
 /**
  * Has each of these ids stay its agent's. All that is remembered of an agent hangs on its id, and git may put the file of
  * a teammate's hire of the same name in its file's place.
  */
-export const knowHires = (folder: string, hires: readonly Hire[]): void => {
+export const knowHires = (folder: string, hires: readonly KnownHire[]): void => {
   // Only the reviewer is always the same, whoever hired it.
-  const times = hires.flatMap(({ id, hiredAt }) =>
-    hiredAt === undefined || id === REVIEWER_ID ? [] : [[id, hiredAt] as const],
-  )
-  knownHires.set(folder, new Map(times))
+  const known = hires.filter(({ id, hiredAt }) => hiredAt !== undefined && id !== REVIEWER_ID)
+  knownHires.set(folder, new Map(known.map(hire => [hire.id, hire])))
 }
 
 export const isKnownHire = (folder: string, id: string): boolean => knownHires.get(folder)?.has(id) ?? false
+
+/** Whom an agent reported to when the team was last known. */
+export const knownLeadOf = (folder: string, id: string): string | undefined =>
+  knownHires.get(folder)?.get(id)?.reportsTo
 
 const idHere = (folder: string, hire: Hire): string => {
   const known = knownHires.get(folder)
   if (!known || hire.hiredAt === undefined) return hire.id
   const asHired = hireAsHired(hire)
-  if (known.get(asHired.id) === hire.hiredAt) return asHired.id
-  return (known.get(hire.id) ?? hire.hiredAt) === hire.hiredAt ? hire.id : hireBeside(hire)
+  if (known.get(asHired.id)?.hiredAt === hire.hiredAt) return asHired.id
+  return (known.get(hire.id)?.hiredAt ?? hire.hiredAt) === hire.hiredAt ? hire.id : hireBeside(hire)
 }
 
 /**

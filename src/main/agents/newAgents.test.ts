@@ -33,6 +33,7 @@ color: "#1f9e6e"
 icon: preset:coder
 lead: true
 reportsTo: first
+reportsToHire: first@4000000000000
 area: web
 hiredAt: 4000000000001
 permissionMode: plan

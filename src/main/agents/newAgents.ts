@@ -1,6 +1,7 @@
 /** Writes the files of agents that join a team: those a person or the lead hires, and the app's own. */
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { theirHire } from '../../shared/agents/hires'
 import { REVIEWER_ID } from '../../shared/agents/reviewer'
 import { freeId, slug } from '../../shared/basics/words'
 import type { NewAgent } from '../../shared/channels/team'
@@ -9,7 +10,7 @@ import { changeFrontmatter } from '../files/frontmatter'
 import { deleteText } from '../files/project/ownTexts'
 import { readIfThere } from '../files/readFile'
 import { writeText } from '../files/store'
-import { agentPaths, isKnownHire, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
+import { agentPaths, hireOf, isKnownHire, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
 import { ownText } from './builtInPrompts'
 
@@ -39,7 +40,7 @@ export const writeAgent = (
     color,
     icon: iconFor(`${name} ${role}`),
     lead: lead || undefined,
-    reportsTo,
+    ...superior(folder, reportsTo),
     area,
     hiredAt: lastHiredAt,
     permissionMode,
@@ -47,6 +48,15 @@ export const writeAgent = (
   keepLead(folder)
   writeNew(folder, id, changeFrontmatter('', keys, `${ownText(instructions)}\n`))
   return id
+}
+
+/** Names a lead so that it is found on every computer, also beside another hire of its name. */
+const superior = (folder: string, id: string | undefined): Readonly<Record<string, string | undefined>> => {
+  const lead = readTeamDir(folder).sources.find(source => source.id === id)
+  const hire = lead && hireOf(lead)
+  return hire?.hiredAt === undefined
+    ? { reportsTo: id }
+    : { reportsTo: hire.id, reportsToHire: theirHire(hire) }
 }
 
 /** A lead whose file doesn't say so would lose its place, and its chat, to whoever comes before it by name. */
