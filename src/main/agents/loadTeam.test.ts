@@ -139,6 +139,25 @@ test('members report to the lead their founder meant, where two of one name lead
   expect(bosses(hers)).toMatchObject({ cy: `mia-${HIS}` })
 })
 
+test('members whose older files don’t say which of two such leads is meant stay where they were', async () => {
+  const member = (hiredAt: number) => agent(`reportsTo: mia\nhiredAt: ${hiredAt}`)
+  const { folder } = await team({
+    lead: agent('orchestrator: true'),
+    mia: agent('lead: true\nhiredAt: 1000'),
+    bob: member(1001),
+    bea: member(3000),
+  })
+  knowHires(folder, loadTeam(folder, 'Shop').agents)
+  const theirs = { 'mia-2000': agent('lead: true\nhiredAt: 2000'), ann: member(2001) }
+  for (const [id, text] of Object.entries(theirs)) writeFileSync(join(teamDir(folder), `${id}.md`), text)
+  const { agents } = loadTeam(folder, 'Shop')
+  expect(Object.fromEntries(agents.map(({ id, reportsTo }) => [id, reportsTo]))).toMatchObject({
+    bob: 'mia',
+    bea: 'mia',
+    ann: 'mia-2000',
+  })
+})
+
 test('takes the app’s own text out of files, and touches no others', async () => {
   const own = '---\r\nname: Bo\r\n---\r\nOne\r\n\r\n\r\n\r\nTwo'
   const { folder } = await team({
