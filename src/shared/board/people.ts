@@ -42,6 +42,12 @@ export const personCalled = (name: string): string => `${PERSON}${name}`
 export const personName = (assignee: string): string =>
   assignee === 'me' ? 'Me' : assignee.slice(PERSON.length)
 
+/** Who does a card that no agent here does, as a whole sentence. */
+export const whoDoes = (assignee: string): string => {
+  if (assignee === 'me') return 'you do it'
+  return `${isPerson(assignee) ? personName(assignee) : "a teammate's agent"} does it`
+}
+
 /** Who reviews a card: its own reviewer, or else the project's. */
 export const reviewerOf = (card: Pick<BoardCard, 'reviewer'>, settings: ReviewSettings): string | undefined =>
   card.reviewer || settings.reviewDefault || undefined

@@ -6,6 +6,7 @@ import { capitalized } from '../../../shared/basics/words'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import type { ChatMessage } from '../../../shared/chat/chat'
+import { whoDoes } from '../../../shared/board/people'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
 import { pausedByHand } from '../../../shared/planning/run/runRules'
@@ -47,6 +48,20 @@ export const cardRunsMethods = {
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
     const text = `Closed the earlier run of “${title}”: the card was ${why}.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text, technical: true })
+    this.refreshWaiting(task.agentId)
+  },
+
+  /** Ends a run that hasn't begun, since somebody else does the card by now. */
+  leaveTo(this: Office, card: BoardCard, task: Task): void {
+    const { id, title, column, assignee = '' } = card
+    this.dropTurns(task)
+    this.saveCard({ id, taskId: undefined, waiting: undefined })
+    const who = whoDoes(assignee)
+    this.updateTask(task, { status: 'superseded', result: `Closed: ${who}.`, runOf: id })
+    this.settleBundle(card, false)
+    if (column === 'doing' && assignee !== 'me') this.moveCard(id, 'todo')
+    const text = `Took “${title}” off the queue: ${who}.`
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
     this.refreshWaiting(task.agentId)
   },
 

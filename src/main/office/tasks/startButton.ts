@@ -9,7 +9,7 @@ import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, fleshOut, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
-import { isPerson, personName } from '../../../shared/board/people'
+import { isPerson, whoDoes } from '../../../shared/board/people'
 import type { StartOutcome } from '../../../shared/channels/board'
 import { ALREADY_STARTED } from '../../../shared/tasks/startable'
 import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
@@ -191,10 +191,9 @@ export const startButtonMethods = {
     const isOurs = this.isAgentCard(card) && !this.isElsewhere(card)
     // A lead that has asked the person something first starts it with whoever is on it then.
     if (!assigning && (isOurs || !isWanted)) return
-    const who = isPerson(assignee) ? personName(assignee) : "a teammate's agent"
     if (isOurs) this.endAssigning(card, `${this.nameOf(assignee)} does it`)
     else if (this.isElsewhere(card)) this.endAssigning(card, `it runs on ${this.otherComputer()}`)
-    else this.endAssigning(card, assignee === 'me' ? 'you do it' : `${who} does it`)
+    else this.endAssigning(card, whoDoes(assignee))
     if (isOurs && isWanted) this.startFromBoard(this.board.get(cardId) ?? card, startAnyway)
   },
 

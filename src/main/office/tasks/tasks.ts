@@ -3,6 +3,7 @@ import { MINUTE } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { newId } from '../../../shared/basics/newId'
 import type { Timestamp } from '../../../shared/basics/timestamp'
+import { isPerson } from '../../../shared/board/people'
 import type { BoardCard } from '../../../shared/board/board'
 import type { BriefSections, JobTraits } from '../../../shared/board/jobs'
 import { needsOutcome } from '../../../shared/tasks/needs'
@@ -91,12 +92,21 @@ export const tasksMethods = {
     this.soonOnce('save the tasks', () => this.saveLive())
   },
 
-  /** Gives a task that has never run to the agent whom its card names by now; gives whether that is another. */
+  /**
+   * Gives a task that has never run to the agent whom its card names by now, or ends it where a person or a teammate's agent
+   * does the card; gives whether it was another's.
+   */
   followAssignee(this: Office, taskId: string | undefined): boolean {
     const task = this.taskById(taskId)
-    const agentId = this.cardForTask(taskId)?.assignee ?? ''
+    const card = this.cardForTask(taskId)
+    const agentId = card?.assignee ?? ''
     if (!task || !YET_TO_RUN.has(task.status)) return false
-    if (task.turnsUsed !== undefined || task.agentId === agentId || !this.agents.has(agentId)) return false
+    if (task.turnsUsed !== undefined || task.agentId === agentId) return false
+    if (card && task.status !== 'proposed' && (isPerson(agentId) || this.isTeammatesToDo(card))) {
+      this.leaveTo(card, task)
+      return true
+    }
+    if (!this.agents.has(agentId)) return false
     this.dropTurns(task)
     this.updateTask(task, { agentId, queuePos: undefined })
     if (task.status === 'queued') this.startTask({ ...task, agentId })

@@ -1,6 +1,14 @@
 /** What the person does with agents and cards. */
+import type { Office } from '../../../../src/main/office/office'
+import type { BoardCard } from '../../../../src/shared/board/board'
 import { step, type Step } from '../../core/walk'
 import type { Shop } from '../shop'
+
+const hasBegun = ({ office }: Shop, { taskId }: BoardCard): boolean =>
+  office.taskById(taskId)?.turnsUsed !== undefined
+
+const isInSprint = (office: Office, cardId: string): boolean =>
+  office.sprintById(office.board.get(cardId)?.sprintId)?.status === 'active'
 
 export const BOARD_STEPS: readonly Step<Shop>[] = [
   step(
@@ -63,11 +71,27 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
     3,
   ),
   step(
+    shop => shop.cardsIn('todo', 'doing').filter(card => card.assignee !== 'me' && !hasBegun(shop, card)),
+    async ({ act, ledger }, { id, title }) => {
+      ledger.hold([id], 'does themselves')
+      await act({ type: 'card_save', card: { id, assignee: 'me' } })
+      return `The person takes “${title}” on themselves.`
+    },
+  ),
+  step(
+    shop => shop.cardsIn('todo', 'doing').filter(({ assignee }) => assignee === 'me'),
+    async ({ act, ledger, office }, { id, title }) => {
+      // Their run or sprint goes on with it.
+      if (office.isInRun(id) || isInSprint(office, id)) ledger.start([id])
+      await act({ type: 'card_save', card: { id, assignee: 'ben' } })
+      return `The person gives “${title}” to Ben after all.`
+    },
+  ),
+  step(
     shop => shop.cardsIn('doing', 'review'),
-    async ({ act, ledger, office }, { id, title, column, sprintId }) => {
-      const isInSprint = office.sprintById(sprintId)?.status === 'active'
+    async ({ act, ledger, office }, { id, title, column }) => {
       // What was finished in a run or a sprint is to be done there once more.
-      if (column === 'review' && (office.isInRun(id) || isInSprint)) ledger.start([id])
+      if (column === 'review' && (office.isInRun(id) || isInSprint(office, id))) ledger.start([id])
       else ledger.hold([id], 'put back')
       await act({ type: 'card_move', id, column: 'todo' })
       return `The person moves “${title}” back to To do.`
