@@ -205,6 +205,15 @@ test('a job that the run leaves to the owner is listed, starts, and can be tried
   expect(scene.working()).toContain('Menu')
 })
 
+test('a run that waits for a job of the owner lists it, and ends when they have done it', async () => {
+  const scene = await openScene(true)
+  await scene.run([{ Menu: { assignee: 'me' } }])
+  expect(scene.needs().items.map(reads)).toEqual(['You do it'])
+  await press(scene, "It's done")
+  expect(scene.needs().items).toEqual([])
+  expect(scene.office.state.autopilot.status).toBe('finished')
+})
+
 test('a goal that its Go could not start waits for another', async () => {
   const scene = await openScene(false)
   const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })

@@ -2,6 +2,7 @@
 import { own } from '../../basics/shapes'
 import { type BoardCard, isQuestion } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
+import { isPerson } from '../../board/people'
 import type { Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
 import { depsOf } from '../../planning/run/runRules'
@@ -19,6 +20,7 @@ import {
   heldJob,
   type Job,
   parkedJob,
+  personsJob,
   strandedJob,
   teammatesJob,
   unlandedJob,
@@ -130,9 +132,10 @@ const failureNeed = ({ office, tasks, cardAt }: Jobs, ended: InboxItem): Need =>
 const entryNeed = ({ office, cardAt }: Jobs, entry: PlanEntry): Need => {
   const card = cardAt(entry.cardId)
   if (entry.tag === 'auto' || !inRun(entry) || card?.column !== 'todo' || card.taskId) return undefined
+  if (!depsOf(entry, card).every(id => (cardAt(id)?.column ?? 'done') === 'done')) return undefined
+  if (isPerson(card.assignee)) return personsJob(card)
   const doer = office.agents.find(({ id }) => id === (card.assignee || entry.agentId))
-  const isNext = depsOf(entry, card).every(id => (cardAt(id)?.column ?? 'done') === 'done')
-  return doer && isNext ? heldJob(card, entry, doer.id) : undefined
+  return doer && heldJob(card, entry, doer.id)
 }
 
 /** The task of the business's first finished job, while it is the only one and the owner hasn't opened it. */

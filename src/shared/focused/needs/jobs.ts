@@ -1,10 +1,11 @@
 /** What a job needs of the owner: it asks something, it stopped, or it is finished. */
 import { term } from '../../app/view'
 import { dayOfYear } from '../../basics/clock'
-import { quoted } from '../../basics/words'
+import { capitalized, quoted } from '../../basics/words'
 import type { BoardCard, CardInput, LandError } from '../../board/board'
 import { DESTRUCTIVE_OPTIONS, isQuestion } from '../../board/board'
 import { REVIEW_GAVE_UP } from '../../board/doneNotes'
+import { whoDoes } from '../../board/people'
 import { checkedByReviewer, checkerName, readyToSend } from '../../board/reviewMarks'
 import { changesElsewhere } from '../../board/workReport'
 import { ASK_USER_TOOL, readQuestions } from '../../chat/askUser'
@@ -212,6 +213,19 @@ export const heldJob = ({ id, title }: BoardCard, entry: PlanEntry, agentId: str
   buttons: [
     { label: 'Start it', action: { type: 'card_delegate', id, agentId } },
     ASK_FOR_CHANGE,
+    { label: 'Skip it', action: fixAction({ id: `card:${id}` }, 'skip') },
+  ],
+})
+
+/** The run comes to its end once somebody has done this job, who is no agent. */
+export const personsJob = ({ id, title, assignee = '' }: BoardCard): NeedsYouItem => ({
+  id: `card:${id}`,
+  kind: 'checkin',
+  title,
+  sentence: capitalized(whoDoes(assignee)),
+  cardId: id,
+  buttons: [
+    { label: "It's done", action: { type: 'card_move', id, column: 'done' } },
     { label: 'Skip it', action: fixAction({ id: `card:${id}` }, 'skip') },
   ],
 })

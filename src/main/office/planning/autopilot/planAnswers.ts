@@ -189,9 +189,11 @@ const entryFor = (office: Office, answered: AnsweredCard, sprintId: string): Pla
   const { include = [], status } = office.state.autopilot
   const isPutOff = column === 'backlog' && !include.includes(cardId) && !runLive({ status })
   const named = answered.agent?.trim().toLowerCase()
-  const agentId =
-    office.workers().find(id => id === named || office.nameOf(id).toLowerCase() === named) ??
-    (office.agents.has(assignee) ? assignee : undefined)
+  // What a person does themselves stays theirs, whoever the planner names.
+  const agentId = isPerson(assignee)
+    ? undefined
+    : (office.workers().find(id => id === named || office.nameOf(id).toLowerCase() === named) ??
+      (office.agents.has(assignee) ? assignee : undefined))
   const isAuto = answered.tag === 'auto' && agentId !== undefined
   const nobody = isPerson(assignee) ? PERSONS : NO_AGENT
   return withFields<PlanEntry>(
