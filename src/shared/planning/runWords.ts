@@ -90,7 +90,7 @@ export const needsYou = (
   if (card.needsInput) return { text: parkText(card.needsInput), parked: true }
   if (card.column === 'done' || !(runLive(run) || run.status === 'finished')) return undefined
   const entry = entriesOf(run.plan).get(card.id)
-  if (entry?.tag !== 'needs-you' || entry.excluded) return undefined
+  if (entry?.tag !== 'needs-you' || entry.excluded || entry.skippedByChoice) return undefined
   return { text: entryReason(entry) ?? NEEDS_YOU, parked: false }
 }
 

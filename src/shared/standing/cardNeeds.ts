@@ -74,10 +74,14 @@ export const needOfCard = (card: BoardCard, office: Standings): CardNeed | undef
   return isStranded(card, card.waiting, office) ? { kind: 'stranded', wait: card.waiting } : undefined
 }
 
-/** The same for an owner: what the plan leaves to them is theirs once the run has nothing else to do. */
+/**
+ * The same for an owner: what the plan leaves to them is theirs once the run has nothing else to do. What a person does
+ * themselves always is.
+ */
 export const ownersNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   const need = needOfCard(card, office)
-  return need?.kind === 'plan' && office.autopilot.status !== 'waiting' ? undefined : need
+  const isLater = need?.kind === 'plan' && !isPerson(card.assignee) && office.autopilot.status !== 'waiting'
+  return isLater ? undefined : need
 }
 
 const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
