@@ -13,6 +13,9 @@ export const PERSONS = "It's assigned to a person."
 export const NO_AGENT = 'No agent on the team to run it.'
 const TEAMMATES = 'A teammate does it.'
 
+/** Of a card that lacked an agent: it needs nothing more. */
+const HAS_AGENT = { tag: 'auto', need: undefined, reason: undefined } as const
+
 /** A card of the plan that is still on the board. */
 type RunCard = { readonly entry: PlanEntry; readonly card: BoardCard }
 
@@ -57,8 +60,13 @@ export const runRecordMethods = {
     this.refreshNewCards()
     const { id, assignee = '' } = card
     const { autopilot: run } = this.state
-    const entry = planStands(run) ? entriesOf(run.plan).get(id) : undefined
+    const entry = entriesOf(run.plan).get(id)
     if (!entry) return
+    // Once a run is over, all that its plan still says of a card is that it needs the person.
+    if (!planStands(run)) {
+      if (entry.reason === PERSONS && !isPerson(assignee)) this.changeEntry(id, HAS_AGENT)
+      return
+    }
     if (this.isTeammatesToDo(card)) return this.leaveToTeammate(card)
     if (entry.skipped === TEAMMATES) this.changeEntry(id, { skipped: undefined, skippedByChoice: undefined })
     if (entry.agentId === assignee) return
@@ -70,8 +78,7 @@ export const runRecordMethods = {
       const manual = { tag: 'needs-you', need: 'manual', reason: lacksAgent } as const
       this.changeEntry(id, { agentId: undefined, ...(!isPlanners && manual) })
     } else if (this.agents.has(assignee)) {
-      const auto = { tag: 'auto', need: undefined, reason: undefined } as const
-      this.changeEntry(id, { agentId: assignee, ...(lackedAgent && auto) })
+      this.changeEntry(id, { agentId: assignee, ...(lackedAgent && HAS_AGENT) })
     } else return
     if (run.status === 'awaiting') this.reselect()
   },
