@@ -49,12 +49,15 @@ export const PROMISES: readonly Vow<Shop>[] = [
         const card = office.board.get(asker?.card?.id)
         const isOver = asker?.card && (!card || card.column === 'done' || card.column === 'review')
         // Back in To do, it is its run that starts it again, and the person holds that.
-        const isHeld =
-          card?.column === 'todo' && office.isInRun(card.id) && pausedByHand(office.state.autopilot)
+        const isInRun = card && office.isInRun(card.id)
+        const isHeld = card?.column === 'todo' && isInRun && pausedByHand(office.state.autopilot)
+        // They stopped it and put it into a sprint since, which starts nothing by itself.
+        const isLeft =
+          card?.sprintId && card.stoppedRun === card.taskId && !isInRun && !office.isSprintsToStart(card)
         const { reason = 'usage-limit' } = card?.needsInput ?? {}
         // It waits for the person by now, or its run asks them about it.
         const isAsked = reason !== 'usage-limit' || (card && !card.needsInput && needOfCard(card, standings))
-        if (isOver || isHeld || isAsked) return []
+        if (isOver || isHeld || isLeft || isAsked) return []
         const what = card ? `at “${card.title}”` : 'on what the person wrote'
         return `${asker?.name} doesn't go on ${what}, which was cut off (${end}).`
       })
