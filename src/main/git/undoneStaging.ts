@@ -1,51 +1,84 @@
 /**
  * Taking out of git's index what an undo has taken back on disk: somebody may have staged it, and the next commit would
- * bring it after all.
+ * bring it after all. What the person had staged before is staged again.
  */
 import { readFileSync } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { dirname, relative } from 'node:path'
+import { unique } from '../../shared/basics/lists'
+import type { TurnChanges } from '../../shared/chat/work'
 import { worktreesFolder } from '../files/dataDir'
+import { stagedOf } from '../files/gitIndex'
 import { repositoryOf } from '../files/gitSettings'
 import { isWithin } from '../files/isWithin'
 import { errorCode } from '../files/replaceFile'
 import { gitUnstage } from './changes'
 import { lockIndex, lockWorktree } from './checkouts/lock'
 import { contentIds } from './contentIds'
-import { gitEntries } from './git'
+import { git, gitAgrees, gitEntries } from './git'
+import { literal } from './names'
+import { hasHead } from './repository'
 import { underWayIn } from './underWay'
 
-/** By the top of each checkout: its files by their paths from there, each with the names that git has for its content. */
-export type OnDisk = ReadonlyMap<string, ReadonlyMap<string, readonly string[]>>
-
-/** What lies on disk before an undo. It starts no git, so that nothing comes between this and the undo. */
-export const onDisk = (paths: readonly string[]): OnDisk => {
-  const found = new Map<string, Map<string, readonly string[]>>()
-  for (const path of paths) {
-    const top = repositoryOf(dirname(path))?.top
-    if (top === undefined) continue
-    const files = found.get(top) ?? new Map<string, readonly string[]>()
-    found.set(top, files.set(relative(top, path).replaceAll('\\', '/'), idsAt(path)))
-  }
-  return found
+type FileBefore = {
+  readonly path: string
+  /** The top of its checkout, and its path from there. */
+  readonly top: string
+  readonly name: string
+  /** The names that git has for its content. */
+  readonly ids: readonly string[]
+  /** What was staged of it before the turn, where that is known. */
+  readonly staged?: string | undefined
 }
 
-/** Unstages the files that were staged just as they lay on disk before an undo, and lie there otherwise now. */
-export const unstageUndone = async (before: OnDisk): Promise<void> => {
-  for (const [top, files] of before) {
+/** What lies on disk before an undo. It starts no git, so that nothing comes between this and the undo. */
+export const onDisk = (files: TurnChanges['files']): readonly FileBefore[] =>
+  files.flatMap(({ path, staged }) => {
+    const top = repositoryOf(dirname(path))?.top
+    if (top === undefined) return []
+    return { path, top, name: relative(top, path).replaceAll('\\', '/'), ids: idsAt(path), staged }
+  })
+
+/**
+ * Has what is staged of the files that an undo has put back be as it was before the turn. Where that isn't known, those are
+ * unstaged that were staged just as they lay on disk before the undo.
+ */
+export const unstageUndone = async (before: readonly FileBefore[]): Promise<void> => {
+  for (const top of unique(before.map(file => file.top))) {
+    const files = before.filter(file => file.top === top)
     const unstage = (): Promise<void> => lockIndex(top, () => unstageIn(top, files))
     // The landing of a card commits in its checkout under that one's own lock.
     await (isWithin(worktreesFolder(), top) ? lockWorktree(top, unstage) : unstage())
   }
 }
 
-const unstageIn = async (top: string, before: ReadonlyMap<string, readonly string[]>): Promise<void> => {
-  const staged = await stagedIds(top)
-  const undone = [...before].flatMap(([path, ids]) => {
-    const id = staged.get(path)
-    return id !== undefined && ids.includes(id) && !idsAt(join(top, path)).includes(id) ? path : []
-  })
+const unstageIn = async (top: string, before: readonly FileBefore[]): Promise<void> => {
   // Amid a merge, a file that is taken out no longer counts as one in conflict, and the other side's changes would be lost.
-  if (undone.length && !underWayIn(top)) await gitUnstage(top, undone)
+  if (underWayIn(top)) return
+  const files = before.map(file => ({
+    ...file,
+    now: file.staged === undefined ? undefined : stagedOf(file.path),
+  }))
+  const listed = files.some(({ now }) => now === undefined) ? await stagedIds(top) : undefined
+  const undone: string[] = []
+  const again: string[] = []
+  for (const { path, name, ids, staged, now } of files) {
+    const id = now === undefined ? listed?.get(name) : (now.split(' ')[1] ?? NO_FILE[0])
+    if (id === undefined || (now !== undefined && now === staged) || idsAt(path).includes(id)) continue
+    if (now !== undefined && staged && (await wasOnlyStaged(top, name, staged)))
+      again.push(`${staged} 0\t${name}\0`)
+    else if (now !== undefined || ids.includes(id)) undone.push(name)
+  }
+  await gitUnstage(top, undone)
+  if (again.length) await git(top, ['update-index', '-z', '--index-info'], { input: again.join('') })
+}
+
+/** Whether git still has a content of a file that was staged, and it was in no commit: there may be new ones since. */
+const wasOnlyStaged = async (top: string, name: string, staged: string): Promise<boolean> => {
+  const id = staged.split(' ')[1] ?? ''
+  if (!(await gitAgrees(top, ['cat-file', '-e', id]))) return false
+  if (!(await hasHead(top))) return true
+  const commits = ['log', '--full-history', '-m', '-1', '--format=%h', `--find-object=${id}`]
+  return !(await git(top, [...commits, '--', literal(name)]))
 }
 
 /** What is staged of each file that differs from the last commit. */

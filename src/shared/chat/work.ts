@@ -18,6 +18,8 @@ export type TurnChanges = {
     readonly existed: boolean
     /** Stands for what it held when the turn ended. */
     readonly left?: string | undefined
+    /** What git had staged of it before the turn, as `stagedOf` tells it. */
+    readonly staged?: string | undefined
   }[]
   /** It also ran commands, most of whose effects can't be undone. */
   readonly ranCommands?: true

@@ -23,7 +23,7 @@ import { temporaryFolder, temporaryProject } from '../../kit/project'
 const opened = async (): Promise<OpenedOffice> =>
   openOffice(await temporaryProject({ files: { 'a.ts': 'before', 'b.ts': 'before' }, git: false }))
 
-type Turn = Pick<TurnRecord, 'id' | 'files' | 'left'>
+type Turn = Pick<TurnRecord, 'id' | 'files' | 'left' | 'staged'>
 
 const turnOf = (id: string): Turn => ({ id, files: new Map() })
 
@@ -83,11 +83,55 @@ test('what an undo takes back is staged no more, and whatever else was staged st
   rmSync(join(folder, 'gone.ts'))
   await git('add', 'a.ts', 'new', 'gone.ts')
   await git('-C', checkout, 'add', '.')
+  // Older records don't tell what was staged before.
+  turn.staged?.clear()
   project.office.recordTurn(project.office.mustGet('lead'), turn)
 
   expect(project.office.undoTurn('t1')).toHaveLength(5)
   await vi.waitFor(async () => expect(await git('-C', checkout, 'status', '--short')).toBe(''))
   expect(await git('status', '--short', '--', '*.ts')).toBe('M  own.ts\nM  part.ts')
+})
+
+test('an undo stages a file again as it was before the turn, whatever drafts of it were staged since', async () => {
+  const files = { 'draft.md': 'before', 'prices.md': 'before', 'landed.md': 'before', 'half.md': 'before' }
+  const { folder, git, write } = await temporaryProject({ files })
+  const project = await openOffice({ folder })
+  const first = turnOf('t1')
+  await write({ 'prices.md': 'mine', 'half.md': 'mine' })
+  await git('add', 'prices.md', 'half.md')
+  await write({ 'half.md': 'mine, and more' })
+  for (const file of ['landed.md', 'draft.md', 'new.md', 'prices.md', 'half.md']) edit(project, first, file)
+  await git('commit', '-qm', 'Land', 'landed.md')
+  await git('add', '.')
+  await write({ 'draft.md': 'second draft', 'new.md': 'second draft' })
+  project.office.recordTurn(project.office.mustGet('lead'), first)
+  const second = turnOf('t2')
+  edit(project, second, 'draft.md')
+  project.office.recordTurn(project.office.mustGet('lead'), second)
+
+  const staged = (): Promise<string> => git('diff', '--cached', '--name-only', '--', '*.md')
+  project.office.undoTurn('t2')
+  expect(project.office.undoTurn('t1')).toHaveLength(5)
+  await vi.waitFor(async () => expect(await staged()).toBe('half.md\nprices.md'))
+  expect([await git('show', ':prices.md'), await git('show', ':half.md')]).toEqual(['mine', 'mine'])
+  expect(textOf(project, 'half.md')).toBe('mine, and more')
+})
+
+test('a draft of a turn that was undone isn’t staged again by undoing a later one', async () => {
+  const { folder, git, write } = await temporaryProject({ files: { 'a.md': '1\n2\n3\n4\n5\n' } })
+  const project = await openOffice({ folder })
+  for (const [id, text] of [
+    ['t1', 'one\n2\n3\n4\n5\n'],
+    ['t2', 'one\n2\n3\n4\nfive\n'],
+  ] as const) {
+    const turn = turnOf(id)
+    edit(project, turn, 'a.md')
+    await write({ 'a.md': text })
+    await git('add', 'a.md')
+    project.office.recordTurn(project.office.mustGet('lead'), turn)
+  }
+  for (const id of ['t1', 't2']) expect(project.office.undoTurn(id)).toHaveLength(1)
+  await vi.waitFor(async () => expect(await git('status', '--short', '--', 'a.md')).toBe(''))
 })
 
 test('a photo, a menu and a spreadsheet that commands changed come back, and what they only read isn’t listed', async () => {

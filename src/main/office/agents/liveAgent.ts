@@ -239,6 +239,8 @@ export type TurnRecord = {
   readonly files: Map<string, boolean | undefined>
   /** What stands for each file's text after its last edit. What a command did since can't be told from others' edits. */
   left?: Map<string, string> | undefined
+  /** What git had staged of each file before its first edit. */
+  staged?: Map<string, string | undefined>
   /** The calls that are to write a file and haven't come back, by their id. */
   readonly writes?: Map<string, { readonly tool: string; readonly file: string }>
   /** What commands that haven't come back may change, by the call's id. */

@@ -5,6 +5,7 @@ import type { TurnChanges } from '../../../shared/chat/work'
 import { unique } from '../../../shared/basics/lists'
 import { andList } from '../../../shared/basics/words'
 import { withoutChange } from '../../../shared/documents/withoutChange'
+import { stagedOf } from '../../files/gitIndex'
 import {
   changeOriginal,
   contentMark,
@@ -32,6 +33,7 @@ type EditingTurn = Pick<
   | 'head'
   | 'files'
   | 'left'
+  | 'staged'
   | 'ranCommands'
   | 'byCommands'
   | 'moreByCommands'
@@ -50,6 +52,7 @@ export const undoMethods = {
     if (turn.runner) return
     if (turn.files.has(path)) return this.takeInOthers(turn, path)
     turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
+    ;(turn.staged ??= new Map()).set(path, stagedOf(path))
     // A copy that nothing on disk names is of no use after a crash.
     this.saveLive()
   },
@@ -58,6 +61,8 @@ export const undoMethods = {
   noteMade(this: Office, turn: EditingTurn, path: string): void {
     if (turn.files.has(path)) return
     turn.files.set(path, saveOriginalContent(this.checkpointDir, turn.id, path, undefined))
+    // A move by git has staged it already.
+    ;(turn.staged ??= new Map()).set(path, '')
     this.saveLive()
   },
 
@@ -186,9 +191,10 @@ export const undoMethods = {
     const apart = this.apartFromLater(turn)
     const unheard = apart.byHand.filter(path => !giveUp.includes(path))
     const refusal = this.whyNotUndo(turn) ?? this.builtOn(apart.mixed) ?? this.editedByHand(unheard)
-    const before = refusal ? undefined : onDisk(files.map(({ path }) => path))
+    const before = refusal ? undefined : onDisk(files)
     const restored = refusal ? [] : this.restoreTurn(turn, apart.texts)
-    if (before && restored.length) this.soon(() => unstageUndone(before))
+    if (before && restored.length)
+      this.soon(() => unstageUndone(before.filter(({ path }) => restored.includes(path))))
     const named = (paths: readonly string[]): string =>
       paths.map(path => relative(this.folder, path)).join(', ')
     // On a full disk, or while another program holds them.
@@ -205,7 +211,10 @@ export const undoMethods = {
     }
     if (!restored.length) return []
     const undone = left.length ? { ...turn, files: left } : ({ ...turn, undone: true } as const)
-    this.state.turns = this.state.turns.map(other => (other === turn ? undone : other))
+    const at = this.state.turns.indexOf(turn)
+    this.state.turns = this.state.turns.map((other, index) =>
+      index < at ? other : other === turn ? undone : foundWithout(turn, restored, other),
+    )
     this.emit({ type: 'work', turns: this.state.turns })
     if (isOnTeam) {
       this.note(
@@ -321,16 +330,36 @@ type Apart = {
   readonly byHand: readonly string[]
 }
 
+/** A later turn, whose undo isn't to stage again what the one before had staged. */
+const foundWithout = (
+  { files }: TurnChanges,
+  restored: readonly string[],
+  later: TurnChanges,
+): TurnChanges => {
+  const before = new Map(
+    files.flatMap(({ path, staged }) => (restored.includes(path) ? [[path, staged] as const] : [])),
+  )
+  if (!later.files.some(({ path }) => before.has(path))) return later
+  return {
+    ...later,
+    files: later.files.map(file =>
+      before.has(file.path) ? { ...file, staged: before.get(file.path) } : file,
+    ),
+  }
+}
+
 const changesOf = (
   { info }: LiveAgent,
-  { id, taskId, head, files, ranCommands, byCommands, moreByCommands }: EditingTurn,
+  { id, taskId, head, files, staged, ranCommands, byCommands, moreByCommands }: EditingTurn,
 ): TurnChanges => ({
   id,
   agentId: info.id,
   taskId,
   head,
   at: Date.now(),
-  files: [...files].flatMap(([path, existed]) => (existed === undefined ? [] : { path, existed })),
+  files: [...files].flatMap(([path, existed]) =>
+    existed === undefined ? [] : { path, existed, staged: staged?.get(path) },
+  ),
   ranCommands,
   byCommands,
   moreByCommands,

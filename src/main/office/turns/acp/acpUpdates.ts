@@ -6,6 +6,7 @@ import { fieldsOf, isText } from '../../../../shared/basics/shapes'
 import type { ToolMessage } from '../../../../shared/chat/chat'
 import { stepLine } from '../../../../shared/chat/stepLine'
 import { prettyInput, summarizeTool } from '../../../../shared/chat/toolSummaries'
+import { stagedOf } from '../../../files/gitIndex'
 import { saveOriginalContent } from '../../../files/project/checkpoints'
 import { textOf } from '../../../runtimes/acp/protocol'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
@@ -154,6 +155,7 @@ export const acpUpdatesMethods = {
       if (call.copiedLate.has(path)) this.forgetUnchanged(turn, path)
       if (turn.files.has(path) || !holdsExactly(path, newText)) continue
       turn.files.set(path, saveOriginalContent(this.checkpointDir, turn.id, path, oldText))
+      ;(turn.staged ??= new Map()).set(path, stagedOf(path))
     }
     if (call.kind !== 'execute' || call.serverCall || call.isLogged) return
     const command = call.command ?? (call.isDone ? 'command' : undefined)
