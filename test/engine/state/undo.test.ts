@@ -120,18 +120,24 @@ test('an undo stages a file again as it was before the turn, whatever drafts of 
 test('a draft of a turn that was undone isn’t staged again by undoing a later one', async () => {
   const { folder, git, write } = await temporaryProject({ files: { 'a.md': '1\n2\n3\n4\n5\n' } })
   const project = await openOffice({ folder })
-  for (const [id, text] of [
-    ['t1', 'one\n2\n3\n4\n5\n'],
-    ['t2', 'one\n2\n3\n4\nfive\n'],
-  ] as const) {
+  await write({ 'own.md': 'mine' })
+  await git('add', 'own.md')
+  await write({ 'a.md': '1\n2\nmine\n4\n5\n' })
+  const turnWith = async (id: string, texts: Readonly<Record<string, string>>): Promise<void> => {
     const turn = turnOf(id)
-    edit(project, turn, 'a.md')
-    await write({ 'a.md': text })
-    await git('add', 'a.md')
+    for (const file of Object.keys(texts)) edit(project, turn, file)
+    await write(texts)
+    await git('add', ...Object.keys(texts))
     project.office.recordTurn(project.office.mustGet('lead'), turn)
   }
-  for (const id of ['t1', 't2']) expect(project.office.undoTurn(id)).toHaveLength(1)
-  await vi.waitFor(async () => expect(await git('status', '--short', '--', 'a.md')).toBe(''))
+  await turnWith('t1', { 'a.md': 'one\n2\nmine\n4\n5\n' })
+  await turnWith('t2', { 'a.md': 'one\n2\nmine\n4\nfive\n', 'own.md': 'theirs' })
+
+  expect(project.office.undoTurn('t1')).toHaveLength(1)
+  await vi.waitFor(async () => expect(await git('diff', '--cached', '--name-only')).toBe('own.md'))
+  expect(project.office.undoTurn('t2')).toHaveLength(2)
+  await vi.waitFor(async () => expect(await git('show', ':own.md')).toBe('mine'))
+  expect(await git('diff', '--cached', '--name-only')).toBe('own.md')
 })
 
 test('a photo, a menu and a spreadsheet that commands changed come back, and what they only read isn’t listed', async () => {
