@@ -160,7 +160,7 @@ export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
   ...card,
   column,
   ...(column !== card.column && { unassigned: undefined }),
-  ...(column !== 'done' && { doneNote: undefined }),
+  ...(column === 'done' ? { blocked: undefined } : { doneNote: undefined }),
   ...(column !== 'review' && { landError: undefined, merging: undefined, report: undefined }),
   ...(!isFinishedColumn(column) && { landedAs: undefined }),
 })

@@ -7,6 +7,7 @@ import type { Timestamp } from '../basics/timestamp'
 import { plural } from '../basics/words'
 import { type BoardCard, type CardInput, isUnstartedColumn, type ParkReason } from '../board/board'
 import { cardsById, cardsOf } from '../board/cardIndex'
+import { isPerson } from '../board/people'
 import { isActiveTask } from '../tasks/tasks'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
@@ -20,7 +21,7 @@ import type {
 } from './autopilot'
 import { inRun } from './autopilotFixes'
 import { GOES_ON_ELSEWHERE } from './run/blockers'
-import { entriesOf, runLive } from './run/runRules'
+import { entriesOf, rootSkip, runLive } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
@@ -88,9 +89,11 @@ export const needsYou = (
   run: AutopilotRun,
 ): { readonly text: string; readonly parked: boolean } | undefined => {
   if (card.needsInput) return { text: parkText(card.needsInput), parked: true }
-  if (card.column === 'done' || !(runLive(run) || run.status === 'finished')) return undefined
+  // Nothing waits for what a person does themselves once the run is over.
+  const isOver = run.status === 'finished' && !isPerson(card.assignee)
+  if (card.column === 'done' || !(runLive(run) || isOver)) return undefined
   const entry = entriesOf(run.plan).get(card.id)
-  if (entry?.tag !== 'needs-you' || entry.excluded || entry.skippedByChoice) return undefined
+  if (entry?.tag !== 'needs-you' || entry.excluded || (entry.skipped && !rootSkip(entry))) return undefined
   return { text: entryReason(entry) ?? NEEDS_YOU, parked: false }
 }
 

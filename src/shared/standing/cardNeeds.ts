@@ -224,7 +224,7 @@ const isStranded = ({ taskId }: BoardCard, { blocked }: CardWait, office: Standi
 
 /** Whether a run that failed is tried again without a word on it: by Autopilot, or after the sign-in that it asks for. */
 export const triesAgain = (
-  card: Pick<BoardCard, 'id'>,
+  card: Pick<BoardCard, 'id' | 'blocked'>,
   task: Pick<Task, 'status' | 'result'> | undefined,
   run: AutopilotRun,
 ): boolean =>
@@ -232,7 +232,10 @@ export const triesAgain = (
   (startsInRun(card, run) || waitsForAccount({ summary: task.result ?? '' }, run))
 
 /** Whether a live run starts a card by itself. */
-export const startsInRun = ({ id }: Pick<BoardCard, 'id'>, run: AutopilotRun): boolean => {
-  const entry = runLive(run) ? entriesOf(run.plan).get(id) : undefined
+export const startsInRun = (
+  { id, blocked }: Pick<BoardCard, 'id' | 'blocked'>,
+  run: AutopilotRun,
+): boolean => {
+  const entry = runLive(run) && !blocked ? entriesOf(run.plan).get(id) : undefined
   return entry?.tag === 'auto' && inRun(entry)
 }

@@ -15,6 +15,7 @@ import { goActions } from '../../../src/shared/focused/plan'
 import { raisedCap } from '../../../src/shared/planning/runLines'
 import { writeHook } from '../../kit/branches'
 import { atEnd } from '../../kit/cleanup'
+import { planOf } from '../../kit/heldTurns'
 import { onPlan, scriptedModel, usedUp } from '../../kit/model'
 import { openTeam, TURNS } from '../../kit/team'
 import { openScene, type Scene, type Stop, STOPS } from './stops'
@@ -207,11 +208,18 @@ test('a job that the run leaves to the owner is listed, starts, and can be tried
 
 test('a run that waits for a job of the owner lists it, and ends when they have done it', async () => {
   const scene = await openScene(true)
-  await scene.run([{ Menu: { assignee: 'me' } }])
-  expect(scene.needs().items.map(reads)).toEqual(['You do it'])
+  const { office } = scene
+  scene.add({ Menu: { assignee: 'me' }, Flyer: { assignee: 'ben', stakes: 'low' } })
+  await scene.act({ type: 'autopilot_start', run: true })
+  office.takePlan(office.planner, planOf([{ Flyer: { agent: 'ben' }, Menu: {} }]))
+  await scene.settle()
+  expect([scene.working(), scene.needs().items.map(reads)]).toEqual([['Flyer'], ['You do it']])
+  await scene.end('Flyer')
+  await scene.act({ type: 'card_move', id: 'Flyer', column: 'done' })
+  await vi.waitFor(() => expect(scene.status()).toBe('waiting'))
   await press(scene, "It's done")
+  await vi.waitFor(() => expect(scene.status()).toBe('finished'))
   expect(scene.needs().items).toEqual([])
-  expect(scene.office.state.autopilot.status).toBe('finished')
 })
 
 test('a goal that its Go could not start waits for another', async () => {

@@ -185,6 +185,7 @@ export class HeldTurn {
     }
     switch (trouble) {
       case 'limit':
+        model.toldEnds = Math.max(model.toldEnds, model.limitEnds)
         this.#say({
           type: 'rate_limit_event',
           rate_limit_info: {
@@ -372,6 +373,8 @@ export const model = {
   /** While it lasts, every question fails with it. A limit ends by itself. */
   trouble: undefined as Trouble | undefined,
   limitEnds: 0,
+  /** The latest end of a limit that anybody was told: the clock may have been set back since. */
+  toldEnds: 0,
   answer: (() => '') as Answer,
   /** Hears of each call as it begins. */
   begun: (_call: Call): void => undefined,
@@ -384,6 +387,7 @@ export const model = {
     model.sessions.clear()
     model.trouble = undefined
     model.limitEnds = 0
+    model.toldEnds = 0
     model.answer = () => ''
     model.begun = () => undefined
   },

@@ -118,7 +118,7 @@ export class Shop {
     await this.computer.pass(1000)
     const wasSound = this.#isSound
     // Of a limit that is lifted early, the app hears only when it would have ended.
-    const mayAsk = !model.troubleNow() && Date.now() >= model.limitEnds
+    const mayAsk = !model.troubleNow() && Date.now() >= Math.max(model.limitEnds, model.toldEnds)
     const maySave = !disk.isFull && !disk.isAway
     const isAnswered = this.turns.length === this.computer.turns.length
     this.#isSound = this.isOpen && mayAsk && maySave && isAnswered && !this.office.budgetStop()

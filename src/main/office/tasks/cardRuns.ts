@@ -55,7 +55,8 @@ export const cardRunsMethods = {
   leaveTo(this: Office, card: BoardCard, task: Task): void {
     const { id, title, column, assignee = '' } = card
     this.dropTurns(task)
-    this.saveCard({ id, taskId: undefined, waiting: undefined })
+    this.saveCard({ id, taskId: undefined, waiting: undefined, needsInput: undefined })
+    this.emit({ type: 'attention_resolved', key: `card:${id}` })
     const who = whoDoes(assignee)
     this.updateTask(task, { status: 'superseded', result: `Closed: ${who}.`, runOf: id })
     this.settleBundle(card, false)
@@ -235,7 +236,8 @@ export const cardRunsMethods = {
    */
   goOnStopped(this: Office, stopped: readonly BoardCard[]): void {
     const run = this.state.autopilot
-    const isPaused = (card: BoardCard): boolean => pausedByHand(run) && startsInRun(card, run)
+    // They are blocked until now.
+    const isPaused = ({ id }: BoardCard): boolean => pausedByHand(run) && startsInRun({ id }, run)
     const own = stopped.filter(
       card => this.waitsForAccount(card) && !this.isSprintsToStart(card) && !isPaused(card),
     )

@@ -222,7 +222,7 @@ export const tasksMethods = {
   },
 }
 
-const YET_TO_RUN: ReadonlySet<TaskStatus> = new Set(['proposed', 'queued', 'waiting'])
+const YET_TO_RUN: ReadonlySet<TaskStatus> = new Set(['proposed', 'queued', 'waiting', 'input'])
 
 /** The statuses that end a run's time. While a card waits for the person, the time goes on. */
 const STOPS_CLOCK: ReadonlySet<TaskStatus> = new Set(['done', 'failed', 'waiting', 'queued'])

@@ -60,7 +60,9 @@ export const planAnswersMethods = {
     const isLive = runLive(this.state.autopilot)
     const { runWhenPlanned } = this.state.autopilot
     const added = isLive
-      ? this.adoptEntries(entries.map(entry => (runWhenPlanned ? { ...entry, ...withGo(entry) } : entry)))
+      ? this.adoptEntries(
+          entries.map(entry => (runWhenPlanned ? { ...entry, ...withGo(this, entry) } : entry)),
+        )
       : entries
     const run = withPhases(this.state.autopilot, phases, added)
     this.saveRun({
@@ -93,7 +95,7 @@ export const planAnswersMethods = {
     this.step(kind, 'plan', 'done', size)
     if (kind === 'plan' && runWhenPlanned) {
       this.tellTechnical(`Autopilot plan made: ${figures}`)
-      this.changeEntries(withGo)
+      this.changeEntries(entry => withGo(this, entry))
       return this.runAutopilot()
     }
     const news = `Autopilot plan ${kind === 'update' ? 'updated' : 'ready'}`
@@ -154,9 +156,14 @@ export const planAnswersMethods = {
   },
 }
 
-/** What the person's Go changes on an entry: it starts without them. */
-const withGo = ({ tag, reason, need }: PlanEntry): Partial<PlanEntry> | undefined =>
-  tag === 'auto' ? undefined : { tag: 'auto', reason: reason ?? need }
+/** What the person's Go changes on an entry: it starts without them, unless a person does it. */
+const withGo = (
+  { board }: Office,
+  { cardId, tag, reason, need }: PlanEntry,
+): Partial<PlanEntry> | undefined =>
+  tag === 'auto' || isPerson(board.get(cardId)?.assignee)
+    ? undefined
+    : { tag: 'auto', reason: reason ?? need }
 
 /** Why an answer can't be taken. */
 const planProblem = (office: Office, { phases }: PlanAnswer): string | undefined => {
