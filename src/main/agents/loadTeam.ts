@@ -96,7 +96,8 @@ const leadNamed = (
   const hire = source.text('reportsToHire') ?? ''
   const namesakes = [...leads.values()].filter(lead => hireOf(lead).id === id)
   // Somebody may have edited only the id.
-  if (hireCalled(hire).id === id && hire !== id) return namesakes.find(lead => theirHire(hireOf(lead)) === hire)
+  if (hireCalled(hire).id === id && hire !== id)
+    return namesakes.find(lead => theirHire(hireOf(lead)) === hire)
   if (namesakes.length < 2) return leads.get(id)
   // An older file doesn't say which. Whoever comes new most likely joined the one that was hired last before.
   const known = knownLeadOf(folder, source.id)
