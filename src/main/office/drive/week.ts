@@ -108,9 +108,12 @@ export const weekMethods = {
     const { planAskedAt = 0, planLastsMs = WEEK } = drive
     if (!isRecent(planAskedAt, planLastsMs) && !isRecent(week?.startedAt, WEEK)) return Date.now() - WEEK
     const since = Math.max(planAskedAt, week?.startedAt ?? 0)
+    const now = Date.now()
     const finished = tasks.list.flatMap(task => {
       const isNew = task.status === 'done' && !isAnotherRun(task) && task.startedBy !== 'next'
-      return isNew && finishTime(task) > since ? finishTime(task) : []
+      const at = finishTime(task)
+      // One from before the clock was set back would count as new for as long as that took.
+      return isNew && at > since && at <= now ? at : []
     })
     return finished.length ? Math.max(...finished) : undefined
   },
