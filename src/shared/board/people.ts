@@ -45,6 +45,7 @@ export const personName = (assignee: string): string =>
 /** Who does a card that no agent here does, as a whole sentence. */
 export const whoDoes = (assignee: string): string => {
   if (assignee === 'me') return 'you do it'
+  if (!assignee) return 'nobody does it yet'
   return `${isPerson(assignee) ? personName(assignee) : "a teammate's agent"} does it`
 }
 

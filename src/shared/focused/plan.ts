@@ -88,7 +88,7 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
     const stalled = status === 'active'
     const isOffered = (card: BoardCard): boolean =>
       !stalled ||
-      (isHeldBack(card, autopilot) && !isTheirHires(card, known)) ||
+      (isHeldBack(card, autopilot) && !isPerson(card.assignee) && !isTheirHires(card, known)) ||
       (isLeft(card, known) && !startsByItself(sprint, office))
     const steps = board
       .filter(card => card.sprintId === id && !card.mergedInto && isOffered(card))
@@ -126,8 +126,10 @@ export const planGoesOn = (office: PlanSource): boolean => {
   const { autopilot: run, board, sprints, tasks } = office
   if (tasks.some(isAheadInWeek) || isAboutToRun(run)) return true
   if (runLive(run)) {
-    const isAhead = ({ cardId, skipped }: PlanEntry): boolean =>
-      !skipped && cardsById(board).get(cardId)?.column === 'todo'
+    const isAhead = ({ cardId, skipped }: PlanEntry): boolean => {
+      const card = cardsById(board).get(cardId)
+      return !skipped && card?.column === 'todo' && !isPerson(card.assignee)
+    }
     return goesOnByItself(run) && (run.updating === true || run.plan.some(isAhead))
   }
   const going = new Set<string | undefined>(

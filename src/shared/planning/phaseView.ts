@@ -4,6 +4,7 @@ import { dotted, plural } from '../basics/words'
 import type { BoardCard } from '../board/board'
 import type { ChangelogEntry } from '../board/changelog'
 import { cardsById } from '../board/cardIndex'
+import { isPerson } from '../board/people'
 import type { OutputEntry } from '../chat/work'
 import { needOfCard, type Standings, waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
@@ -45,7 +46,8 @@ export const cardState = (
     if (isWorkedOn(card, tasks)) return 'running'
     return needOfCard(card, known) ? 'waiting on you' : 'skipped'
   }
-  if (tag === 'needs-you' && status !== 'awaiting') return 'waiting on you'
+  if (tag === 'needs-you' && status !== 'awaiting')
+    return isPerson(card.assignee) && !needOfCard(card, known) ? 'queued' : 'waiting on you'
   // Finished work that waits for their yes, or couldn't land.
   if (card.column === 'review' && blockers.some(blocker => blocker.cardId === cardId)) return 'waiting on you'
   if (card.column === 'review' || isWorkedOn(card, tasks)) return 'running'

@@ -21,7 +21,7 @@ import type {
 } from './autopilot'
 import { inRun } from './autopilotFixes'
 import { GOES_ON_ELSEWHERE } from './run/blockers'
-import { entriesOf, rootSkip, runLive } from './run/runRules'
+import { depsOf, entriesOf, rootSkip, runLive } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
@@ -134,6 +134,13 @@ export const runBlockers = ({ status, blockers = [] }: AutopilotRun): readonly B
       )
     : []
 
+/** Whether all that a card comes after is done. */
+export const isNext = (
+  entry: Pick<PlanEntry, 'after'> | undefined,
+  card: BoardCard,
+  board: readonly BoardCard[],
+): boolean => depsOf(entry, card).every(id => (cardsById(board).get(id)?.column ?? 'done') === 'done')
+
 /** The cards of a live run that only the person can do, without those that hold it up already. */
 export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): readonly PlanEntry[] => {
   if (!runLive(run)) return []
@@ -141,7 +148,9 @@ export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): reado
   return run.plan.filter(entry => {
     const card = cardsById(board).get(entry.cardId)
     const isOpen = card && card.column !== 'done' && !held.has(card.id)
-    return isOpen && entry.tag === 'needs-you' && !entry.excluded && !entry.skipped && inRun(entry)
+    // What a person does themselves is theirs once it can be done.
+    if (!isOpen || (isPerson(card.assignee) && !isNext(entry, card, board))) return false
+    return entry.tag === 'needs-you' && !entry.excluded && !entry.skipped && inRun(entry)
   })
 }
 

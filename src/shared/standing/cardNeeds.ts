@@ -6,17 +6,26 @@ import { accountProblem } from '../accounts/apiErrors'
 import type { AgentInfo } from '../agents/agents'
 import type { View } from '../app/view'
 import { oncePer } from '../basics/oncePer'
+import { capitalized } from '../basics/words'
 import type { BoardCard, CardInput, CardWait, LandError } from '../board/board'
 import { cardsById } from '../board/cardIndex'
 import type { TeamBudget } from '../channels/officeEvents'
-import { asksOwner, awaitingPerson, isPerson, type MyReviews, needsMyReview } from '../board/people'
+import { asksOwner, awaitingPerson, isPerson, type MyReviews, needsMyReview, whoDoes } from '../board/people'
 import { isLeftOnGitHub } from '../board/leftWork'
 import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
 import type { AutopilotRun, Blocker } from '../planning/autopilot'
 import { inRun } from '../planning/autopilotFixes'
 import { isCapPark } from '../planning/run/blockers'
 import { entriesOf, runLive } from '../planning/run/runRules'
-import { blockerFor, blockerText, endsByItself, needsYou, parkText, runBlockers } from '../planning/runWords'
+import {
+  blockerFor,
+  blockerText,
+  endsByItself,
+  isNext,
+  needsYou,
+  parkText,
+  runBlockers,
+} from '../planning/runWords'
 import { isStopPark } from '../tasks/budgetStops'
 import type { InboxItem, Task } from '../tasks/tasks'
 import { asksPerson, findTask, type Tasks, wasStopped } from '../tasks/taskStates'
@@ -57,7 +66,7 @@ export type CardNeed =
   | { readonly kind: 'chat'; readonly asker: AgentInfo }
   | { readonly kind: 'park'; readonly park: CardInput }
   | { readonly kind: 'merge'; readonly error: LandError }
-  /** The run's plan leaves it to the person. */
+  /** The run's plan leaves it to the person, or an agent waits for what they do themselves. */
   | { readonly kind: 'plan'; readonly why: string }
   /** Finished work that lands only with their approval. */
   | { readonly kind: 'review' }
@@ -98,10 +107,21 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (error && !isTeammates(card, office)) return { kind: 'merge', error }
   if (park) return { kind: 'park', park }
   const planned = needsYou(card, autopilot)
-  if (planned) return { kind: 'plan', why: planned.text }
+  if (isPerson(card.assignee)) {
+    const entry = entriesOf(autopilot.plan).get(card.id)
+    const isWaitedFor = card.assignee === 'me' && waitedFor(office.board).has(card.id)
+    const isTheirTurn = (planned ?? isWaitedFor) && isNext(entry, card, office.board)
+    if (isTheirTurn) return { kind: 'plan', why: planned?.text ?? `${capitalized(whoDoes(card.assignee))}.` }
+  } else if (planned) return { kind: 'plan', why: planned.text }
   if (awaitsMe(card, office)) return { kind: 'review' }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
 }
+
+/** The cards that others wait for which have been started. */
+const waitedFor = oncePer(
+  (board: readonly BoardCard[]): ReadonlySet<string> =>
+    new Set(board.flatMap(({ waiting }) => waiting?.on ?? [])),
+)
 
 /** Why a card needs the person, in one sentence; nothing while it doesn't. */
 export const whyNeedsYou = (card: BoardCard, office: Standings, view: View): string | undefined => {

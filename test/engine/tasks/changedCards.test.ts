@@ -134,26 +134,31 @@ test.each([
   ['waiting', 'person:Ana', 'todo'],
   ['waiting', 'mia@1000', 'todo'],
   ['queued', 'mia@1000', 'todo'],
-] as const)('an agent begins nothing that is %s once %s does the card', async (status, assignee, column) => {
-  const team = await openTeam({ held: true, isShared: () => true })
-  const { office } = team
-  office.setSync({ userId: 'ben', stop: () => undefined, push: async () => undefined })
-  team.put('first')
-  team.start('c', { blockedBy: status === 'waiting' ? ['first'] : [] })
-  await vi.waitFor(() => expect(office.preparing.size).toBe(0))
-  const { id } = team.taskOf('c')
-  expect(office.taskById(id)?.status).toBe(status)
-  office.act({ type: 'card_save', card: { id: 'c', assignee } })
-  await vi.waitFor(() => expect(office.taskById(id)?.status).toBe('superseded'))
-  office.userMoveCard('first', 'done')
-  await team.idle()
-  expect(team.queueOf('ada')).toEqual([])
-  expect(office.mustGet('ada').info.waiting).toBeUndefined()
-  expect(team.cardOf('c')).toMatchObject({ column, assignee })
-  expect(team.cardOf('c').earlierRun).toBeUndefined()
+  ['waiting', '', 'todo'],
+  ['queued', '', 'todo'],
+] as const)(
+  'an agent begins nothing that is %s once the card is for “%s”',
+  async (status, assignee, column) => {
+    const team = await openTeam({ held: true, isShared: () => true })
+    const { office } = team
+    office.setSync({ userId: 'ben', stop: () => undefined, push: async () => undefined })
+    team.put('first')
+    team.start('c', { blockedBy: status === 'waiting' ? ['first'] : [] })
+    await vi.waitFor(() => expect(office.preparing.size).toBe(0))
+    const { id } = team.taskOf('c')
+    expect(office.taskById(id)?.status).toBe(status)
+    office.act({ type: 'card_save', card: { id: 'c', assignee } })
+    await vi.waitFor(() => expect(office.taskById(id)?.status).toBe('superseded'))
+    office.userMoveCard('first', 'done')
+    await team.idle()
+    expect(team.queueOf('ada')).toEqual([])
+    expect(office.mustGet('ada').info.waiting).toBeUndefined()
+    expect(team.cardOf('c')).toMatchObject({ column, assignee })
+    expect(team.cardOf('c').earlierRun).toBeUndefined()
 
-  // Given back, it starts as any other card does.
-  office.act({ type: 'card_save', card: { id: 'c', assignee: 'ada' } })
-  team.start('c')
-  await vi.waitFor(() => expect(team.queueOf('ada')).toHaveLength(1))
-})
+    // Given back, it starts as any other card does.
+    office.act({ type: 'card_save', card: { id: 'c', assignee: 'ada' } })
+    team.start('c')
+    await vi.waitFor(() => expect(team.queueOf('ada')).toHaveLength(1))
+  },
+)

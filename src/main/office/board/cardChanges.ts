@@ -37,7 +37,7 @@ export const cardMethods = {
       this.reviseBrief(before, card)
       if (card.assignee !== before.assignee) {
         this.replanAssignee(card)
-        this.soon(() => this.followAssignee(card.taskId))
+        this.soon(() => this.followAssignee(card.taskId, true))
         if (isPerson(by)) this.soon(() => this.followPick(card.id))
       }
     }

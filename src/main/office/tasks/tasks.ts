@@ -94,15 +94,16 @@ export const tasksMethods = {
 
   /**
    * Gives a task that has never run to the agent whom its card names by now, or ends it where a person or a teammate's agent
-   * does the card; gives whether it was another's.
+   * does the card, or where it was taken off its agent; gives whether it was another's.
    */
-  followAssignee(this: Office, taskId: string | undefined): boolean {
+  followAssignee(this: Office, taskId: string | undefined, isTakenOff = false): boolean {
     const task = this.taskById(taskId)
     const card = this.cardForTask(taskId)
     const agentId = card?.assignee ?? ''
     if (!task || !YET_TO_RUN.has(task.status)) return false
     if (task.turnsUsed !== undefined || task.agentId === agentId) return false
-    if (card && task.status !== 'proposed' && (isPerson(agentId) || this.isTeammatesToDo(card))) {
+    const isOthers = isPerson(agentId) || (card && this.isTeammatesToDo(card)) || (isTakenOff && !agentId)
+    if (card && task.status !== 'proposed' && isOthers) {
       this.leaveTo(card, task)
       return true
     }

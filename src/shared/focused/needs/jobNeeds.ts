@@ -5,8 +5,8 @@ import { cardsById } from '../../board/cardIndex'
 import { isPerson } from '../../board/people'
 import type { Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
-import { depsOf } from '../../planning/run/runRules'
-import { runBlockers } from '../../planning/runWords'
+import { entriesOf, runLive } from '../../planning/run/runRules'
+import { isNext, runBlockers } from '../../planning/runWords'
 import { type CardNeed, hasFailed, isNews, needOfCard } from '../../standing/cardNeeds'
 import type { InboxItem } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
@@ -59,7 +59,9 @@ export const jobNeeds = (office: NeedsSource, tasks: Tasks): readonly NeedsYouIt
   )
   for (const card of open) if (card.needsInput || card.column === 'review') list(cardNeed(jobs, card))
   for (const ended of taskInbox) list(failureNeed(jobs, ended))
-  for (const entry of autopilot.plan) list(entryNeed(jobs, entry))
+  for (const card of board) if (isPerson(card.assignee)) list(personsNeed(jobs, card))
+  // The run has nothing else left to do, and has told the owner so.
+  if (autopilot.status === 'waiting') for (const entry of autopilot.plan) list(entryNeed(jobs, entry))
   for (const card of open) if (jobs.needOf(card)?.kind === 'stranded') list(strandedJob(jobs.jobOf(card)))
   return items
 }
@@ -127,14 +129,17 @@ const failureNeed = ({ office, tasks, cardAt }: Jobs, ended: InboxItem): Need =>
   return isOwners ? failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes) : undefined
 }
 
-/** A card of the run that waits for the owner to do it, or something outside it. */
-const entryNeed = ({ office, cardAt, needOf }: Jobs, entry: PlanEntry): Need => {
+/** A card that other work waits for, and that a person does themselves. */
+const personsNeed = ({ office: { autopilot }, needOf }: Jobs, card: BoardCard): Need =>
+  needOf(card)?.kind === 'plan'
+    ? personsJob(card, runLive(autopilot) && entriesOf(autopilot.plan).has(card.id))
+    : undefined
+
+/** A card of the run that waits for the owner to do something outside it. */
+const entryNeed = ({ office, cardAt }: Jobs, entry: PlanEntry): Need => {
   const card = cardAt(entry.cardId)
-  if (isPerson(card?.assignee)) return needOf(card)?.kind === 'plan' ? personsJob(card) : undefined
-  // Then it has nothing else left to do, and has told the owner so.
-  if (office.autopilot.status !== 'waiting') return undefined
   if (entry.tag === 'auto' || !inRun(entry) || card?.column !== 'todo' || card.taskId) return undefined
-  if (!depsOf(entry, card).every(id => (cardAt(id)?.column ?? 'done') === 'done')) return undefined
+  if (isPerson(card.assignee) || !isNext(entry, card, office.board)) return undefined
   const doer = office.agents.find(({ id }) => id === (card.assignee || entry.agentId))
   return doer && heldJob(card, entry, doer.id)
 }

@@ -217,8 +217,8 @@ export const heldJob = ({ id, title }: BoardCard, entry: PlanEntry, agentId: str
   ],
 })
 
-/** The run comes to its end once somebody has done this job, who is no agent. */
-export const personsJob = ({ id, title, assignee = '' }: BoardCard): NeedsYouItem => ({
+/** Other work goes on once somebody has done this job, who is no agent. A run can go on without it. */
+export const personsJob = ({ id, title, assignee = '' }: BoardCard, isInRun: boolean): NeedsYouItem => ({
   id: `card:${id}`,
   kind: 'checkin',
   title,
@@ -226,7 +226,7 @@ export const personsJob = ({ id, title, assignee = '' }: BoardCard): NeedsYouIte
   cardId: id,
   buttons: [
     { label: "It's done", action: { type: 'card_move', id, column: 'done' } },
-    { label: 'Skip it', action: fixAction({ id: `card:${id}` }, 'skip') },
+    ...(isInRun ? [{ label: 'Skip it', action: fixAction({ id: `card:${id}` }, 'skip') }] : []),
   ],
 })
 

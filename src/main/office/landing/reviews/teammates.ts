@@ -120,7 +120,7 @@ export const teammatesMethods = {
     this.replanMove(before, card)
     if (card.assignee !== before.assignee) {
       this.replanAssignee(this.withGivenBack(card))
-      this.soon(() => this.followAssignee(card.taskId))
+      this.soon(() => this.followAssignee(card.taskId, true))
     }
     if (card.column !== before.column && card.column !== 'doing') this.endAssigning(card)
     else if (card.assignee !== before.assignee || card.taskId !== before.taskId) this.followPick(card.id)

@@ -38,8 +38,9 @@ export const pumpMethods = {
       else if (runLive(run) && !run.updating) {
         // Meanwhile the person may start a card themselves, which the run would go on asking about.
         this.changeEntries(entry => followCard(this, entry))
-        const isOver = run.pausedAtCap && !this.openRunCards().some(({ entry }) => inRun(entry))
-        if (isOver) this.finishAutopilot('cap')
+        const mayEnd = run.pausedAtCap || run.status === 'paused'
+        const isOver = mayEnd && !this.openRunCards().some(({ entry }) => inRun(entry))
+        if (isOver) this.finishAutopilot(run.pausedAtCap ? 'cap' : undefined)
       }
     } finally {
       this.pumping = false
