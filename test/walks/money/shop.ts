@@ -104,7 +104,7 @@ export class Shop {
   }
 
   #workerOf(cardId: string): string {
-    return this.office.board.get(cardId)?.assignee ?? 'ada'
+    return this.office.board.get(cardId)?.assignee || 'ada'
   }
 
   /** For how long nothing has kept work from going on: the app is open, models answer, and there is room and a budget. */

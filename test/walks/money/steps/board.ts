@@ -79,7 +79,11 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
     },
   ),
   step(
-    shop => shop.cardsIn('todo', 'doing').filter(card => card.assignee && !hasBegun(shop, card)),
+    // The Focused view has one line for all that nobody does.
+    shop =>
+      shop
+        .cardsIn('todo', 'doing')
+        .filter(card => card.assignee && !hasBegun(shop, card) && !shop.office.isInRun(card.id)),
     async ({ act, ledger }, { id, title }) => {
       ledger.hold([id], 'has given to nobody')
       await act({ type: 'card_save', card: { id, assignee: '' } })
