@@ -141,6 +141,10 @@ export const isNext = (
   board: readonly BoardCard[],
 ): boolean => depsOf(entry, card).every(id => (cardsById(board).get(id)?.column ?? 'done') === 'done')
 
+/** Whether a run asks for what a person does themselves: once that can be done, or once nothing else goes on. */
+export const isTheirTurn = (card: BoardCard, run: AutopilotRun, board: readonly BoardCard[]): boolean =>
+  run.status === 'waiting' || isNext(entriesOf(run.plan).get(card.id), card, board)
+
 /** The cards of a live run that only the person can do, without those that hold it up already. */
 export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): readonly PlanEntry[] => {
   if (!runLive(run)) return []
@@ -148,8 +152,7 @@ export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): reado
   return run.plan.filter(entry => {
     const card = cardsById(board).get(entry.cardId)
     const isOpen = card && card.column !== 'done' && !held.has(card.id)
-    // What a person does themselves is theirs once it can be done.
-    if (!isOpen || (isPerson(card.assignee) && !isNext(entry, card, board))) return false
+    if (!isOpen || (isPerson(card.assignee) && !isTheirTurn(card, run, board))) return false
     return entry.tag === 'needs-you' && !entry.excluded && !entry.skipped && inRun(entry)
   })
 }

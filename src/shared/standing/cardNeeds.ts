@@ -21,7 +21,7 @@ import {
   blockerFor,
   blockerText,
   endsByItself,
-  isNext,
+  isTheirTurn,
   needsYou,
   parkText,
   runBlockers,
@@ -108,10 +108,9 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (park) return { kind: 'park', park }
   const planned = needsYou(card, autopilot)
   if (isPerson(card.assignee)) {
-    const entry = entriesOf(autopilot.plan).get(card.id)
     const isWaitedFor = card.assignee === 'me' && waitedFor(office.board).has(card.id)
-    const isTheirTurn = (planned ?? isWaitedFor) && isNext(entry, card, office.board)
-    if (isTheirTurn) return { kind: 'plan', why: planned?.text ?? `${capitalized(whoDoes(card.assignee))}.` }
+    if (isWaitedFor || (planned && isTheirTurn(card, autopilot, office.board)))
+      return { kind: 'plan', why: planned?.text ?? `${capitalized(whoDoes(card.assignee))}.` }
   } else if (planned) return { kind: 'plan', why: planned.text }
   if (awaitsMe(card, office)) return { kind: 'review' }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined

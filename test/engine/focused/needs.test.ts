@@ -225,15 +225,12 @@ test('a run that waits for a job of the owner lists it, and ends when they have 
 test('what the owner does themselves is listed while a job that was started waits for it, and can be done', async () => {
   const scene = await openScene(false)
   scene.add({
-    Photos: { assignee: 'me', blockedBy: ['Prices'] },
-    Prices: { assignee: 'me' },
+    Photos: { assignee: 'me' },
     Menu: { assignee: 'ada', blockedBy: ['Photos'] },
   })
   expect(scene.needs().items).toEqual([])
   scene.office.delegateCard('Menu', 'ada')
   await scene.settle()
-  expect(scene.needs().items).toEqual([])
-  await scene.act({ type: 'card_move', id: 'Prices', column: 'done' })
   expect(scene.needs().items.map(({ title }) => title)).toEqual(['Photos'])
   await press(scene, "It's done")
   await vi.waitFor(() => expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []]))

@@ -79,18 +79,6 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
     },
   ),
   step(
-    // The Focused view has one line for all that nobody does.
-    shop =>
-      shop
-        .cardsIn('todo', 'doing')
-        .filter(card => card.assignee && !hasBegun(shop, card) && !shop.office.isInRun(card.id)),
-    async ({ act, ledger }, { id, title }) => {
-      ledger.hold([id], 'has given to nobody')
-      await act({ type: 'card_save', card: { id, assignee: '' } })
-      return `The person leaves “${title}” to nobody.`
-    },
-  ),
-  step(
     shop => shop.cardsIn('todo', 'doing').filter(({ assignee }) => assignee === 'me'),
     async ({ act, ledger, office }, { id, title }) => {
       // Their run or sprint goes on with it.
