@@ -108,7 +108,9 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (park) return { kind: 'park', park }
   const planned = needsYou(card, autopilot)
   if (isPerson(card.assignee)) {
-    const isWaitedFor = card.assignee === 'me' && waitedFor(office.board).has(card.id)
+    // What they put off is the waiting card's to tell.
+    const isOpen = card.assignee === 'me' && card.column !== 'backlog'
+    const isWaitedFor = isOpen && waitedFor(office.board).has(card.id)
     if (isWaitedFor || (planned && isTheirTurn(card, autopilot, office.board)))
       return { kind: 'plan', why: planned?.text ?? `${capitalized(whoDoes(card.assignee))}.` }
   } else if (planned) return { kind: 'plan', why: planned.text }
