@@ -89,9 +89,9 @@ export const needsYou = (
   run: AutopilotRun,
 ): { readonly text: string; readonly parked: boolean } | undefined => {
   if (card.needsInput) return { text: parkText(card.needsInput), parked: true }
-  // Nothing waits for what a person does themselves once the run is over.
-  const isOver = run.status === 'finished' && !isPerson(card.assignee)
-  if (card.column === 'done' || !(runLive(run) || isOver)) return undefined
+  // Once the run is over, nothing waits for what a person does themselves.
+  const isAsked = runLive(run) || (run.status === 'finished' && !isPerson(card.assignee))
+  if (card.column === 'done' || !isAsked) return undefined
   const entry = entriesOf(run.plan).get(card.id)
   if (entry?.tag !== 'needs-you' || entry.excluded || (entry.skipped && !rootSkip(entry))) return undefined
   return { text: entryReason(entry) ?? NEEDS_YOU, parked: false }
