@@ -141,6 +141,11 @@ export class Ledger {
     if (how !== 'not at all') this.#seenSince ??= Date.now()
   }
 
+  /** Whatever was noted under a later time counts as long past from then on. */
+  clockGoesAhead(): void {
+    if (this.#seenSince !== undefined) this.#seenSince = Math.min(this.#seenSince, Date.now())
+  }
+
   /** How they had a card left alone, if they did. */
   heldAs(cardId: string): string | undefined {
     return this.#held.get(cardId)

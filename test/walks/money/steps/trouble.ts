@@ -57,6 +57,7 @@ export const TROUBLE_STEPS: readonly Step<Shop>[] = [
   step(
     ({ isOpen }) => (isOpen ? SHIFTS : []),
     async ({ computer, ledger }, { ms, words }) => {
+      if (ms > 0) ledger.clockGoesAhead()
       clock.shift(ms)
       // What was noted under the wrong time counts for nothing, so a week may begin anew.
       if (Math.abs(ms) > DAY) ledger.askAgain(/^\[(Plan|Look back on) the week\]/)
