@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 
 /** Puts the caret behind these words of the open text, as a click there would. */
-export const caretAfter = async (page: Page, words: string): Promise<void> => {
+export const caretAfter = async (page: Page, words: string, tries = 5): Promise<void> => {
   const place = await page.waitForFunction(
     sought => {
       const text = document.createTreeWalker(
@@ -28,7 +28,18 @@ export const caretAfter = async (page: Page, words: string): Promise<void> => {
   )
   const { x, y } = (await place.jsonValue()) ?? { x: 0, y: 0 }
   await page.mouse.click(x, y)
+  // A notice that comes or goes above the text moves it under the pointer.
+  if (tries > 1 && !(await isCaretAfter(page, words))) await caretAfter(page, words, tries - 1)
 }
+
+const isCaretAfter = (page: Page, words: string): Promise<boolean> =>
+  page.evaluate(sought => {
+    const { focusNode, focusOffset = 0 } = getSelection() ?? {}
+    const range = document.createRange()
+    range.setStart(document.querySelector('.prose') ?? document.body, 0)
+    if (focusNode) range.setEnd(focusNode, focusOffset)
+    return range.toString().replaceAll('\u2060', '').endsWith(sought)
+  }, words)
 
 /** Pastes what another program has copied, by its types; a picture when there is none. */
 export const pasteInto = (page: Page, copied: Readonly<Record<string, string>>): Promise<void> =>

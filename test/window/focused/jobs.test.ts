@@ -278,7 +278,7 @@ test('the board has four plain columns, takes ideas, and draws only what is near
   const letter = task('letter', 'done', { result: '# The letter is out', costUsd: 1234.4 })
   const tasks = [letter, task('late', 'done')]
   const turns = [{ id: 'turn', agentId: 'ada', taskId: 'letter', at: 1, files: [] }]
-  // The owner does it once the run has nothing else to do.
+  // The run leaves it to the owner.
   const theirs = { cardId: 'first', sprintId: 'phase', tag: 'needs-you' } as const
   const autopilot = { status: 'running', plan: [theirs] } as const
   const { page, actions, send } = await openWindow(
@@ -302,9 +302,9 @@ test('the board has four plain columns, takes ideas, and draws only what is near
     'Ready for you to approve',
     'Not assigned yet',
     'about $2.50',
-    'In progress',
+    'Waiting on you',
   ])
-  expect(await textsOf(page, '.simple-card-needs .simple-card-title')).toEqual(['late'])
+  expect(await textsOf(page, '.simple-card-needs .simple-card-title')).toEqual(['late', 'first'])
   const done = await textsOf(page, '[aria-label=Done] .simple-card')
   expect(done[0]).toMatch(/The letter is out.*\$1,234/)
   expect(done.length).toBeLessThan(20)
