@@ -1,5 +1,6 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { MINUTE } from '../../shared/basics/durations'
 import { mayStartProgram } from './pacing'
 
 test('programs start a few at a time; one that is stopped leaves the line, and a slow one holds up nobody', async () => {
@@ -20,7 +21,8 @@ test('programs start a few at a time; one that is stopped leaves the line, and a
   await nextRound()
   expect(started).toHaveLength(atOnce + 1)
   expect(await ends[atOnce]).toBe('left')
-  await vi.runAllTimersAsync()
+  // Not all timers there are: another test's office may look for its folder again and again.
+  await vi.advanceTimersByTimeAsync(10 * MINUTE)
   expect(started).toHaveLength(line.length - 1)
   vi.useRealTimers()
 })

@@ -112,8 +112,10 @@ test('an undo stages a file again as it was before the turn, whatever drafts of 
   const staged = (): Promise<string> => git('diff', '--cached', '--name-only', '--', '*.md')
   project.office.undoTurn('t2')
   expect(project.office.undoTurn('t1')).toHaveLength(5)
-  await vi.waitFor(async () => expect(await staged()).toBe('half.md\nprices.md'))
-  expect([await git('show', ':prices.md'), await git('show', ':half.md')]).toEqual(['mine', 'mine'])
+  await vi.waitFor(async () => {
+    expect(await staged()).toBe('half.md\nprices.md')
+    expect([await git('show', ':prices.md'), await git('show', ':half.md')]).toEqual(['mine', 'mine'])
+  })
   expect(textOf(project, 'half.md')).toBe('mine, and more')
 })
 
