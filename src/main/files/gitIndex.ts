@@ -30,8 +30,17 @@ export const stagedOf = (file: string): string | undefined => {
   return at < 0 ? '' : `${index.readUInt32BE(at - 36).toString(8)} ${index.toString('hex', at - 20, at)}`
 }
 
-/** The list, empty where there is none yet. Nothing where it can't be read, or hasn't each name whole. */
+/** The lists that were read in this step: it may ask about hundreds of files, and a list can take megabytes. */
+const read = new Map<string, Buffer | undefined>()
+
 const wholeList = (place: string): Buffer | undefined => {
+  if (!read.size) setImmediate(() => read.clear())
+  if (!read.has(place)) read.set(place, readList(place))
+  return read.get(place)
+}
+
+/** Empty where there is none yet. Nothing where it can't be read, or hasn't each name whole. */
+const readList = (place: string): Buffer | undefined => {
   try {
     const names = readdirSync(place)
     if (!names.includes('index')) return Buffer.alloc(0)

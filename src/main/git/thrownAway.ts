@@ -1,7 +1,7 @@
 /** Whether git has thrown something away that was nowhere else. */
 import { agreedText } from '../files/conflictMarks'
 import { contentIds } from './contentIds'
-import { gitEntries, tryGit } from './git'
+import { git, gitEntries, tryGit } from './git'
 import { literal } from './names'
 
 type Replaced = { readonly path: string; readonly before: Buffer; readonly now?: Buffer }
@@ -63,13 +63,24 @@ const thoseKnown = async <File extends Replaced>(
   return new Set(files.filter((_, at) => answers[at]?.includes(' blob ')))
 }
 
-/** What these files ever held in a commit that one of the places leads to. */
-const heldIn = async (
+const heldIn = (
   folder: string,
   files: readonly Replaced[],
   places: readonly string[],
+): Promise<ReadonlySet<string>> =>
+  everHeld(
+    folder,
+    files.map(({ path }) => path),
+    places,
+  ).catch(() => new Set())
+
+/** What these files ever held in a commit that one of the places leads to. */
+export const everHeld = async (
+  folder: string,
+  paths: readonly string[],
+  places: readonly string[],
 ): Promise<ReadonlySet<string>> => {
-  const changes = await tryGit(folder, [
+  const changes = await git(folder, [
     'log',
     '--full-history',
     '-m',
@@ -79,7 +90,7 @@ const heldIn = async (
     '--no-renames',
     ...places,
     '--',
-    ...files.map(({ path }) => literal(path)),
+    ...paths.map(literal),
   ])
   return new Set(changes.match(/\b[\da-f]{40}\b/g))
 }

@@ -15,8 +15,8 @@ import { gitUnstage } from './changes'
 import { lockIndex, lockWorktree } from './checkouts/lock'
 import { contentIds } from './contentIds'
 import { git, gitAgrees, gitEntries } from './git'
-import { literal } from './names'
 import { hasHead } from './repository'
+import { everHeld } from './thrownAway'
 import { underWayIn } from './underWay'
 
 type FileBefore = {
@@ -59,26 +59,23 @@ const unstageIn = async (top: string, before: readonly FileBefore[]): Promise<vo
     now: file.staged === undefined ? undefined : stagedOf(file.path),
   }))
   const listed = files.some(({ now }) => now === undefined) ? await stagedIds(top) : undefined
+  const changed = files.filter(({ path, name, staged, now }) => {
+    const id = now === undefined ? listed?.get(name) : idOf(now)
+    return id !== undefined && (now === undefined || now !== staged) && !idsAt(path).includes(id)
+  })
+  const known = changed.filter(({ staged, now }) => now !== undefined && staged).map(({ name }) => name)
+  // What was in a commit wasn't only staged, and there may be new commits since.
+  const committed = known.length && (await hasHead(top)) ? await everHeld(top, known, ['HEAD']) : undefined
   const undone: string[] = []
   const again: string[] = []
-  for (const { path, name, ids, staged, now } of files) {
-    const id = now === undefined ? listed?.get(name) : (now.split(' ')[1] ?? NO_FILE[0])
-    if (id === undefined || (now !== undefined && now === staged) || idsAt(path).includes(id)) continue
-    if (now !== undefined && staged && (await wasOnlyStaged(top, name, staged)))
+  for (const { name, ids, staged = '', now } of changed) {
+    const isOnlyStaged = known.includes(name) && !committed?.has(idOf(staged))
+    if (isOnlyStaged && (await gitAgrees(top, ['cat-file', '-e', idOf(staged)])))
       again.push(`${staged} 0\t${name}\0`)
-    else if (now !== undefined || ids.includes(id)) undone.push(name)
+    else if (now !== undefined || ids.includes(listed?.get(name) ?? '')) undone.push(name)
   }
   await gitUnstage(top, undone)
   if (again.length) await git(top, ['update-index', '-z', '--index-info'], { input: again.join('') })
-}
-
-/** Whether git still has a content of a file that was staged, and it was in no commit: there may be new ones since. */
-const wasOnlyStaged = async (top: string, name: string, staged: string): Promise<boolean> => {
-  const id = staged.split(' ')[1] ?? ''
-  if (!(await gitAgrees(top, ['cat-file', '-e', id]))) return false
-  if (!(await hasHead(top))) return true
-  const commits = ['log', '--full-history', '-m', '-1', '--format=%h', `--find-object=${id}`]
-  return !(await git(top, [...commits, '--', literal(name)]))
 }
 
 /** What is staged of each file that differs from the last commit. */
@@ -104,6 +101,9 @@ const stagedIds = async (top: string): Promise<ReadonlyMap<string, string>> => {
 
 /** Git has zeros for a file that isn't there. */
 const NO_FILE = ['0'.repeat(40)]
+
+/** The name of the content in what `stagedOf` tells. */
+const idOf = (staged: string): string => staged.split(' ')[1] ?? NO_FILE.join()
 
 const idsAt = (path: string): readonly string[] => {
   try {
