@@ -44,6 +44,18 @@ type EditingTurn = Pick<
 /** How many turns can be undone. */
 const TURNS_KEPT = 100
 
+/** Notes of a file that a turn is the first to change whether it existed, and what git had staged of it. */
+export const noteBefore = (
+  turn: Pick<TurnRecord, 'files' | 'staged'>,
+  path: string,
+  existed: boolean | undefined,
+  staged = stagedOf(path),
+): void => {
+  turn.files.set(path, existed)
+  turn.staged ??= new Map()
+  turn.staged.set(path, staged)
+}
+
 export const undoMethods = {
   /** Keeps a file before a turn first edits it. Later on, what others have written in it meanwhile isn't the turn's. */
   rememberOriginal(this: Office, turn: EditingTurn, path: string): void {
@@ -51,8 +63,7 @@ export const undoMethods = {
     if (turn.runner) turn.progressed = true
     if (turn.runner) return
     if (turn.files.has(path)) return this.takeInOthers(turn, path)
-    turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
-    ;(turn.staged ??= new Map()).set(path, stagedOf(path))
+    noteBefore(turn, path, saveOriginal(this.checkpointDir, turn.id, path))
     // A copy that nothing on disk names is of no use after a crash.
     this.saveLive()
   },
@@ -60,9 +71,8 @@ export const undoMethods = {
   /** A turn has put a file where there was none. */
   noteMade(this: Office, turn: EditingTurn, path: string): void {
     if (turn.files.has(path)) return
-    turn.files.set(path, saveOriginalContent(this.checkpointDir, turn.id, path, undefined))
     // A move by git has staged it already.
-    ;(turn.staged ??= new Map()).set(path, '')
+    noteBefore(turn, path, saveOriginalContent(this.checkpointDir, turn.id, path, undefined), '')
     this.saveLive()
   },
 

@@ -51,7 +51,7 @@ export const cardRunsMethods = {
     this.refreshWaiting(task.agentId)
   },
 
-  /** Ends a run that hasn't begun, since somebody else does the card by now. */
+  /** Ends a run that hasn't begun, since its card was given to somebody else, or to nobody. */
   leaveTo(this: Office, card: BoardCard, task: Task): void {
     const { id, title, column, assignee = '' } = card
     this.dropTurns(task)

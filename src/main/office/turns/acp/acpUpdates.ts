@@ -6,10 +6,10 @@ import { fieldsOf, isText } from '../../../../shared/basics/shapes'
 import type { ToolMessage } from '../../../../shared/chat/chat'
 import { stepLine } from '../../../../shared/chat/stepLine'
 import { prettyInput, summarizeTool } from '../../../../shared/chat/toolSummaries'
-import { stagedOf } from '../../../files/gitIndex'
 import { saveOriginalContent } from '../../../files/project/checkpoints'
 import { textOf } from '../../../runtimes/acp/protocol'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
+import { noteBefore } from '../../state/undo'
 import type { Office } from '../../office'
 import { MOST_INPUT, MOST_OUTPUT } from '../claude/stream'
 import { outOfTurnsPark } from '../claude/turnResult'
@@ -154,8 +154,7 @@ export const acpUpdatesMethods = {
     for (const { path, oldText, newText } of call.status === 'completed' ? call.diffs : []) {
       if (call.copiedLate.has(path)) this.forgetUnchanged(turn, path)
       if (turn.files.has(path) || !holdsExactly(path, newText)) continue
-      turn.files.set(path, saveOriginalContent(this.checkpointDir, turn.id, path, oldText))
-      ;(turn.staged ??= new Map()).set(path, stagedOf(path))
+      noteBefore(turn, path, saveOriginalContent(this.checkpointDir, turn.id, path, oldText))
     }
     if (call.kind !== 'execute' || call.serverCall || call.isLogged) return
     const command = call.command ?? (call.isDone ? 'command' : undefined)
