@@ -178,7 +178,7 @@ test('a lead that is being asked who does a card is stopped once the person has 
   const { office } = team
   const thinks = hold()
   model.on(() => true, 'Fine.')
-  model.on(/\[Assign\]/, tool('mcp__office__assign_card', { cardId: 'c', agentId: 'ada' }), thinks)
+  model.on(/\[Assign\]/, thinks, tool('mcp__office__assign_card', { cardId: 'c', agentId: 'ada' }))
   team.put('c', BRIEF)
   await press()
   office.holdTurns(false)
