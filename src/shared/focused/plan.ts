@@ -1,5 +1,5 @@
 /** What the manager has put to the owner: the plan that Go starts, and the people it would hire. */
-import { isTheirHires, type KnownAgents, knownAgents } from '../agents/hires'
+import { isTeammatesToDo, isTheirHires, type KnownAgents, knownAgents } from '../agents/hires'
 import type { Proposal, ProposedHire } from '../agents/proposals'
 import { suggestedHire } from '../agents/roleOf'
 import { sum } from '../basics/lists'
@@ -13,7 +13,7 @@ import type { AutopilotRun, CheckpointMode, PlanEntry } from '../planning/autopi
 import { planEstimate } from '../planning/estimates'
 import { goesOnByItself, runLive } from '../planning/run/runRules'
 import { stillToRun } from '../planning/run/selection'
-import { type Sprint, sprintAutoRuns } from '../planning/sprints'
+import { type Sprint, startsItsCards } from '../planning/sprints'
 import { planForYou } from '../standing/projectNeeds'
 import type { Task } from '../tasks/tasks'
 import { plainWords } from './plainWords'
@@ -86,15 +86,20 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   for (const sprint of goals) {
     const { id, status } = sprint
     const stalled = status === 'active'
-    const isOffered = (card: BoardCard): boolean =>
+    const awaitsGo = (card: BoardCard): boolean =>
       !stalled ||
       (isHeldBack(card, autopilot) && !isPerson(card.assignee) && !isTheirHires(card, known)) ||
-      (isLeft(card, known) && !startsByItself(sprint, office))
-    const steps = board
-      .filter(card => card.sprintId === id && !card.mergedInto && isOffered(card))
+      (isLeft(card, known) && !startsItsCards(sprint, office))
+    const cards = board.filter(card => card.sprintId === id && !card.mergedInto)
+    if (!cards.some(awaitsGo)) continue
+    // What people do themselves needs no Go, but has its turn among the steps.
+    const isPersons = (card: BoardCard): boolean =>
+      card.column === 'todo' && isPerson(card.assignee) && !isTeammatesToDo(card, known)
+    const steps = cards
+      .filter(card => awaitsGo(card) || isPersons(card))
       .toSorted(byPlace)
       .map(card => stepOf(card, isPerson(card.assignee) ? undefined : card.assignee))
-    if (steps.length) return { source: 'goal', sprintId: id, stalled, steps }
+    return { source: 'goal', sprintId: id, stalled, steps }
   }
   return { source: 'none', steps: [] }
 }
@@ -134,7 +139,7 @@ export const planGoesOn = (office: PlanSource): boolean => {
   }
   const going = new Set<string | undefined>(
     sprints.flatMap(sprint =>
-      isUpToSprint(sprint, office) && startsByItself(sprint, office) ? sprint.id : [],
+      isUpToSprint(sprint, office) && startsItsCards(sprint, office) ? sprint.id : [],
     ),
   )
   const known = knownAgents(office)
@@ -146,8 +151,6 @@ export const planGoesOn = (office: PlanSource): boolean => {
 /** Whether a job of the week's plan has its Start, and only waits for its turn. */
 export const isAheadInWeek = ({ status, startedBy, turnsUsed, paused }: Task): boolean =>
   status === 'queued' && startedBy === 'plan' && turnsUsed === undefined && !paused
-
-const startsByItself = ({ paused }: Sprint, office: PlanSource): boolean => !paused && sprintAutoRuns(office)
 
 /** Whether the owner stopped the plan before this job began. */
 const isHeldBack = ({ id, column }: BoardCard, { heldBack }: AutopilotRun): boolean =>

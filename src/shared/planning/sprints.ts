@@ -46,14 +46,17 @@ export const sprintSpend = (sprint: Pick<Sprint, 'id'>, board: readonly BoardCar
 export const cardsLeft = (sprint: Pick<Sprint, 'id'>, board: readonly BoardCard[]): number =>
   cardsOf(sprint, board).filter(({ column }) => column !== 'done').length
 
+type Starters = Partial<Pick<Snapshot, 'autoStart' | 'agents'>>
+
 /** Whether an active sprint starts its cards unasked. Without the agents, only the setting counts. */
-export const sprintAutoRuns = ({
-  autoStart,
-  agents,
-}: Partial<Pick<Snapshot, 'autoStart' | 'agents'>>): boolean => {
+export const sprintAutoRuns = ({ autoStart, agents }: Starters): boolean => {
   const lead = agents?.find(({ orchestrator }) => orchestrator)
   return autoStart === true || (lead?.permissionMode ?? lead?.defaultPermissionMode) === 'bypassPermissions'
 }
+
+/** Whether it does so now. */
+export const startsItsCards = ({ status, paused }: Sprint, office: Starters): boolean =>
+  status === 'active' && !paused && sprintAutoRuns(office)
 
 /** The sprint that a quick to-do lands in; none means the general board. */
 export const sprintForTodo = (target: TodoTarget, sprints: readonly Sprint[]): string | undefined =>

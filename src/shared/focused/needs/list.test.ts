@@ -369,20 +369,21 @@ test.each([
   expect(needsYouItems(office(shared))).toHaveLength(steps)
 })
 
-test.each<[string, number, Partial<NeedsSource>, Partial<Sprint>?]>([
-  ['was never planned', 1, {}],
-  ['starts by itself', 0, { autoStart: true }],
+const LEFT = ['left', 'own']
+test.each<[string, readonly string[], Partial<NeedsSource>, Partial<Sprint>?]>([
+  ['was never planned', LEFT, {}],
+  ['starts by itself', [], { autoStart: true }],
   [
     'has a manager who asks nobody',
-    0,
+    [],
     { agents: agents.map(agent => ({ ...agent, permissionMode: 'bypassPermissions' })) },
   ],
-  ['was stopped', 1, { autoStart: true, autopilot: { status: 'finished', plan: [], heldBack: ['left'] } }],
-  ['has used its budget', 1, { autoStart: true }, { paused: true }],
-  ['is under way', 0, { autopilot: { status: 'running', plan: [] } }],
+  ['was stopped', LEFT, { autoStart: true, autopilot: { status: 'finished', plan: [], heldBack: ['left'] } }],
+  ['has used its budget', LEFT, { autoStart: true }, { paused: true }],
+  ['is under way', [], { autopilot: { status: 'running', plan: [] } }],
   [
     'is planned and about to start',
-    0,
+    [],
     {
       autopilot: {
         status: 'awaiting',
@@ -391,18 +392,22 @@ test.each<[string, number, Partial<NeedsSource>, Partial<Sprint>?]>([
       },
     },
   ],
-  ['may run on the computer of a teammate', 0, { myReviews: { userId: 'me', people: [] } }],
+  ['may run on the computer of a teammate', [], { myReviews: { userId: 'me', people: [] } }],
   [
     'is to run on this computer of a team',
-    1,
+    LEFT,
     { myReviews: { userId: 'me', people: [] }, startedHere: ['s'] },
   ],
-])('of a started goal that %s, %i job waits for Go', (_, steps, fields, patch) => {
+])('of a started goal that %s, %j wait for Go', (_, steps, fields, patch) => {
   const board = [
     card('left', { sprintId: 's' }),
     card('failed', { sprintId: 's', taskId: 't' }),
     card('own', { sprintId: 's', assignee: 'me' }),
   ]
   const started = { ...sprint, status: 'active', ...patch } as const
-  expect(planSteps(office({ board, sprints: [started], ...fields })).steps).toHaveLength(steps)
+  const offered = (cards: readonly BoardCard[]) =>
+    planSteps(office({ board: cards, sprints: [started], ...fields })).steps.map(({ id }) => id)
+  expect(offered(board)).toEqual(steps)
+  // What the owner does themselves needs no Go.
+  expect(offered(board.slice(1))).toEqual([])
 })
