@@ -19,9 +19,8 @@ import type {
   CheckpointMode,
   PlanEntry,
 } from './autopilot'
-import { inRun } from './autopilotFixes'
 import { GOES_ON_ELSEWHERE } from './run/blockers'
-import { depsOf, entriesOf, rootSkip, runLive } from './run/runRules'
+import { entriesOf, openDeps, rootSkip, runLive } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
@@ -83,18 +82,20 @@ export const parkText = (park: CardInput): string =>
 /** What is said of a card that the plan leaves to the person without a reason. */
 export const NEEDS_YOU = 'Needs you.'
 
-/** Why a card needs the person: it is parked, or the run's plan says that only they can do it. */
+/** Why the run's plan leaves a card to the person, once that is theirs to do. */
 export const needsYou = (
   card: BoardCard,
   run: AutopilotRun,
-): { readonly text: string; readonly parked: boolean } | undefined => {
-  if (card.needsInput) return { text: parkText(card.needsInput), parked: true }
-  // Once the run is over, nothing waits for what a person does themselves.
-  const isAsked = runLive(run) || (run.status === 'finished' && !isPerson(card.assignee))
-  if (card.column === 'done' || !isAsked) return undefined
+  board: readonly BoardCard[],
+): string | undefined => {
   const entry = entriesOf(run.plan).get(card.id)
-  if (entry?.tag !== 'needs-you' || entry.excluded || (entry.skipped && !rootSkip(entry))) return undefined
-  return { text: entryReason(entry) ?? NEEDS_YOU, parked: false }
+  if (card.column === 'done' || entry?.tag !== 'needs-you') return undefined
+  if (entry.excluded || (entry.skipped && !rootSkip(entry))) return undefined
+  // What a person does themselves is asked for once it can be done, or nothing else goes on, and never after the run.
+  const isAsked = isPerson(card.assignee)
+    ? run.status === 'waiting' || (runLive(run) && !openDeps(entry, card, board).length)
+    : runLive(run) || run.status === 'finished'
+  return isAsked ? (entryReason(entry) ?? NEEDS_YOU) : undefined
 }
 
 /** What the plan has to say of a card: the planner's own words, or what it needs of the person. */
@@ -134,26 +135,13 @@ export const runBlockers = ({ status, blockers = [] }: AutopilotRun): readonly B
       )
     : []
 
-/** Whether all that a card comes after is done. */
-export const isNext = (
-  entry: Pick<PlanEntry, 'after'> | undefined,
-  card: BoardCard,
-  board: readonly BoardCard[],
-): boolean => depsOf(entry, card).every(id => (cardsById(board).get(id)?.column ?? 'done') === 'done')
-
-/** Whether a run asks for what a person does themselves: once that can be done, or once nothing else goes on. */
-export const isTheirTurn = (card: BoardCard, run: AutopilotRun, board: readonly BoardCard[]): boolean =>
-  run.status === 'waiting' || isNext(entriesOf(run.plan).get(card.id), card, board)
-
 /** The cards of a live run that only the person can do, without those that hold it up already. */
 export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): readonly PlanEntry[] => {
   if (!runLive(run)) return []
   const held = new Set((run.blockers ?? []).map(({ cardId }) => cardId))
-  return run.plan.filter(entry => {
-    const card = cardsById(board).get(entry.cardId)
-    const isOpen = card && card.column !== 'done' && !held.has(card.id)
-    if (!isOpen || (isPerson(card.assignee) && !isTheirTurn(card, run, board))) return false
-    return entry.tag === 'needs-you' && !entry.excluded && !entry.skipped && inRun(entry)
+  return run.plan.filter(({ cardId }) => {
+    const card = cardsById(board).get(cardId)
+    return card && !held.has(cardId) && needsYou(card, run, board)
   })
 }
 

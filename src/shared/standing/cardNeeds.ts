@@ -17,15 +17,7 @@ import type { AutopilotRun, Blocker } from '../planning/autopilot'
 import { inRun } from '../planning/autopilotFixes'
 import { isCapPark } from '../planning/run/blockers'
 import { entriesOf, runLive } from '../planning/run/runRules'
-import {
-  blockerFor,
-  blockerText,
-  endsByItself,
-  isTheirTurn,
-  needsYou,
-  parkText,
-  runBlockers,
-} from '../planning/runWords'
+import { blockerFor, blockerText, endsByItself, needsYou, parkText, runBlockers } from '../planning/runWords'
 import { isStopPark } from '../tasks/budgetStops'
 import type { InboxItem, Task } from '../tasks/tasks'
 import { asksPerson, findTask, type Tasks, wasStopped } from '../tasks/taskStates'
@@ -106,14 +98,11 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   const error = mergeError(card)
   if (error && !isTeammates(card, office)) return { kind: 'merge', error }
   if (park) return { kind: 'park', park }
-  const planned = needsYou(card, autopilot)
-  if (isPerson(card.assignee)) {
-    // What they put off is the waiting card's to tell.
-    const isOpen = card.assignee === 'me' && card.column !== 'backlog'
-    const isWaitedFor = isOpen && waitedFor(office.board).has(card.id)
-    if (isWaitedFor || (planned && isTheirTurn(card, autopilot, office.board)))
-      return { kind: 'plan', why: planned?.text ?? `${capitalized(whoDoes(card.assignee))}.` }
-  } else if (planned) return { kind: 'plan', why: planned.text }
+  const planned = needsYou(card, autopilot, office.board)
+  if (planned) return { kind: 'plan', why: planned }
+  // What they put off is the waiting card's to tell.
+  if (card.assignee === 'me' && card.column !== 'backlog' && waitedFor(office.board).has(card.id))
+    return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   if (awaitsMe(card, office)) return { kind: 'review' }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
 }

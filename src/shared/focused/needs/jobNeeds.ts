@@ -5,8 +5,8 @@ import { cardsById } from '../../board/cardIndex'
 import { isPerson } from '../../board/people'
 import type { Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
-import { entriesOf, runLive } from '../../planning/run/runRules'
-import { isNext, runBlockers } from '../../planning/runWords'
+import { entriesOf, openDeps, runLive } from '../../planning/run/runRules'
+import { runBlockers } from '../../planning/runWords'
 import { type CardNeed, hasFailed, isNews, needOfCard } from '../../standing/cardNeeds'
 import type { InboxItem } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
@@ -139,7 +139,7 @@ const personsNeed = ({ office: { autopilot }, needOf }: Jobs, card: BoardCard): 
 const entryNeed = ({ office, cardAt }: Jobs, entry: PlanEntry): Need => {
   const card = cardAt(entry.cardId)
   if (entry.tag === 'auto' || !inRun(entry) || card?.column !== 'todo' || card.taskId) return undefined
-  if (isPerson(card.assignee) || !isNext(entry, card, office.board)) return undefined
+  if (isPerson(card.assignee) || openDeps(entry, card, office.board).length) return undefined
   const doer = office.agents.find(({ id }) => id === (card.assignee || entry.agentId))
   return doer && heldJob(card, entry, doer.id)
 }

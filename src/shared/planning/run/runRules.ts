@@ -46,6 +46,16 @@ export const depsOf = (
   card: Pick<BoardCard, 'blockedBy'> | undefined,
 ): readonly string[] => unique([...(entry?.after ?? []), ...(card?.blockedBy ?? [])])
 
+/** Those of them that aren't done yet. */
+export const openDeps = (
+  entry: Pick<PlanEntry, 'after'> | undefined,
+  card: BoardCard,
+  board: Board,
+): readonly BoardCard[] =>
+  depsOf(entry, card)
+    .flatMap(id => lookupIn(board).get(id) ?? [])
+    .filter(({ column }) => column !== 'done')
+
 /** What a card has cost since it joined the run. */
 export const entryCost = ({ startUsd = 0, earlierUsd = 0 }: PlanEntry, card: BoardCard | undefined): number =>
   earlierUsd + Math.max(0, spentOn(card) - startUsd)

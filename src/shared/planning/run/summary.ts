@@ -4,7 +4,7 @@ import { dollars } from '../../basics/dollars'
 import type { BoardCard } from '../../board/board'
 import { type Board, type CardLookup, lookupIn } from '../../board/cardIndex'
 import type { AutopilotRun, PlanEntry, RunRecord, RunSummary } from '../autopilot'
-import { depsOf, rootSkip, runCost } from './runRules'
+import { openDeps, rootSkip, runCost } from './runRules'
 
 export type SummaryContext = {
   /** The run stopped at its cap. */
@@ -99,9 +99,7 @@ const placeOf = (
       : ['skipped', `Held: “${title}” changed approach, and its plan wasn't re-approved.`]
   }
   if (blocked) return ['skipped', `Blocked: ${blocked}`]
-  const open = depsOf(entry, card)
-    .flatMap(id => cards.get(id) ?? [])
-    .filter(other => other.column !== 'done')
+  const open = openDeps(entry, card, cards)
   if (open.length) return ['skipped', `Waits on ${open.map(({ title }) => `“${title}”`).join(', ')}.`]
   if (column === 'backlog') return ['skipped', "You put it off: it's in Backlog."]
   if (!hasAgent(card)) return ['skipped', 'No agent on the team to run it.']

@@ -1,9 +1,10 @@
 /** Which of a run's cards move on by themselves, which may start, and whether a phase is over. */
+import { unique } from '../../../../shared/basics/lists'
 import { isRecent } from '../../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../../shared/board/board'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { retryTiming } from '../../../../shared/planning/autopilotFixes'
-import { depsOf, runsByItself } from '../../../../shared/planning/run/runRules'
+import { depsOf, openDeps, runsByItself } from '../../../../shared/planning/run/runRules'
 import { isActiveTask } from '../../../../shared/tasks/tasks'
 import { isStopPark } from '../../../../shared/tasks/budgetStops'
 import type { Office } from '../../office'
@@ -66,9 +67,8 @@ export const motionMethods = {
   /** The cards that have to be done before one starts: those that it waits on, and those that its riders do. */
   runWaits(this: Office, card: BoardCard): readonly BoardCard[] {
     const own = [card, ...this.ridersOf(card)]
-    const ids = new Set(own.flatMap(each => depsOf(this.autopilotEntry(each.id), each)))
-    for (const { id } of own) ids.delete(id)
-    return this.board.withIds(ids).filter(({ column }) => column !== 'done')
+    const open = own.flatMap(each => openDeps(this.autopilotEntry(each.id), each, this.board))
+    return unique(open).filter(({ id }) => !own.some(each => each.id === id))
   },
 
   /** The same, where a rider waits for its bundle's first card. */
