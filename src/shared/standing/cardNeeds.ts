@@ -5,33 +5,36 @@
 import { accountProblem } from '../accounts/apiErrors'
 import type { AgentInfo } from '../agents/agents'
 import type { View } from '../app/view'
+import { grouped } from '../basics/lists'
 import { oncePer } from '../basics/oncePer'
 import { capitalized } from '../basics/words'
 import type { BoardCard, CardInput, CardWait, LandError } from '../board/board'
 import { cardsById } from '../board/cardIndex'
-import type { TeamBudget } from '../channels/officeEvents'
+import type { Snapshot, TeamBudget } from '../channels/officeEvents'
 import { asksOwner, awaitingPerson, isPerson, type MyReviews, needsMyReview, whoDoes } from '../board/people'
 import { isLeftOnGitHub } from '../board/leftWork'
 import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
 import type { AutopilotRun, Blocker } from '../planning/autopilot'
 import { inRun } from '../planning/autopilotFixes'
 import { isCapPark } from '../planning/run/blockers'
-import { entriesOf, runLive } from '../planning/run/runRules'
+import { entriesOf, openDeps, runLive } from '../planning/run/runRules'
 import { blockerFor, blockerText, endsByItself, needsYou, parkText, runBlockers } from '../planning/runWords'
+import { startsItsCards } from '../planning/sprints'
 import { isStopPark } from '../tasks/budgetStops'
 import type { InboxItem, Task } from '../tasks/tasks'
 import { asksPerson, findTask, type Tasks, wasStopped } from '../tasks/taskStates'
 
 /** What a card's standing is read from: an office, or the engine's own records of one. */
-export type Standings = Budget & {
-  readonly agents: readonly AgentInfo[]
-  readonly board: readonly BoardCard[]
-  readonly autopilot: AutopilotRun
-  readonly tasks: Tasks
-  readonly worktrees?: Checkouts
-  readonly myReviews?: MyReviews | undefined
-  readonly taskInbox?: readonly InboxItem[] | undefined
-}
+export type Standings = Budget &
+  Partial<Pick<Snapshot, 'sprints' | 'autoStart'>> & {
+    readonly agents: readonly AgentInfo[]
+    readonly board: readonly BoardCard[]
+    readonly autopilot: AutopilotRun
+    readonly tasks: Tasks
+    readonly worktrees?: Checkouts
+    readonly myReviews?: MyReviews | undefined
+    readonly taskInbox?: readonly InboxItem[] | undefined
+  }
 
 type Budget = {
   readonly dailyBudget?: number | undefined
@@ -101,16 +104,33 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   const planned = needsYou(card, autopilot, office.board)
   if (planned) return { kind: 'plan', why: planned }
   // What they put off is the waiting card's to tell.
-  if (card.assignee === 'me' && card.column !== 'backlog' && waitedFor(office.board).has(card.id))
+  if (card.assignee === 'me' && card.column !== 'backlog' && isWaitedFor(card, office))
     return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   if (awaitsMe(card, office)) return { kind: 'review' }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
 }
 
-/** The cards that others wait for which have been started. */
-const waitedFor = oncePer(
-  (board: readonly BoardCard[]): ReadonlySet<string> =>
-    new Set(board.flatMap(({ waiting }) => waiting?.on ?? [])),
+/** Whether others wait for a card that were started, or it has its turn before some that their sprint starts by itself. */
+const isWaitedFor = (card: BoardCard, office: Standings): boolean => {
+  const { board, autopilot, sprints = [] } = office
+  const isNext = !openDeps(undefined, card, board).length
+  const isToStart = ({ id, sprintId, blocked }: BoardCard): boolean =>
+    !blocked &&
+    !autopilot.heldBack?.includes(id) &&
+    sprints.some(sprint => sprint.id === sprintId && startsItsCards(sprint, office))
+  const waiters = waits(board).get(card.id) ?? []
+  return waiters.some(({ waiter }) => waiter.waiting ?? (isNext && isToStart(waiter)))
+}
+
+/** By card: those that wait for it, or that are to start after it. */
+const waits = oncePer((board: readonly BoardCard[]) =>
+  grouped(
+    board.flatMap(waiter => {
+      const { waiting, column, blockedBy = [] } = waiter
+      return (waiting?.on ?? (column === 'todo' ? blockedBy : [])).map(on => ({ on, waiter }))
+    }),
+    ({ on }) => on,
+  ),
 )
 
 /** Why a card needs the person, in one sentence; nothing while it doesn't. */

@@ -236,6 +236,30 @@ test('what the owner does themselves is listed while a job that was started wait
   await vi.waitFor(() => expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []]))
 })
 
+test.each([false, true])(
+  'the owner hears of their own job in a goal that was started on the board, with work that starts by itself: %s',
+  async autoApproveTasks => {
+    const scene = await openScene(false, { autoApproveTasks })
+    const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })
+    scene.add({
+      Photos: { assignee: 'me', sprintId: sprint.id },
+      Menu: { assignee: 'ada', sprintId: sprint.id, blockedBy: ['Photos'] },
+    })
+    await scene.act({ type: 'sprint_start', id: sprint.id })
+    if (!autoApproveTasks) {
+      expect(scene.needs().items.map(({ sentence }) => sentence)).toEqual([
+        '2 steps · Starts when you say go',
+      ])
+      for (const action of goActions(scene.shown())) await scene.act(action)
+      scene.office.takePlan(scene.office.planner, planOf([{ Photos: {}, Menu: {} }]))
+      await scene.settle()
+    }
+    expect([scene.working(), scene.needs().items.map(({ title }) => title)]).toEqual([[], ['Photos']])
+    await press(scene, "It's done")
+    await vi.waitFor(() => expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []]))
+  },
+)
+
 test('a goal that its Go could not start waits for another', async () => {
   const scene = await openScene(false)
   const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })

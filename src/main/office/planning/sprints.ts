@@ -232,6 +232,8 @@ export const sprintsMethods = {
       worktrees,
       taskInbox,
       agents,
+      sprints: this.sprints,
+      ...(this.settings.autoApproveTasks && { autoStart: true as const }),
       myReviews: this.myReviews(),
     }
     return new Map(
