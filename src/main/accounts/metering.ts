@@ -44,9 +44,9 @@ export class SdkMeter {
   /** About what the requests since the last result have cost. */
   #uncharged = 0
 
-  /** Whether a message begins an answer. Each further part has the answer's id, too. */
+  /** Whether a message begins a model's answer. Each further part has the answer's id, too. */
   isNew(message: SessionMessage): boolean {
-    return message.type === 'assistant' && !this.#replies.has(message.message.id ?? '')
+    return message.type === 'assistant' && !message.error && !this.#replies.has(message.message.id ?? '')
   }
 
   observe(message: SessionMessage): void {

@@ -17,7 +17,7 @@ type OtherType = Exclude<SDKMessage['type'], 'assistant' | 'stream_event' | 'res
 type WritingMessage = Pick<SDKPartialAssistantMessage, 'type' | 'event' | 'parent_tool_use_id'>
 
 /** An answer of the model comes in several of these, which share its id. */
-type AssistantMessage = { readonly type: 'assistant'; readonly message: Reply }
+type AssistantMessage = { readonly type: 'assistant'; readonly message: Reply; readonly error?: string }
 
 export type Reply = { readonly id?: string; readonly model: string; readonly usage?: ApiUsage | null }
 

@@ -48,9 +48,10 @@ export const PROMISES: readonly Vow<Shop>[] = [
       return ledger.cutOff().flatMap(({ asker, end }) => {
         const card = office.board.get(asker?.card?.id)
         const isOver = asker?.card && (!card || card.column === 'done' || card.column === 'review')
-        // Back in To do, it is its run that starts it again, and the person holds that.
+        // Back in To do, it is its run that starts it again: after others, and not while the person holds the run.
         const isInRun = card && office.isInRun(card.id)
-        const isHeld = card?.column === 'todo' && isInRun && pausedByHand(office.state.autopilot)
+        const mayWait = card?.column === 'todo' && isInRun
+        const isHeld = mayWait && (pausedByHand(office.state.autopilot) || office.runWaits(card).length > 0)
         // They stopped it and put it into a sprint since, which starts nothing by itself.
         const isLeft =
           card?.sprintId && card.stoppedRun === card.taskId && !isInRun && !office.isSprintsToStart(card)

@@ -229,8 +229,8 @@ export type TurnRecord = {
   /** Its run on another program, once that has a session. */
   acp?: AcpRun
   sessionId?: string
-  /** The day of its model's latest answer, as YYYY-MM-DD. What isn't charged yet counts for it. */
-  day?: string
+  /** When its model answered last. What isn't charged yet counts for that day. */
+  answeredAt?: Timestamp
   /** Whether an answer of its model came to its end, or only began. Either is paid for. */
   answered?: 'partly' | 'whole' | undefined
   /** The ids of the model's answers since the run's last result. */

@@ -3,7 +3,7 @@ import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 import { type CostLine, lacksPrice, type OfProject, type Tokens } from '../../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
 import { sum } from '../../../shared/basics/lists'
-import { today } from '../../../shared/basics/localDay'
+import { localDay, today } from '../../../shared/basics/localDay'
 import type { DayTokens } from '../../../shared/chat/work'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { acpUsage, type CallCost, reportedCost } from '../../accounts/metering'
@@ -44,7 +44,7 @@ export type OpenBill = {
 type Totals = ResultMessage & Pick<SDKResultMessage, 'session_id'>
 
 /** What a turn counts for, beside its agent. */
-type ChargedTo = Partial<Pick<TurnRecord, 'taskId' | 'cardId' | 'day'>>
+type ChargedTo = Partial<Pick<TurnRecord, 'taskId' | 'cardId'>> & { readonly day?: string }
 
 export const chargingMethods = {
   /** Charges a run on Claude Code that ended, and counts its model turns where no answer has shown any. */
@@ -88,7 +88,7 @@ export const chargingMethods = {
     const runtime = turn.acp ? 'acp' : 'claude'
     const call = { ...this.turnFacts(agent), ...this.turnCard(agent), runtime, ...cost } as const
     const agentId = agent.info.id
-    const day = turn.day ?? today()
+    const day = localDay(turn.answeredAt ?? Date.now())
     return {
       agentId,
       day,
@@ -122,8 +122,9 @@ export const chargingMethods = {
   chargeEarlierDay(this: Office, agent: LiveAgent): void {
     const { turn } = agent
     if (!turn || this.disposed) return
-    if (turn.day !== today()) this.chargeRest(agent)
-    turn.day = today()
+    const now = Date.now()
+    if (turn.answeredAt === undefined || localDay(turn.answeredAt) !== localDay(now)) this.chargeRest(agent)
+    turn.answeredAt = now
   },
 
   chargeBill(this: Office, { agentId, day, sessionId, sessionUsd, call }: OpenBill): void {

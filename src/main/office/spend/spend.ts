@@ -7,7 +7,7 @@ import { leadDefault } from '../../../shared/accounts/ladder'
 import { CLAUDE } from '../../../shared/accounts/plans'
 import { dollars } from '../../../shared/basics/dollars'
 import { sum } from '../../../shared/basics/lists'
-import { month, today } from '../../../shared/basics/localDay'
+import { localDay, month, today } from '../../../shared/basics/localDay'
 import type { TeamBudget } from '../../../shared/channels/officeEvents'
 import type { DayTokens } from '../../../shared/chat/work'
 import { budgetIsUsed } from '../../../shared/standing/cardNeeds'
@@ -94,7 +94,9 @@ export const spendMethods = {
   /** What the turns that run have used so far, or of that what counts for a day. Each is charged at its end. */
   spendingNow(this: Office, day?: string): number {
     const turns = [...this.agents.values()].flatMap(({ turn }) => turn ?? [])
-    return sum(turns.map(turn => (day === undefined || turn.day === day ? this.uncharged(turn) : 0)))
+    const counts = ({ answeredAt }: TurnRecord): boolean =>
+      day === undefined || (answeredAt !== undefined && localDay(answeredAt) === day)
+    return sum(turns.map(turn => (counts(turn) ? this.uncharged(turn) : 0)))
   },
 
   /** Those of the turns that run on some of the cards. No card shows it yet. */

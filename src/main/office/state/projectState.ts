@@ -173,9 +173,9 @@ export type SavedAgent = Partial<
     readonly acp?: { readonly runtime: string; readonly sessions: Readonly<Record<string, string>> }
     /** The session in which it last talked with the person. */
     readonly talkedIn?: string
-    /** When a turn last ended that went on with its chat. */
+    /** When its model last answered in its chat. */
     readonly chattedAt?: Timestamp
-    /** The account that paid for that turn. */
+    /** The account that paid for that. */
     readonly chattedBy?: string | undefined
     /** Until when its chat has heard what became of its tasks. */
     readonly jobsHeardAt?: Timestamp

@@ -86,11 +86,14 @@ export const conversationsMethods = {
     }
   },
 
-  /** Notes when a turn ended that went on with the agent's chat, and who paid for it. */
+  /**
+   * Notes when the model last answered in a turn that went on with the agent's chat, and who paid for it. The turn may have
+   * waited since, such as for the person or while the computer slept.
+   */
   noteChatted(this: Office, { info }: LiveAgent, turn: TurnRecord): void {
-    const { wtCard, isApart, keepSession, sessionId, acp, account: chattedBy } = turn
-    const hasBegun = sessionId !== undefined || acp?.isHeard
-    if (!hasBegun || wtCard || isApart || keepSession) return
-    this.saveAgent(info.id, { chattedAt: Date.now(), chattedBy })
+    const { wtCard, isApart, keepSession, acp, account: chattedBy } = turn
+    const chattedAt = turn.answeredAt ?? (acp?.isHeard ? Date.now() : undefined)
+    if (chattedAt === undefined || wtCard || isApart || keepSession) return
+    this.saveAgent(info.id, { chattedAt, chattedBy })
   },
 }

@@ -3,7 +3,6 @@ import { accountProblem, isUnreached } from '../../../../shared/accounts/apiErro
 import { SIGN_IN_AGAIN, SUBSCRIPTIONS } from '../../../../shared/accounts/connection'
 import { planName } from '../../../../shared/accounts/plans'
 import { HOUR } from '../../../../shared/basics/durations'
-import { today } from '../../../../shared/basics/localDay'
 import { paragraphs } from '../../../../shared/basics/words'
 import { after } from '../../../basics/timers'
 import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
@@ -195,7 +194,7 @@ export const acpTurnMethods = {
     try {
       const end = await client.prompt(run.sessionId, text)
       if (end.usage) run.usage.push(end.usage)
-      if (agent.turn) agent.turn.day = today()
+      if (agent.turn) agent.turn.answeredAt = Date.now()
       this.acpHeard(agent)
       if (open.undecided) open.refusal = UNANSWERED
       if (open.failure === undefined) {

@@ -1,7 +1,6 @@
 /** The updates that a program sends during a turn: what each one shows the person and has counted. */
 import { readFileSync, statSync } from 'node:fs'
 import { clip } from '../../../../shared/basics/cutText'
-import { today } from '../../../../shared/basics/localDay'
 import { fieldsOf, isText } from '../../../../shared/basics/shapes'
 import type { ToolMessage } from '../../../../shared/chat/chat'
 import { stepLine } from '../../../../shared/chat/stepLine'
@@ -45,7 +44,7 @@ export const acpUpdatesMethods = {
         const { amount, currency } = fieldsOf(update.cost)
         if (typeof amount === 'number' && textOf(currency)?.toUpperCase() === 'USD') {
           run.cost = amount
-          turn.day = today()
+          turn.answeredAt = Date.now()
         }
         return
       }
