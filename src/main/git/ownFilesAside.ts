@@ -1,26 +1,28 @@
 /**
  * The files that the app keeps in a project's data folder change all the time, and git won't put another commit's over
  * them. So they give way, and what is in the project's lists and notes joins what comes. Files that are new to git are kept
- * beside those that took their place.
+ * beside those that took their place. An agent's area note goes where the agent's file goes.
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
-import { placeBeside } from '../agents/agentFiles'
+import { agentPaths, placeBeside, teamDir } from '../agents/agentFiles'
 import { appendLines } from '../files/jsonLines'
 import { leaveToGit } from '../files/listFile'
+import { AREA_NOTES_FOLDER, joinedAreaNote } from '../files/project/areaNotes'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
-import { readIfThere, readRegular } from '../files/readFile'
+import { readIfThere } from '../files/readFile'
 import { patiently, placeOf } from '../files/replaceFile'
 import { replaceWhole } from '../files/replaceWhole'
+import { writeText } from '../files/store'
 import { timeInName } from '../files/timeInName'
 import { BACKUPS, keepOwnListsOut } from './excludeList'
 import { git, gitEntries } from './git'
 import { literal } from './names'
-import { joinedList, NOTE_PATHS, OWN_LIST_PATHS } from './ownLists'
+import { joinedList, NOTE_PATHS, OWN_LIST_PATHS, type Sides } from './ownLists'
 
 /** What git calls files that it would have to overwrite and doesn't know. */
 export const NEW_FILES = 'untracked working tree files'
@@ -63,8 +65,9 @@ export const pastOwnFiles = async <Result>(
 type Settle = () => Promise<void>
 
 const setAside = async (folder: string, ref: string): Promise<Settle | undefined> => {
-  const lists = await resetLists(folder, ref)
-  const files = await moveNewFiles(folder, ref)
+  const besideOther = besideOtherHires(folder)
+  const lists = await resetLists(folder, ref, besideOther)
+  const files = await moveNewFiles(folder, ref, besideOther)
   if (!lists && !files) return undefined
   return async () => {
     files?.()
@@ -76,31 +79,42 @@ const setAside = async (folder: string, ref: string): Promise<Settle | undefined
  * Sets the tracked lists and notes that the commit has otherwise back to how git knows them. What changed in them comes
  * back afterwards.
  */
-const resetLists = async (folder: string, ref: string): Promise<Settle | undefined> => {
-  const differing = (...commits: readonly string[]): Promise<readonly string[]> =>
+const resetLists = async (
+  folder: string,
+  ref: string,
+  besideOther: BesideOther,
+): Promise<Settle | undefined> => {
+  const differing = (...how: readonly string[]): Promise<readonly string[]> =>
     gitEntries(folder, [
       'diff',
       '--name-only',
       '-z',
       '--no-renames',
       '--relative',
-      ...commits,
+      ...how,
       '--',
       ...OWN_LIST_PATHS,
-      NOTE_PATHS,
+      ...NOTE_PATHS,
     ])
   // Before the first commit there is none to compare with.
   const changed = await differing('HEAD').catch(() => [])
   const theirs = changed.length ? await differing('HEAD', ref) : []
-  const paths = changed.filter(path => theirs.includes(path))
+  // Nobody could tell later what an area note was made from that was taken along to a branch without one.
+  const gone = theirs.some(isAreaNote) ? await differing('--diff-filter=D', 'HEAD', ref) : []
+  const paths = changed.filter(path => theirs.includes(path) && !(isAreaNote(path) && gone.includes(path)))
   if (!paths.length) return undefined
-  const textOf = (path: string): string => readIfThere(join(folder, path)) ?? ''
-  const mine = new Map(paths.map(path => [path, textOf(path)]))
+  const textAt = (path: string): string => textOf(join(folder, path))
+  const mine = new Map(paths.map(path => [path, textAt(path)]))
   await git(folder, ['restore', '--source=HEAD', '--staged', '--worktree', '--', ...paths.map(literal)])
-  const base = new Map(paths.map(path => [path, textOf(path)]))
+  const base = new Map(paths.map(path => [path, textAt(path)]))
   return async () => {
     for (const [path, own] of mine) {
-      const now = textOf(path)
+      const now = textAt(path)
+      if (isAreaNote(path)) {
+        const place = join(folder, path)
+        settleAreaNote(place, besideOther(place), { base: base.get(path) ?? '', mine: own, theirs: now })
+        continue
+      }
       // On a branch that has none, it stays whole.
       const joined = (now && joinedList(path, { base: base.get(path) ?? '', mine: own, theirs: now })) || own
       // Not by the store: an open project has to take in what came.
@@ -111,7 +125,11 @@ const resetLists = async (folder: string, ref: string): Promise<Settle | undefin
 }
 
 /** Moves new files into a folder beside them; nothing when there are none. Gives what is to follow once git is done, or has failed. */
-const moveNewFiles = async (folder: string, ref: string): Promise<(() => void) | undefined> => {
+const moveNewFiles = async (
+  folder: string,
+  ref: string,
+  besideOther: BesideOther,
+): Promise<(() => void) | undefined> => {
   const [theirs, untracked] = await Promise.all([
     // A clone of one branch keeps no copies of the others.
     gitEntries(folder, ['ls-tree', '-r', '-z', '--name-only', ref, '--', `${DATA_FOLDER}/`]).catch(() => []),
@@ -126,9 +144,12 @@ const moveNewFiles = async (folder: string, ref: string): Promise<(() => void) |
   const settle = (): void => {
     const replaced = paths.filter(path => {
       const [own, place] = [join(backup, path), join(dataDir, path)]
-      const free = existsSync(place) ? besideOther(own, place) : place
-      if (free) move(own, free)
-      return !free
+      const free = existsSync(place) ? besideOther(place) : place
+      const isFree = free !== undefined && !existsSync(free)
+      if (isFree) move(own, free)
+      else if (isAreaNote(path))
+        settleAreaNote(place, free, { base: '', mine: textOf(own), theirs: textOf(place) })
+      return !isFree
     })
     if (existsSync(join(backup, CHANGELOG)))
       addMissingLines(join(backup, CHANGELOG), join(dataDir, CHANGELOG))
@@ -147,16 +168,32 @@ const moveNewFiles = async (folder: string, ref: string): Promise<(() => void) |
   return settle
 }
 
-/** Where an agent's file goes whose place another hire's has taken; nothing for any other file. */
-const besideOther = (own: string, place: string): string | undefined => {
-  if (basename(dirname(place)) !== 'agents' || !existsSync(own)) return undefined
-  try {
-    const free = placeBeside(place, readRegular(own).toString(), readRegular(place).toString())
-    return free && !existsSync(free) ? free : undefined
-  } catch {
-    return undefined // It stays among the backups.
+/** Where a file goes that is about an agent, once another hire's file has taken the place of the agent's; nothing for others. */
+type BesideOther = (place: string) => string | undefined
+
+/** Is asked before git takes the step, and tells afterwards. */
+const besideOtherHires = (folder: string): BesideOther => {
+  const before = new Map(agentPaths(folder).map(path => [basename(path), textOf(path)]))
+  return place => {
+    const name = basename(place)
+    if (!['agents', AREA_NOTES_FOLDER].includes(basename(dirname(place)))) return undefined
+    return placeBeside(place, before.get(name) ?? '', textOf(join(teamDir(folder), name)))
   }
 }
+
+const isAreaNote = (path: string): boolean => basename(dirname(path)) === AREA_NOTES_FOLDER
+
+/**
+ * Keeps what was noted here: beside the note of another hire, or in one with what another computer noted of the same agent. An
+ * open project knows by the store that its own words are in there.
+ */
+const settleAreaNote = (place: string, beside: string | undefined, sides: Sides): void => {
+  if (!sides.mine) return
+  if (!beside) writeText(place, sides.theirs ? joinedAreaNote(sides) : sides.mine)
+  else if (!existsSync(beside)) writeText(beside, sides.mine)
+}
+
+const textOf = (file: string): string => readIfThere(file) ?? ''
 
 const CHANGELOG = 'changelog.jsonl'
 

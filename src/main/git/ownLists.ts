@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Timestamp } from '../../shared/basics/timestamp'
+import { AREA_NOTES_FOLDER } from '../files/project/areaNotes'
 import { boardFile } from '../files/project/boardFile'
 import { joinedNote } from '../files/project/noteFiles'
 import { sprintList } from '../files/project/sprintsFile'
@@ -12,7 +13,7 @@ import { git, gitEntries, tryGit } from './git'
 import { literal } from './names'
 
 /** What a list was before two sides changed it, and what each has made of it. */
-type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
+export type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
 
 /**
  * A list with the changes of both sides; of a record that both changed, the newer. Of a note, both sides' words. Nothing
@@ -35,8 +36,8 @@ export const joinedList = (path: string, sides: Sides): string | Uint8Array | un
 
 const NOTES = 'notes'
 
-/** The notes of the project in a folder. A team's change on all its computers, whoever commits them. */
-export const NOTE_PATHS = literal(`${DATA_FOLDER}/${NOTES}`)
+/** The notes of the project in a folder, and its agents'. A team's change on all its computers, whoever commits them. */
+export const NOTE_PATHS = [NOTES, AREA_NOTES_FOLDER].map(name => literal(`${DATA_FOLDER}/${name}`))
 
 /** The lists of the project in a folder, as git is asked for them there. */
 export const OWN_LIST_PATHS = OWN_LISTS.map(name => literal(`${DATA_FOLDER}/${name}`))

@@ -13,7 +13,7 @@ import { offices } from '../app/state'
 import { appView } from '../basics/appView'
 import { rememberMode } from '../files/project/folderTrust'
 import { isInPlace } from '../files/projectPlace'
-import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
+import { areaNoteFile, areaNoteId, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
 import { deleteText } from '../files/project/ownTexts'
 import { askAgentDraft } from '../office/turns/oneShotCalls'
 import { askFor } from './askFor'
@@ -80,14 +80,22 @@ export const registerAgentFiles = (): void => {
   handle('agent:area-note:get', (projectId, agentId) => {
     const folder = folderOf(projectId)
     const dataDir = join(folder, DATA_FOLDER)
-    const path = relative(folder, areaNoteFile(dataDir, agentId))
-    return { text: '', draft: false, ...readAreaNote(dataDir, agentId), path }
+    const noteId = noteIdOf(projectId, agentId)
+    const path = relative(folder, areaNoteFile(dataDir, noteId))
+    return { text: '', draft: false, ...readAreaNote(dataDir, noteId), path }
   })
 
   handle('agent:area-note:set', (projectId, agentId, text) => {
     if (appView() === 'simple') throw new Error(ADVANCED_ONLY_NOTICE)
-    writeAreaNote(join(folderOf(projectId), DATA_FOLDER), agentFile(projectId, agentId).id, text)
+    const { id } = agentFile(projectId, agentId)
+    writeAreaNote(join(folderOf(projectId), DATA_FOLDER), noteIdOf(projectId, id), text)
   })
+}
+
+const noteIdOf = (projectId: string, agentId: string): string => {
+  const office = offices.get(projectId)
+  const config = office?.agents.get(agentId)?.config
+  return config ? areaNoteId(office.dataDir, config) : agentId
 }
 
 /** What only the Advanced view changes in an agent's file. */

@@ -26,6 +26,7 @@ import { readChangelog } from '../files/project/changelog'
 import { readHandoffs } from '../files/project/handoffFiles'
 import { MessageLog } from '../files/project/messageLog'
 import { readNotes } from '../files/project/noteFiles'
+import type { Replaced } from '../files/project/ownTexts'
 import { sprintList } from '../files/project/sprintsFile'
 import { holdPlace } from '../files/projectPlace'
 import { dropSave, flushSave, liveFile } from '../files/store'
@@ -173,6 +174,8 @@ export class Office {
   leadId = ''
   /** The person's name. */
   me = 'me'
+  /** Area notes that were taken out of a merge's conflict while their agents' files were still in it, by their paths. */
+  readonly settledNotes = new Map<string, Replaced>()
 
   // The team server, while the project syncs with it
 

@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { checkoutBranch } from '../../../src/main/git/branches'
 import { gitSync } from '../../../src/main/git/remote'
+import { areaNoteId, writeAreaNote } from '../../../src/main/files/project/areaNotes'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../kit/project'
 
@@ -14,10 +15,12 @@ const zoeOf = (hiredAt: number, text: string): string =>
   `---\nname: Zoe\nrole: Baker\nhiredAt: ${hiredAt}\n---\n${text}\n`
 const [HER_FILE, HIS_FILE] = [zoeOf(HERS, 'Bake rye.'), zoeOf(HIS, 'Bake spelt.')]
 const BESIDE = `.halvo/agents/zoe-${HIS}.md`
+const NOTE = '.halvo/area-notes/zoe.md'
+const [HER_NOTE, HIS_NOTE] = ['Shelf: rye\n', 'Shelf: spelt\n']
 
 /** Both have the first commit, and know the repository on the server. */
-const openBoth = async () => {
-  const files = { '.halvo/agents/lead.md': '---\nname: Sam\norchestrator: true\n---\n' }
+const twoClones = async (team: Readonly<Record<string, string>> = {}) => {
+  const files = { '.halvo/agents/lead.md': '---\nname: Sam\norchestrator: true\n---\n', ...team }
   const [ana, ben] = [await temporaryProject({ files }), await temporaryProject({ files })]
   const origin = await temporaryFolder()
   await ana.git('clone', '--quiet', '--bare', '.', origin)
@@ -27,38 +30,56 @@ const openBoth = async () => {
     await git('reset', '--quiet', '--hard', 'origin/main')
     await git('branch', '--quiet', '--set-upstream-to', 'origin/main')
   }
-  const open = async (project: TemporaryProject, file: string) => {
+  return { ana, ben }
+}
+
+const openBoth = async () => {
+  const { ana, ben } = await twoClones()
+  const open = async (project: TemporaryProject, file: string, note: string) => {
     const opened = await openOffice(project)
     await project.write({ [ZOE]: file })
     await vi.waitFor(() => expect(opened.office.agents.has('zoe')).toBe(true))
+    writeAreaNote(opened.office.dataDir, 'zoe', note)
     return opened
   }
-  const hers = await open(ana, HER_FILE)
-  const his = await open(ben, HIS_FILE)
+  const hers = await open(ana, HER_FILE, HER_NOTE)
+  const his = await open(ben, HIS_FILE, HIS_NOTE)
   his.office.saveCard({ id: 'bread', title: 'Bread', assignee: 'zoe' })
   return { ana, ben, hers, his }
 }
 
 type Opened = Awaited<ReturnType<typeof openBoth>>['his']
 
+/** What each Zoe is told of her work, and what she has noted of it. */
 const baking = ({ office }: Opened) =>
   Object.fromEntries(
     [...office.agents.values()].flatMap(({ config, hasLeft }) =>
-      config.name === 'Zoe' && !hasLeft ? [[config.id, /Bake \w+/.exec(config.prompt)?.[0]]] : [],
+      config.name === 'Zoe' && !hasLeft
+        ? [
+            [
+              config.id,
+              office
+                .systemPromptFor(config)
+                .match(/(?:Bake|Shelf:) \w+/g)
+                ?.join(', '),
+            ],
+          ]
+        : [],
     ),
   )
 const said = ({ office }: Opened) =>
   office.chatOf(office.leadId).list.map(message => ('text' in message ? message.text : ''))
 
-const HIS_TEAM = { zoe: 'Bake spelt', [`zoe-${HERS}`]: 'Bake rye' }
-const HER_TEAM = { zoe: 'Bake rye', [`zoe-${HIS}`]: 'Bake spelt' }
+const [RYE, SPELT] = ['Bake rye, Shelf: rye', 'Bake spelt, Shelf: spelt']
+const HIS_TEAM = { zoe: SPELT, [`zoe-${HERS}`]: RYE }
+const HER_TEAM = { zoe: RYE, [`zoe-${HIS}`]: SPELT }
 
 test.each(['a sync', 'a switch', 'a reset in the terminal', 'a reset while the project is closed'])(
   'a hire that was never committed stays on the team when %s brings another of its name',
   async way => {
     const { ana, ben, hers, ...opened } = await openBoth()
     let { his } = opened
-    await ana.commit('Zoe', { [ZOE]: HER_FILE })
+    await ana.commit('Zoe', { [ZOE]: HER_FILE, [NOTE]: HER_NOTE })
     await ana.git('push', '--quiet', 'origin', 'main', 'main:hers')
     await pause(800)
 
@@ -80,7 +101,8 @@ test.each(['a sync', 'a switch', 'a reset in the terminal', 'a reset while the p
 
     // Then she gets his, too.
     if (way !== 'a sync') return
-    await ben.commit('His Zoe', { [BESIDE]: HIS_FILE })
+    await ben.git('add', '.halvo')
+    await ben.git('commit', '--quiet', '--message', 'His Zoe')
     await gitSync(ben.folder)
     await gitSync(ana.folder)
     await vi.waitFor(() => expect(baking(hers)).toEqual(HER_TEAM))
@@ -92,15 +114,18 @@ test.each(['--ours', '--theirs'])(
   'both hires stay when both were committed, and a merge ends with %s',
   async side => {
     const { ana, ben, hers, his } = await openBoth()
-    await ana.commit('Zoe', { [ZOE]: HER_FILE })
+    await ana.commit('Zoe', { [ZOE]: HER_FILE, [NOTE]: HER_NOTE })
     await ana.git('push', '--quiet')
-    await ben.commit('Zoe', { [ZOE]: HIS_FILE })
+    await ben.commit('Zoe', { [ZOE]: HIS_FILE, [NOTE]: HIS_NOTE })
     await pause(800)
     await expect(ben.git('pull', '--quiet', '--no-rebase')).rejects.toThrow()
     await pause(800)
-    await ben.git('checkout', side, ZOE)
+    for (const path of [NOTE, ZOE]) {
+      await ben.git('checkout', side, path)
+      await pause(800)
+    }
     if (side === '--theirs') await vi.waitFor(() => expect(baking(his)).toEqual(HIS_TEAM))
-    await ben.git('add', '.halvo/agents')
+    await ben.git('add', '.halvo')
     await ben.git('commit', '--quiet', '--message', 'Merge')
     await gitSync(ben.folder)
     await gitSync(ana.folder)
@@ -110,3 +135,36 @@ test.each(['--ours', '--theirs'])(
     )
   },
 )
+
+test('a hire that both have keeps one note, with what was written on either computer', async () => {
+  const { ana, ben } = await twoClones({ [ZOE]: HER_FILE })
+  const opened = [await openOffice(ana), await openOffice(ben)]
+  const write = (...texts: readonly string[]): void => {
+    for (const [at, { office }] of opened.entries()) {
+      const { config } = office.mustGet('zoe')
+      writeAreaNote(office.dataDir, areaNoteId(office.dataDir, config), texts[at] ?? '')
+    }
+  }
+  const sync = async ({ folder, git }: TemporaryProject): Promise<void> => {
+    await git('add', '.halvo/area-notes')
+    await git('commit', '--quiet', '--message', 'Note')
+    await gitSync(folder)
+  }
+  const both = async (): Promise<readonly string[]> => {
+    await pause(800)
+    await sync(ana)
+    await gitSync(ben.folder)
+    await pause(800)
+    const joined = await ben.read(NOTE)
+    await sync(ben)
+    await gitSync(ana.folder)
+    await pause(800)
+    expect(await ana.read(NOTE)).toBe(joined)
+    return joined.trim().split('\n')
+  }
+
+  write('Oven: left\nYeast: fridge', 'Oven: left\nFlour: cellar')
+  expect(await both()).toEqual(['Oven: left', 'Yeast: fridge', 'Flour: cellar'])
+  write('Oven: left\nYeast: fridge\nFlour: cellar\nSalt: shelf', 'Oven: right\nYeast: fridge\nFlour: cellar')
+  expect(await both()).toEqual(['Oven: right', 'Yeast: fridge', 'Flour: cellar', 'Salt: shelf'])
+})

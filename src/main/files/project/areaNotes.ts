@@ -1,18 +1,37 @@
 /** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
-import { AREA_NOTE_WORDS } from '../../../shared/agents/agents'
+import { AREA_NOTE_WORDS, type AgentConfig } from '../../../shared/agents/agents'
+import { hireAsHired, hireBeside } from '../../../shared/agents/hires'
 import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
+import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import { ANY_TEXT, textInFolder } from '../inFolder'
 import { writeText } from '../store'
 import { deleteText } from './ownTexts'
 
-const AREA_NOTES_FOLDER = 'area-notes'
+export const AREA_NOTES_FOLDER = 'area-notes'
 /** Begins a note that the app drafted, until its agent or the person rewrites it. */
 const DRAFT_MARK = '<!-- draft -->'
 /** What can be a file's name on every system. An agent's file that somebody made by hand may be called "Café müller.md". */
 const AGENT_ID = /^[\p{L}\p{N}_ -]+$/u
+
+/**
+ * The id that an agent's note goes by: that of its file, which is one on all computers. Of two hires of one name, each is
+ * "zoe" to whoever hired her.
+ */
+export const areaNoteId = (
+  dataDir: string,
+  { id, hiredAt, file }: Pick<AgentConfig, 'id' | 'hiredAt' | 'file'>,
+): string => {
+  const [hire, filed] = [hireAsHired({ id, hiredAt }), hireAsHired({ id: basename(file, '.md'), hiredAt })]
+  // Somebody may have written another id into the file.
+  if (hiredAt === undefined || filed.id !== hire.id) return id
+  // It had to give way once, and a branch may still have the agent's file in its old place.
+  const beside = hireBeside(hire)
+  return existsSync(join(dataDir, AREA_NOTES_FOLDER, `${beside}.md`)) ? beside : basename(file, '.md')
+}
 
 export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, 'path'> | undefined => {
   const saved =
@@ -25,6 +44,14 @@ export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, '
 /** Whether a file is such a note, and nobody has rewritten it since the app drafted it. */
 export const isDraft = (path: string, text: string): boolean =>
   path.startsWith(`${DATA_FOLDER}/${AREA_NOTES_FOLDER}/`) && text.startsWith(DRAFT_MARK)
+
+type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
+
+/** The words of both sides, where two computers wrote the note of the same agent. The app's own draft gives way. */
+export const joinedAreaNote = ({ base, mine, theirs }: Sides): string => {
+  if (mine.startsWith(DRAFT_MARK)) return theirs
+  return theirs.startsWith(DRAFT_MARK) ? mine : mergeTexts(base, mine, theirs)
+}
 
 /** Replaces an agent's note, or removes it for a blank text. Fails with a sentence when it can't. */
 export const writeAreaNote = (

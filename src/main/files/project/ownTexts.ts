@@ -32,12 +32,12 @@ const seen = new Map<string, Map<string, Seen>>()
 
 /**
  * Reads them once, for the looks that follow. What the copy in `file` has besides is missed from now on: it was deleted
- * while the project was closed. So is what was replaced then, if `isLost` says so of it. Gives whether there is any.
+ * while the project was closed. So is what `lostAmong` picks of those that are there. Gives whether there is any.
  */
 export const learnTexts = async (
   folder: string,
   file: string,
-  isLost: (file: Replaced) => boolean = () => false,
+  lostAmong: (files: readonly Replaced[]) => readonly Replaced[] = () => [],
 ): Promise<boolean> => {
   const found = await inBatches(textPaths(folder), async path => {
     const mark = fileMark(join(folder, path))
@@ -45,10 +45,15 @@ export const learnTexts = async (
     return content ? [[path, { mark, content }] as const] : []
   })
   const there = new Map<string, Seen>(found.flat())
-  const missing = copiedTexts(file).filter(([path, { content: before }]) => {
+  const copied = copiedTexts(file)
+  const still = copied.flatMap(([path, { content: before }]) => {
     const now = there.get(path)?.content
-    return now ? isLost({ path, before, now }) : fileMark(join(folder, path)) === undefined
+    return now ? { path, before, now } : []
   })
+  const lost = new Set(lostAmong(still).map(({ path }) => path))
+  const missing = copied.filter(([path]) =>
+    there.has(path) ? lost.has(path) : fileMark(join(folder, path)) === undefined,
+  )
   seen.set(folder, new Map([...there, ...missing]))
   return missing.length > 0
 }
@@ -128,6 +133,13 @@ export const deleteText = (file: string): void => {
   if (content) noteDeleted(folder, content)
   rmSync(file, { force: true })
   seen.get(folder)?.delete(path)
+}
+
+/** Gives what one of these files holds a new place. Nobody misses it in the old one. */
+export const moveText = (folder: string, from: string, to: string): void => {
+  writeText(join(folder, to), readInFolder(folder, from, ANY_TEXT))
+  rmSync(join(folder, from), { force: true })
+  seen.get(folder)?.delete(from)
 }
 
 /** Their paths from the project's folder. */

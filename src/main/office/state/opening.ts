@@ -4,7 +4,6 @@ import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import { repairSections } from '../../../shared/board/briefs'
 import type { ChatMessage } from '../../../shared/chat/chat'
-import { isUntouched } from '../../agents/untouchedFiles'
 import { atLeisure } from '../../basics/atLeisure'
 import { after } from '../../basics/timers'
 import { untilGitIsDone } from '../../files/listFile'
@@ -13,7 +12,7 @@ import { appendArchive, archiveFile, type Compaction, compactTasks } from '../..
 import { DELETED } from '../../files/project/deletedTexts'
 import { readHandoffs } from '../../files/project/handoffFiles'
 import { notesChanged } from '../../files/project/noteFiles'
-import { type Replaced, replacedTexts } from '../../files/project/ownTexts'
+import { replacedTexts } from '../../files/project/ownTexts'
 import { fileMark, renameFirst } from '../../files/replaceFile'
 import { sprintsChanged, sprintsFile } from '../../files/project/sprintsFile'
 import { saving } from '../../files/store'
@@ -171,9 +170,7 @@ export const openingMethods = {
     }
     if (changed.has(DELETED)) this.hearOfDeleted()
     const hasTexts = [...changed].some(name => name !== 'board.json' && name !== 'sprints.json')
-    // What a pull brings in the place of the app's own text is no loss.
-    const isLoss = ({ path, before, now }: Replaced): boolean => !now || !isUntouched(path, before.toString())
-    const replaced = hasTexts ? replacedTexts(folder).filter(isLoss) : []
+    const replaced = hasTexts ? replacedTexts(folder) : []
     if (MADE.some(name => changed.has(name))) this.soon(() => this.leaveOutUntouched())
     if (!replaced.length) return this.readChangedTexts(changed)
     void this.bringBackThrown(replaced)
