@@ -79,7 +79,10 @@ test.each(['a sync', 'a switch', 'a reset in the terminal', 'a reset while the p
   async way => {
     const { ana, ben, hers, ...opened } = await openBoth()
     let { his } = opened
-    await ana.commit('Zoe', { [ZOE]: HER_FILE, [NOTE]: HER_NOTE })
+    // Hers may have noted nothing yet.
+    const hasNoted = way === 'a sync' || way.endsWith('closed')
+    const team = { ...HIS_TEAM, ...(!hasNoted && { [`zoe-${HERS}`]: 'Bake rye' }) }
+    await ana.commit('Zoe', { [ZOE]: HER_FILE, ...(hasNoted && { [NOTE]: HER_NOTE }) })
     await ana.git('push', '--quiet', 'origin', 'main', 'main:hers')
     await pause(800)
 
@@ -92,12 +95,12 @@ test.each(['a sync', 'a switch', 'a reset in the terminal', 'a reset while the p
     if (way.endsWith('closed')) his.office.quit()
     if (way.startsWith('a reset')) await ben.git('reset', '--quiet', '--hard', 'origin/main')
     if (way.endsWith('closed')) his = await his.reopen()
-    await vi.waitFor(() => expect(baking(his)).toEqual(HIS_TEAM))
+    await vi.waitFor(() => expect(baking(his)).toEqual(team))
     expect([await ben.read(ZOE), await ben.read(BESIDE)]).toEqual([HER_FILE, HIS_FILE])
     await vi.waitFor(() => expect(said(his)).toEqual([expect.stringContaining('Another Zoe has joined')]))
     expect(his.office.board.get('bread')?.assignee).toBe('zoe')
     const again = await his.reopen()
-    expect(baking(again)).toEqual(HIS_TEAM)
+    expect(baking(again)).toEqual(team)
 
     // Then she gets his, too.
     if (way !== 'a sync') return
