@@ -224,6 +224,20 @@ export class Workshop extends CardShop {
     return isDone
   }
 
+  /** The person commits what is staged. Gives whether there was anything. */
+  async commitStaged(): Promise<boolean> {
+    const before = this.#repository.at('HEAD')
+    const isDone = await this.run(this.folder, 'git commit -qm Staged')
+    const [old, now] = [before, this.#repository.at('HEAD')].map(id => this.#repository.wordsAt(id))
+    const onDisk = new Set(filesWords(this.folder))
+    const taken = minus(old ?? NONE, now ?? NONE).filter(word => onDisk.has(word))
+    const brought = minus(now ?? NONE, old ?? NONE, onDisk)
+    if (taken.length)
+      this.#breach(KEPT, `A commit takes out ${this.#told(taken)}, which the files still have.`)
+    if (brought.length) this.#breach(STAYS_OUT, `A commit brings ${this.#told(brought)}, which no file has.`)
+    return isDone
+  }
+
   /**
    * What somebody takes out by this is deleted on purpose, and what they bring back counts again. An agent may only take
    * out words of its own card.

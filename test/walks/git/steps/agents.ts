@@ -43,6 +43,15 @@ const writes = (how: 'write' | 'writeFile', often: number): Step<Workshop> =>
   )
 
 export const AGENT_STEPS: readonly Step<Workshop>[] = [
+  step(
+    ({ cardTurns }) => cardTurns,
+    async (shop, turn) => {
+      const { cwd = '' } = turn.options
+      await turn.use('Bash', { command: 'git add -A' }, () => shop.run(cwd, 'git add -A', cardOf(turn)))
+      await shop.settle()
+      return `${whose(turn)} stages everything.`
+    },
+  ),
   writes('write', 5),
   writes('writeFile', 1),
   step(inCheckouts, async (shop, turn) => {

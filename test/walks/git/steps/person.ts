@@ -29,6 +29,12 @@ const dropsSecond = `GIT_SEQUENCE_EDITOR='sed -i 1d' git rebase -qi HEAD~2 || { 
 
 const LINES: readonly Line[] = [
   { line: 'git add -A; git commit -qm Mine', words: 'commits', when: ({ hasEdits }) => hasEdits, often: 3 },
+  { line: 'git add -A', words: 'stages everything', when: ({ hasEdits }) => hasEdits, often: 3 },
+  {
+    line: 'git commit -qam Known',
+    words: 'commits what git knows',
+    when: ({ hasEdits }) => hasEdits,
+  },
   {
     line: 'git commit -qa --amend --no-edit',
     words: 'amends the newest commit',
@@ -108,6 +114,15 @@ export const PERSON_STEPS: readonly Step<Workshop>[] = [
       const word = shop.writeFile(shop.folder, 'person', undefined, join(shop.folder, name))
       await shop.settle()
       return `The person writes ${word} in ${name}, which git ignores.`
+    },
+    2,
+  ),
+  step(
+    shop => [shop].filter(({ begun }) => !begun),
+    async shop => {
+      const isDone = await shop.commitStaged()
+      await shop.settle()
+      return `The person commits what is staged${isDone ? '' : ', which is nothing'}.`
     },
     2,
   ),
