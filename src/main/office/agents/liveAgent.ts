@@ -182,6 +182,9 @@ export type Park = Omit<CardInput, 'since'>
 
 type RoutedTurn = { readonly runtime: string; readonly model?: string; readonly effort?: Effort }
 
+/** What stands for a file's text, and for the file as it lay on disk then. */
+type Left = { readonly text: string; readonly mark: string | undefined }
+
 /** A turn under way. */
 export type TurnRecord = {
   /** The first 12 characters of a UUID; names the folder of its undo copies. */
@@ -237,8 +240,10 @@ export type TurnRecord = {
   answers?: Set<string> | undefined
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
-  /** What stands for each file's text after its last edit. What a command did since can't be told from others' edits. */
-  left?: Map<string, string> | undefined
+  /** What stands for each file's text after its last edit, or after the last command. */
+  left?: Map<string, Left> | undefined
+  /** The same while commands run: what they write can't be told from others' edits. */
+  leftBefore?: Map<string, Left> | undefined
   /** What git had staged of each file before its first edit. */
   staged?: Map<string, string | undefined>
   /** The calls that are to write a file and haven't come back, by their id. */

@@ -22,6 +22,7 @@ import {
   saveOriginalContent,
   textIn,
 } from '../../files/project/checkpoints'
+import { fileMark } from '../../files/replaceFile'
 import { onDisk, unstageUndone } from '../../git/undoneStaging'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -33,6 +34,7 @@ type EditingTurn = Pick<
   | 'head'
   | 'files'
   | 'left'
+  | 'leftBefore'
   | 'staged'
   | 'ranCommands'
   | 'byCommands'
@@ -79,16 +81,17 @@ export const undoMethods = {
   /** An edit has come through. */
   noteEdit(this: Office, turn: EditingTurn, path: string): void {
     const existed = turn.files.get(path)
-    const left = existed && saveLeft(this.checkpointDir, turn.id, { path, existed })
-    if (left) (turn.left ??= new Map()).set(path, left)
+    const mark = fileMark(path)
+    const text = existed && saveLeft(this.checkpointDir, turn.id, { path, existed })
+    if (text) (turn.left ??= new Map()).set(path, { text, mark })
   },
 
   /** Has what was kept of a file from before a turn take in what others have written since the turn's last edit of it. */
   takeInOthers(this: Office, turn: EditingTurn, path: string): void {
-    const left = turn.left?.get(path)
+    const known = turn.left?.get(path)
     turn.left?.delete(path)
-    if (left === undefined || contentMark(path) === left) return
-    const file = { path, existed: true, left }
+    if (!known || known.mark === fileMark(path) || contentMark(path) === known.text) return
+    const file = { path, existed: true, left: known.text }
     const before = originalText(this.checkpointDir, turn.id, file)
     const after = leftText(this.checkpointDir, turn.id, file)
     const now = textIn(path)
@@ -100,7 +103,20 @@ export const undoMethods = {
   /** A turn runs a command, which may change any file. */
   noteCommand(this: Office, turn: EditingTurn): void {
     turn.ranCommands = true
-    for (const path of turn.left?.keys() ?? []) this.takeInOthers(turn, path)
+    for (const [path, left] of turn.left ?? []) {
+      this.takeInOthers(turn, path)
+      ;(turn.leftBefore ??= new Map()).set(path, left)
+    }
+  },
+
+  /** No command of a turn runs any more: what its files hold now is the turn's, and what comes next is others'. */
+  noteCommandsEnd(this: Office, turn: EditingTurn): void {
+    for (const [path, left] of turn.leftBefore ?? []) {
+      if (turn.left?.has(path)) continue
+      if (left.mark === fileMark(path)) (turn.left ??= new Map()).set(path, left)
+      else this.noteEdit(turn, path)
+    }
+    turn.leftBefore = undefined
   },
 
   /** A file that was kept for an edit that hasn't happened isn't one of the turn's. */
@@ -121,7 +137,7 @@ export const undoMethods = {
   withLeft(this: Office, turn: TurnChanges, known?: TurnRecord['left']): TurnChanges {
     const files = turn.files.map(file => ({
       ...file,
-      left: known?.get(file.path) ?? saveLeft(this.checkpointDir, turn.id, file),
+      left: known?.get(file.path)?.text ?? saveLeft(this.checkpointDir, turn.id, file),
     }))
     return { ...turn, files }
   },

@@ -195,9 +195,14 @@ export const streamMethods = {
     result: Pick<ToolMessage, 'isError' | 'output'>,
   ): void {
     this.seeBrought(agent, toolUseId)
-    if (agent.turn) this.settleAtStake(agent.turn, toolUseId)
     const { commands } = this.state
     const run = commands.find(({ id }) => id === toolUseId)
+    if (agent.turn) {
+      this.settleAtStake(agent.turn, toolUseId)
+      const isOpen = ({ id, agentId, ok }: CommandEntry): boolean =>
+        ok === undefined && agentId === agent.info.id && id !== toolUseId
+      if (agent.turn.leftBefore && !commands.some(isOpen)) this.noteCommandsEnd(agent.turn)
+    }
     if (run) {
       if (!result.isError) void this.seePush(agent, run.command)
       const ended = (command: CommandEntry): CommandEntry => ({ ...command, ok: !result.isError })
