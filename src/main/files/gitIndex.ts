@@ -1,7 +1,9 @@
 /** What git's own list of a checkout's files tells. Starting git for that would hold up the engine. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
+import type { StagedFile } from '../../shared/chat/work'
 import { repositoryOf } from './gitSettings'
+import { readIfThere } from './readFile'
 
 /** The last form of the list that has each name whole. */
 const WHOLE_NAMES = 3
@@ -10,45 +12,99 @@ const WHOLE_NAMES = 3
 export const mayBeTracked = (file: string): boolean => {
   const place = repositoryOf(dirname(file))?.places[0]
   if (place === undefined) return false
-  const index = wholeList(place)
-  return !index || index.includes(`${basename(dirname(file))}/${basename(file)}`)
+  const index = listIn(place)
+  return !index || !hasWholeNames(index) || index.includes(`${basename(dirname(file))}/${basename(file)}`)
 }
 
-/**
- * What git has staged of a file, or has of it from the last commit: its mode and the name of its content, or an empty text
- * for nothing. Undefined outside repositories, and where it can't be told.
- */
-export const stagedOf = (file: string): string | undefined => {
-  const { top, places } = repositoryOf(dirname(file)) ?? {}
-  const index = top !== undefined && places?.[0] !== undefined && wholeList(places[0])
-  if (!index) return undefined
-  const name = Buffer.from(relative(top, file).replaceAll('\\', '/'))
-  // Each entry ends with its mode, 32 bytes on, the content's name, the length of the path, and the path.
-  const length = Buffer.alloc(2)
-  length.writeUInt16BE(Math.min(name.length, 0xfff))
-  const at = index.indexOf(Buffer.concat([length, name, Buffer.alloc(1)]))
-  return at < 0 ? '' : `${index.readUInt32BE(at - 36).toString(8)} ${index.toString('hex', at - 20, at)}`
+/** What git lists of a file that it doesn't have. */
+export const NOTHING_STAGED = `000000 ${'0'.repeat(40)}`
+
+/** What git has staged of a file, or has of it from the last commit. Undefined where that can't be told. */
+export const stagedOf = (file: string): StagedFile | undefined => {
+  const { top, places: [own, shared] = [] } = repositoryOf(dirname(file)) ?? {}
+  if (top === undefined || own === undefined) return undefined
+  try {
+    const index = listIn(own)
+    const entry = index && entryIn(index, relative(top, file).replaceAll('\\', '/'))
+    return entry === undefined ? undefined : { entry, head: headIn(own, shared ?? own) }
+  } catch {
+    return undefined // With longer names for contents, the list has another form.
+  }
+}
+
+/** What a list has of the file with this name. Nothing where that can't be told. */
+const entryIn = (index: Buffer, file: string): string | undefined => {
+  const sought = Buffer.from(file)
+  let length = 0
+  /** So many bytes at the beginning of an entry's name are those of the sought one. */
+  let alike = 0
+  let at = 12
+  for (let left = index.length && index.readUInt32BE(8); left > 0; left--) {
+    const flags = index.readUInt16BE(at + 60)
+    let from = at + (flags & HAS_MORE_FLAGS ? 64 : 62)
+    let kept = 0
+    if (!hasWholeNames(index)) {
+      // It begins as the one before, but for so many bytes at that one's end.
+      let byte = index.readUInt8(from++)
+      let cut = byte & 127
+      while (byte & 128) {
+        byte = index.readUInt8(from++)
+        cut = ((cut + 1) << 7) | (byte & 127)
+      }
+      kept = length - cut
+    }
+    const end = index.indexOf(0, from)
+    length = kept + end - from
+    alike = Math.min(alike, kept)
+    if (alike === kept) while (alike < length && index[from + alike - kept] === sought[alike]) alike++
+    if (alike === length) {
+      // A sparse list has a folder in place of its files.
+      if ((length === sought.length && flags & IN_CONFLICT) || index[end - 1] === SLASH) return undefined
+      if (length === sought.length)
+        return `${index.readUInt32BE(at + 24).toString(8)} ${index.toString('hex', at + 40, at + 60)}`
+    }
+    at = hasWholeNames(index) ? end + 8 - ((end - at) % 8) : end + 1
+  }
+  return NOTHING_STAGED
+}
+
+const SLASH = 47
+const HAS_MORE_FLAGS = 0x4000
+const IN_CONFLICT = 0x3000
+
+/** The commit that a checkout is on; nothing before the first, or where git keeps its branches in another form. */
+const headIn = (own: string, shared: string): string | undefined => {
+  const head = readIfThere(join(own, 'HEAD'))?.trimEnd()
+  const ref = head && /^ref: (.+)/.exec(head)?.[1]
+  if (!ref) return head
+  const packed = (): string | undefined =>
+    readIfThere(join(shared, 'packed-refs'))
+      ?.split('\n')
+      .find(line => line.endsWith(` ${ref}`))
+      ?.split(' ')[0]
+  return readIfThere(join(shared, ref))?.trimEnd() ?? packed()
 }
 
 /** The lists that were read in this step: it may ask about hundreds of files, and a list can take megabytes. */
 const read = new Map<string, Buffer | undefined>()
 
-const wholeList = (place: string): Buffer | undefined => {
+const listIn = (place: string): Buffer | undefined => {
   if (!read.size) setImmediate(() => read.clear())
   if (!read.has(place)) read.set(place, readList(place))
   return read.get(place)
 }
 
-/** Empty where there is none yet. Nothing where it can't be read, or hasn't each name whole. */
+/** Empty where there is none yet. Nothing where it can't be read. */
 const readList = (place: string): Buffer | undefined => {
   try {
     const names = readdirSync(place)
     if (!names.includes('index')) return Buffer.alloc(0)
     // It may leave most names to a second list.
     if (names.some(name => name.startsWith('sharedindex.'))) return undefined
-    const index = readFileSync(join(place, 'index'))
-    return index.readUInt32BE(4) > WHOLE_NAMES ? undefined : index
+    return readFileSync(join(place, 'index'))
   } catch {
     return undefined
   }
 }
+
+const hasWholeNames = (index: Buffer): boolean => !index.length || index.readUInt32BE(4) <= WHOLE_NAMES

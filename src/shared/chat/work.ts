@@ -18,8 +18,8 @@ export type TurnChanges = {
     readonly existed: boolean
     /** Stands for what it held when the turn ended. */
     readonly left?: string | undefined
-    /** What git had staged of it before the turn, as `stagedOf` tells it. */
-    readonly staged?: string | undefined
+    /** What git had staged of it before the turn. */
+    readonly staged?: StagedFile | undefined
   }[]
   /** It also ran commands, most of whose effects can't be undone. */
   readonly ranCommands?: true
@@ -29,6 +29,13 @@ export type TurnChanges = {
   readonly undone?: true
   /** Its work was on a card's branch that has landed since, mostly as one commit. It can't be undone any more. */
   readonly landed?: { readonly commit?: string | undefined }
+}
+
+export type StagedFile = {
+  /** Its mode and the name of its content, as git lists them. */
+  readonly entry: string
+  /** The commit that was checked out; nothing before the first. */
+  readonly head?: string | undefined
 }
 
 /** All files that a turn changed, as whole paths: edited ones first. */

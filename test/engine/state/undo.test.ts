@@ -13,12 +13,13 @@ import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
 import { LARGEST_FILE } from '../../../src/main/files/project/checkpoints'
+import { lockIndex } from '../../../src/main/git/checkouts/lock'
 import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { idle, say } from '../../kit/lead'
 import { scriptedModel, tool } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
-import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../kit/project'
 
 const opened = async (): Promise<OpenedOffice> =>
   openOffice(await temporaryProject({ files: { 'a.ts': 'before', 'b.ts': 'before' }, git: false }))
@@ -28,7 +29,7 @@ type Turn = Pick<TurnRecord, 'id' | 'files' | 'left' | 'staged'>
 const turnOf = (id: string): Turn => ({ id, files: new Map() })
 
 /** What a turn does before each of its edits, and then the edit. */
-const edit = ({ office }: OpenedOffice, turn: Turn, file: string): void => {
+const edit = ({ office }: Pick<OpenedOffice, 'office'>, turn: Turn, file: string): void => {
   office.rememberOriginal(turn, join(office.folder, file))
   mkdirSync(dirname(join(office.folder, file)), { recursive: true })
   writeFileSync(join(office.folder, file), `by ${turn.id}`)
@@ -140,6 +141,160 @@ test('a draft of a turn that was undone isn’t staged again by undoing a later 
   expect(project.office.undoTurn('t2')).toHaveLength(2)
   await vi.waitFor(async () => expect(await git('show', ':own.md')).toBe('mine'))
   expect(await git('diff', '--cached', '--name-only')).toBe('own.md')
+})
+
+const MENU = ['Soup', 'Bread', 'Fish', 'Rice', 'Cake', 'Tea', '']
+/** The menu with other lines in the place of some. */
+const menu = (instead: Readonly<Record<number, string>> = {}): string =>
+  MENU.map((line, at) => instead[at] ?? line).join('\n')
+
+const AGENTS = { 0: 'Soup of the agent’s' }
+const OWN = { 2: 'Fish, mine' }
+const MORE = { 5: 'Tea, mine' }
+
+type Staging = {
+  readonly does: string
+  /** What the person has on disk when the turn begins. */
+  readonly found?: Readonly<Record<number, string>>
+  readonly before?: (project: TemporaryProject) => Promise<unknown>
+  readonly since: (project: TemporaryProject) => Promise<unknown>
+  /** The lines that the next commit adds and takes away. */
+  readonly next: readonly string[]
+}
+
+const stage = async ({ git, write }: TemporaryProject, lines: Readonly<Record<number, string>>) => {
+  await write({ 'menu.md': menu(lines) })
+  await git('add', 'menu.md')
+}
+
+test.each<Staging>([
+  {
+    does: 'leaves a commit alone that has replaced what was staged before the turn',
+    found: { ...OWN, ...MORE },
+    before: project => stage(project, OWN),
+    since: ({ git }) => git('commit', '-qam', 'All'),
+    next: [],
+  },
+  {
+    does: 'keeps staged what came on top of such a commit',
+    found: OWN,
+    before: project => stage(project, { 2: 'Fish', 3: 'Rice, mine' }),
+    since: async project => {
+      await project.git('commit', '-qam', 'All')
+      await stage(project, { ...AGENTS, ...OWN, ...MORE })
+    },
+    next: ['-Tea', '+Tea, mine'],
+  },
+  {
+    does: 'takes the agent’s lines out, and none that were committed since',
+    found: { ...OWN, ...MORE },
+    before: project => stage(project, OWN),
+    since: async project => {
+      await stage(project, { ...OWN, ...MORE })
+      await project.git('commit', '-qm', 'Mine')
+      await stage(project, { ...AGENTS, ...OWN, ...MORE })
+    },
+    next: [],
+  },
+  {
+    does: 'keeps lines staged that the person picked after the turn',
+    found: { ...OWN, ...MORE },
+    since: async project => {
+      await stage(project, OWN)
+      await project.write({ 'menu.md': menu({ ...AGENTS, ...OWN, ...MORE }) })
+    },
+    next: ['-Fish', '+Fish, mine'],
+  },
+  {
+    does: 'keeps them also where git changes the line ends',
+    found: { ...OWN, ...MORE },
+    before: ({ git }) => git('config', 'core.autocrlf', 'true'),
+    since: async project => {
+      await stage(project, OWN)
+      await project.write({ 'menu.md': menu({ ...AGENTS, ...OWN, ...MORE }) })
+    },
+    next: ['-Fish', '+Fish, mine'],
+  },
+  {
+    does: 'stages a draft again from a list with short names',
+    found: { ...OWN, ...MORE },
+    before: async project => {
+      await project.git('update-index', '--index-version', '4')
+      await stage(project, OWN)
+    },
+    since: ({ git }) => git('add', '-A'),
+    next: ['-Fish', '+Fish, mine'],
+  },
+  {
+    does: 'stages a draft again before the first commit',
+    found: { ...OWN, ...MORE },
+    before: async project => {
+      await project.git('update-ref', '-d', 'HEAD')
+      await stage(project, OWN)
+    },
+    since: ({ git }) => git('add', '-A'),
+    next: menu(OWN)
+      .trim()
+      .split('\n')
+      .map(line => `+${line}`),
+  },
+  {
+    does: 'has a file leave git again that the person had taken out of it',
+    before: ({ git }) => git('rm', '-q', '--cached', 'menu.md'),
+    since: ({ git }) => git('add', '-A'),
+    next: menu()
+      .trim()
+      .split('\n')
+      .map(line => `-${line}`),
+  },
+  {
+    does: 'lets a file leave git that the person has taken out of it since',
+    since: ({ git }) => git('rm', '-q', '--cached', 'menu.md'),
+    next: menu()
+      .trim()
+      .split('\n')
+      .map(line => `-${line}`),
+  },
+])('an undo $does', async ({ found, before, since, next }) => {
+  const project = await temporaryProject({ files: { 'menu.md': menu(), 'menu/menu.md': 'Wine\n' } })
+  await before?.(project)
+  await project.write({ 'menu.md': menu(found) })
+  const { office } = await openOffice({ folder: project.folder })
+  const turn = turnOf('t1')
+  for (const file of ['menu.md', 'new.md']) edit({ office }, turn, file)
+  await project.write({ 'menu.md': menu({ ...found, ...AGENTS }) })
+  office.recordTurn(office.mustGet('lead'), turn)
+  await since(project)
+  await project.git('add', 'new.md')
+  expect(office.undoTurn('t1')).toHaveLength(2)
+  await vi.waitFor(async () => expect(await project.git('ls-files', 'new.md')).toBe(''))
+  await lockIndex(project.folder, () => Promise.resolve())
+  const diff = await project.git('diff', '--cached', '-U0', '--', 'menu.md')
+  expect(diff.match(/^[-+](?![-+]).*/gm) ?? []).toEqual(next)
+})
+
+test('a turn that still runs finds nothing staged any more of one that is undone meanwhile', async () => {
+  const { folder, git, write } = await temporaryProject({ files: { 'menu.md': menu() } })
+  const project = await openOffice({ folder })
+  const { office } = project
+  const [lead, other] = [...office.agents.values()]
+  if (!lead || !other) expect.fail('A team of one')
+  const [first, running] = [turnOf('t1'), turnOf('t2')]
+  edit(project, first, 'menu.md')
+  await write({ 'menu.md': menu(AGENTS) })
+  await git('add', 'menu.md')
+  office.recordTurn(lead, first)
+  Object.assign(other, { turn: running })
+  edit(project, running, 'menu.md')
+  await write({ 'menu.md': menu({ ...AGENTS, ...MORE }) })
+  office.noteEdit(running, join(folder, 'menu.md'))
+  expect(office.undoTurn('t1')).toHaveLength(1)
+  await vi.waitFor(async () => expect(await git('diff', '--cached')).toBe(''))
+  other.turn = undefined
+  await git('add', 'menu.md')
+  office.recordTurn(other, running)
+  expect(office.undoTurn('t2')).toHaveLength(1)
+  await vi.waitFor(async () => expect(await git('diff', '--cached')).toBe(''))
 })
 
 test('a photo, a menu and a spreadsheet that commands changed come back, and what they only read isn’t listed', async () => {

@@ -7,6 +7,7 @@ import type { Runner } from '../../../shared/app/projects'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { CardInput } from '../../../shared/board/board'
 import type { Attachment } from '../../../shared/chat/chat'
+import type { StagedFile } from '../../../shared/chat/work'
 import type { SdkMeter } from '../../accounts/metering'
 import type { Bringing } from '../../steps/programs/broughtCode'
 import type { AtStake } from '../state/atStake'
@@ -245,7 +246,7 @@ export type TurnRecord = {
   /** The same while commands run: what they write can't be told from others' edits. */
   leftBefore?: Map<string, Left> | undefined
   /** What git had staged of each file before its first edit. */
-  staged?: Map<string, string | undefined>
+  staged?: Map<string, StagedFile | undefined>
   /** The calls that are to write a file and haven't come back, by their id. */
   readonly writes?: Map<string, { readonly tool: string; readonly file: string }>
   /** What commands that haven't come back may change, by the call's id. */

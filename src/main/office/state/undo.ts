@@ -51,11 +51,10 @@ export const noteBefore = (
   turn: Pick<TurnRecord, 'files' | 'staged'>,
   path: string,
   existed: boolean | undefined,
-  staged = stagedOf(path),
 ): void => {
   turn.files.set(path, existed)
   turn.staged ??= new Map()
-  turn.staged.set(path, staged)
+  turn.staged.set(path, stagedOf(path))
 }
 
 export const undoMethods = {
@@ -73,8 +72,9 @@ export const undoMethods = {
   /** A turn has put a file where there was none. */
   noteMade(this: Office, turn: EditingTurn, path: string): void {
     if (turn.files.has(path)) return
+    noteBefore(turn, path, saveOriginalContent(this.checkpointDir, turn.id, path, undefined))
     // A move by git has staged it already.
-    noteBefore(turn, path, saveOriginalContent(this.checkpointDir, turn.id, path, undefined), '')
+    turn.staged?.delete(path)
     this.saveLive()
   },
 
@@ -238,9 +238,15 @@ export const undoMethods = {
     if (!restored.length) return []
     const undone = left.length ? { ...turn, files: left } : ({ ...turn, undone: true } as const)
     const at = this.state.turns.indexOf(turn)
-    this.state.turns = this.state.turns.map((other, index) =>
-      index < at ? other : other === turn ? undone : foundWithout(turn, restored, other),
+    // A later turn's undo isn't to stage again what this one had staged.
+    const staged = new Map(
+      files.flatMap(file => (restored.includes(file.path) ? [[file.path, file.staged] as const] : [])),
     )
+    this.state.turns = this.state.turns.map((other, index) =>
+      index < at ? other : other === turn ? undone : foundWith(staged, other),
+    )
+    for (const { turn: running } of this.agents.values())
+      for (const [path, found] of staged) if (running?.staged?.has(path)) running.staged.set(path, found)
     this.emit({ type: 'work', turns: this.state.turns })
     if (isOnTeam) {
       this.note(
@@ -356,23 +362,16 @@ type Apart = {
   readonly byHand: readonly string[]
 }
 
-/** A later turn, whose undo isn't to stage again what the one before had staged. */
-const foundWithout = (
-  { files }: TurnChanges,
-  restored: readonly string[],
-  later: TurnChanges,
-): TurnChanges => {
-  const before = new Map(
-    files.flatMap(({ path, staged }) => (restored.includes(path) ? [[path, staged] as const] : [])),
-  )
-  if (!later.files.some(({ path }) => before.has(path))) return later
-  return {
-    ...later,
-    files: later.files.map(file =>
-      before.has(file.path) ? { ...file, staged: before.get(file.path) } : file,
-    ),
-  }
-}
+/** A turn as if something else had been staged before it. */
+const foundWith = (staged: NonNullable<TurnRecord['staged']>, turn: TurnChanges): TurnChanges =>
+  turn.files.some(({ path }) => staged.has(path))
+    ? {
+        ...turn,
+        files: turn.files.map(file =>
+          staged.has(file.path) ? { ...file, staged: staged.get(file.path) } : file,
+        ),
+      }
+    : turn
 
 const changesOf = (
   { info }: LiveAgent,
