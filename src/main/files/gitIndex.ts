@@ -25,10 +25,13 @@ export const stagedOf = (file: string): StagedFile | undefined => {
   if (top === undefined || own === undefined) return undefined
   try {
     const index = listIn(own)
-    const entry = index && entryIn(index, relative(top, file).replaceAll('\\', '/'))
-    return entry === undefined ? undefined : { entry, head: headIn(own, shared ?? own) }
+    const head = headIn(own, shared ?? own)
+    // With longer names for commits and contents, the list has another form.
+    if (!index || (head && head.length > 40)) return undefined
+    const entry = entryIn(index, relative(top, file).replaceAll('\\', '/'))
+    return entry === undefined ? undefined : { entry, head }
   } catch {
-    return undefined // With longer names for contents, the list has another form.
+    return undefined
   }
 }
 
@@ -59,9 +62,12 @@ const entryIn = (index: Buffer, file: string): string | undefined => {
     if (alike === kept) while (alike < length && index[from + alike - kept] === sought[alike]) alike++
     if (alike === length) {
       // A sparse list has a folder in place of its files.
-      if ((length === sought.length && flags & IN_CONFLICT) || index[end - 1] === SLASH) return undefined
+      if (index[end - 1] === SLASH) return undefined
+      // One in conflict has no entry of its own, and one that is only announced is still empty there.
       if (length === sought.length)
-        return `${index.readUInt32BE(at + 24).toString(8)} ${index.toString('hex', at + 40, at + 60)}`
+        return flags & (IN_CONFLICT | HAS_MORE_FLAGS)
+          ? undefined
+          : `${index.readUInt32BE(at + 24).toString(8)} ${index.toString('hex', at + 40, at + 60)}`
     }
     at = hasWholeNames(index) ? end + 8 - ((end - at) % 8) : end + 1
   }

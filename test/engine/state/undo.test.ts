@@ -163,8 +163,8 @@ type Staging = {
 }
 
 const stage = async ({ git, write }: TemporaryProject, lines: Readonly<Record<number, string>>) => {
-  await write({ 'menu.md': menu(lines) })
-  await git('add', 'menu.md')
+  await write({ 'café menu.md': menu(lines) })
+  await git('add', 'café menu.md')
 }
 
 test.each<Staging>([
@@ -201,7 +201,7 @@ test.each<Staging>([
     found: { ...OWN, ...MORE },
     since: async project => {
       await stage(project, OWN)
-      await project.write({ 'menu.md': menu({ ...AGENTS, ...OWN, ...MORE }) })
+      await project.write({ 'café menu.md': menu({ ...AGENTS, ...OWN, ...MORE }) })
     },
     next: ['-Fish', '+Fish, mine'],
   },
@@ -211,7 +211,7 @@ test.each<Staging>([
     before: ({ git }) => git('config', 'core.autocrlf', 'true'),
     since: async project => {
       await stage(project, OWN)
-      await project.write({ 'menu.md': menu({ ...AGENTS, ...OWN, ...MORE }) })
+      await project.write({ 'café menu.md': menu({ ...AGENTS, ...OWN, ...MORE }) })
     },
     next: ['-Fish', '+Fish, mine'],
   },
@@ -240,7 +240,7 @@ test.each<Staging>([
   },
   {
     does: 'has a file leave git again that the person had taken out of it',
-    before: ({ git }) => git('rm', '-q', '--cached', 'menu.md'),
+    before: ({ git }) => git('rm', '-q', '--cached', 'café menu.md'),
     since: ({ git }) => git('add', '-A'),
     next: menu()
       .trim()
@@ -248,28 +248,48 @@ test.each<Staging>([
       .map(line => `-${line}`),
   },
   {
+    does: 'stages a draft again of a repository that was just packed',
+    found: { ...OWN, ...MORE },
+    before: async project => {
+      await project.git('pack-refs', '--all')
+      await stage(project, OWN)
+    },
+    since: ({ git }) => git('add', '-A'),
+    next: ['-Fish', '+Fish, mine'],
+  },
+  {
+    does: 'stages no empty file where one was only announced',
+    before: async ({ git }) => {
+      await git('rm', '-q', '--cached', 'café menu.md')
+      await git('commit', '-qm', 'Untracked')
+      await git('add', '-N', 'café menu.md')
+    },
+    since: ({ git }) => git('add', '-A'),
+    next: [],
+  },
+  {
     does: 'lets a file leave git that the person has taken out of it since',
-    since: ({ git }) => git('rm', '-q', '--cached', 'menu.md'),
+    since: ({ git }) => git('rm', '-q', '--cached', 'café menu.md'),
     next: menu()
       .trim()
       .split('\n')
       .map(line => `-${line}`),
   },
 ])('an undo $does', async ({ found, before, since, next }) => {
-  const project = await temporaryProject({ files: { 'menu.md': menu(), 'menu/menu.md': 'Wine\n' } })
+  const project = await temporaryProject({ files: { 'café menu.md': menu(), 'old/café menu.md': 'Wine\n' } })
   await before?.(project)
-  await project.write({ 'menu.md': menu(found) })
+  await project.write({ 'café menu.md': menu(found) })
   const { office } = await openOffice({ folder: project.folder })
   const turn = turnOf('t1')
-  for (const file of ['menu.md', 'new.md']) edit({ office }, turn, file)
-  await project.write({ 'menu.md': menu({ ...found, ...AGENTS }) })
+  for (const file of ['café menu.md', 'new.md']) edit({ office }, turn, file)
+  await project.write({ 'café menu.md': menu({ ...found, ...AGENTS }) })
   office.recordTurn(office.mustGet('lead'), turn)
   await since(project)
   await project.git('add', 'new.md')
   expect(office.undoTurn('t1')).toHaveLength(2)
   await vi.waitFor(async () => expect(await project.git('ls-files', 'new.md')).toBe(''))
   await lockIndex(project.folder, () => Promise.resolve())
-  const diff = await project.git('diff', '--cached', '-U0', '--', 'menu.md')
+  const diff = await project.git('diff', '--cached', '-U0', '--', 'café menu.md')
   expect(diff.match(/^[-+](?![-+]).*/gm) ?? []).toEqual(next)
 })
 
