@@ -89,7 +89,7 @@ export const needsYou = (
   board: readonly BoardCard[],
 ): string | undefined => {
   const entry = entriesOf(run.plan).get(card.id)
-  if (card.column === 'done' || entry?.tag !== 'needs-you') return undefined
+  if (card.column === 'done' || card.bundledWith || entry?.tag !== 'needs-you') return undefined
   if (entry.excluded || (entry.skipped && !rootSkip(entry))) return undefined
   // What a person does themselves is asked for once it can be done, or nothing else goes on, and never after the run.
   const isAsked = isPerson(card.assignee)

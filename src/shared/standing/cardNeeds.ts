@@ -103,10 +103,11 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (park) return { kind: 'park', park }
   const planned = needsYou(card, autopilot, office.board)
   if (planned) return { kind: 'plan', why: planned }
-  // What they put off is the waiting card's to tell.
-  if (card.assignee === 'me' && card.column !== 'backlog' && isWaitedFor(card, office))
-    return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   if (awaitsMe(card, office)) return { kind: 'review' }
+  // What they put off is the waiting card's to tell, and an agent still does what runs with another card.
+  const isTheirs = card.assignee === 'me' && card.column !== 'backlog' && !card.bundledWith
+  if (isTheirs && isWaitedFor(card, office))
+    return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
 }
 

@@ -222,6 +222,49 @@ test('a run that waits for a job of the owner lists it, and ends when they have 
   expect(scene.needs().items).toEqual([])
 })
 
+test.each([
+  ['in its folder', {}],
+  ['on a branch of its own', { isolation: 'worktree', workBranch: 'dev' }],
+] as const)('a job that the owner takes over from a hire at work %s is theirs alone', async (_, settings) => {
+  const scene = await openScene(true, settings)
+  if ('workBranch' in settings) await scene.git('switch', '-qc', 'dev')
+  await scene.run([{ Menu: {}, Flyer: { agent: 'ben', after: ['Menu'] } }])
+  expect(scene.working()).toEqual(['Menu'])
+  await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
+  await scene.settle()
+  expect([scene.working(), scene.needs().items.map(reads)]).toEqual([[], ['You do it']])
+  expect(scene.notesOf('ada')).toContain('Stopped “Menu”: you do it. What was done so far is kept.')
+  await press(scene, "It's done")
+  await vi.waitFor(() => expect(scene.working()).toEqual(['Flyer']), TURNS)
+  expect([scene.cardOf('Menu').column, scene.needs().items]).toEqual(['done', []])
+})
+
+test('a finished job that the owner takes over waits for their look, and no check sends it back to its hire', async () => {
+  const scene = await openScene(false)
+  await scene.begin()
+  await scene.end('Menu')
+  const review = { verdict: 'running', notes: '', by: 'reviewer', at: Date.now() } as const
+  scene.office.saveCard({ id: 'Menu', review })
+  scene.start('Flyer', { assignee: 'ben', blockedBy: ['Menu'] })
+  await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
+  await scene.settle()
+  expect(scene.cardOf('Menu').review).toBeUndefined()
+  expect(scene.needs().items.map(({ kind }) => kind)).toEqual(['review'])
+})
+
+test('a job that a hire does along with another one is not asked of the owner who takes it over', async () => {
+  const scene = await openScene(false)
+  scene.add({ Soup: { assignee: 'ada' }, Flyer: { assignee: 'ben', blockedBy: ['Soup'] } })
+  scene.start('Menu', { runsWith: ['Soup'] })
+  scene.office.delegateCard('Flyer', 'ben')
+  await scene.settle()
+  await scene.act({ type: 'card_save', card: { id: 'Soup', assignee: 'me' } })
+  await scene.settle()
+  expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []])
+  await scene.end('Menu', 'Error: no disk', false)
+  expect(scene.needs().items.map(({ title }) => title)).toContain('Soup')
+})
+
 test('what the owner does themselves is listed while a job that was started waits for it, and can be done', async () => {
   const scene = await openScene(false)
   scene.add({

@@ -14,6 +14,7 @@ import { startsInRun } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
+import { withTimeUntil } from './tasks'
 
 /** A card stops starting after more bad runs than this within the window. */
 export const MAX_BAD_RUNS = 5
@@ -51,17 +52,33 @@ export const cardRunsMethods = {
     this.refreshWaiting(task.agentId)
   },
 
-  /** Ends a run that hasn't begun, since its card was given to somebody else, or to nobody. */
+  /**
+   * Ends a run, since its card was given to somebody else, or to nobody. What it has done so far is kept, and an agent that
+   * gets the card later hears of it.
+   */
   leaveTo(this: Office, card: BoardCard, task: Task): void {
     const { id, title, column, assignee = '' } = card
+    const hasBegun = task.turnsUsed !== undefined
+    const question = askedOn(card)
     this.dropTurns(task)
-    this.saveCard({ id, taskId: undefined, waiting: undefined, needsInput: undefined })
+    this.board.put(withTimeUntil(card, Date.now()))
+    this.saveCard({
+      id,
+      taskId: undefined,
+      waiting: undefined,
+      needsInput: undefined,
+      ...(hasBegun && { earlierRun: this.handoffOf(task, 'given to a person', undefined, question) }),
+      ...(question && { description: withOpenQuestion(card) }),
+    })
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
     const who = whoDoes(assignee)
     this.updateTask(task, { status: 'superseded', result: `Closed: ${who}.`, runOf: id })
+    this.abortTurnOf(task)
     this.settleBundle(card, false)
     if (column === 'doing' && assignee !== 'me') this.moveCard(id, 'todo')
-    const text = `Took “${title}” off the queue: ${who}.`
+    const text = hasBegun
+      ? `Stopped “${title}”: ${who}. What was done so far is kept.`
+      : `Took “${title}” off the queue: ${who}.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
     this.refreshWaiting(task.agentId)
   },

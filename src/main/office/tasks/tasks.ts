@@ -94,14 +94,21 @@ export const tasksMethods = {
 
   /**
    * Gives a task that has never run to the agent whom its card names by now, or ends it where a person or a teammate's agent
-   * does the card, or where it was taken off its agent; gives whether it was another's.
+   * does the card, or where it was taken off its agent; gives whether it was another's. Work that has begun stays with its
+   * agent, until a person takes it over.
    */
   followAssignee(this: Office, taskId: string | undefined, isTakenOff = false): boolean {
     const task = this.taskById(taskId)
     const card = this.cardForTask(taskId)
     const agentId = card?.assignee ?? ''
-    if (!task || !YET_TO_RUN.has(task.status)) return false
-    if (task.turnsUsed !== undefined || task.agentId === agentId) return false
+    if (!task || task.agentId === agentId) return false
+    if (task.turnsUsed !== undefined || !YET_TO_RUN.has(task.status)) {
+      if (!card || !isTakenOff || !isPerson(agentId)) return false
+      if (isUnderWay(task)) this.leaveTo(card, task)
+      // What is finished is theirs to look at. A check that fails would have its agent go on.
+      else this.endReview(card.id)
+      return true
+    }
     const isOthers = isPerson(agentId) || (card && this.isTeammatesToDo(card)) || (isTakenOff && !agentId)
     if (card && task.status !== 'proposed' && isOthers) {
       this.leaveTo(card, task)
