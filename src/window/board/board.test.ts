@@ -3,6 +3,7 @@ import { card } from '../../../test/kit/card'
 import { task } from '../../../test/kit/task'
 import { lead } from '../../../test/kit/window'
 import { emptyOffice } from '../app/state/officeState'
+import { ownerChoices } from './cardChoices'
 import {
   agentPatch,
   cardAgent,
@@ -16,20 +17,21 @@ import { draftOutcome, estimateText } from './draftCard'
 import { changedFiles, sectionsOf, touches } from './touches'
 
 test.each([
-  [{ assignee: 'me' }, 'me', undefined, { owner: 'x', assignee: undefined }, { assignee: 'a', owner: 'me' }],
-  [{ owner: 'me', assignee: 'ana' }, 'me', 'ana', { owner: 'x' }, { assignee: 'a' }],
-  [
-    { owner: 'me', assignee: 'person:Ben' },
-    'me',
-    undefined,
-    { owner: 'x', assignee: undefined },
-    { assignee: 'a' },
-  ],
-])('a card with %o has its owner and its agent', (card, owner, agent, newOwner, newAgent) => {
+  [{ assignee: 'me' }, 'me', undefined, { assignee: 'a', owner: 'me' }],
+  [{ owner: 'me', assignee: 'ana' }, 'me', 'ana', { assignee: 'a' }],
+  [{ owner: 'me', assignee: 'person:Ben' }, 'me', undefined, { assignee: 'a' }],
+])('a card with %o has its owner and its agent', (card, owner, agent, newAgent) => {
   expect([cardOwner(card), cardAgent(card)]).toEqual([owner, agent])
-  expect(ownerPatch(card, 'x')).toStrictEqual(newOwner)
   expect(agentPatch(card, 'a')).toStrictEqual(newAgent)
-  expect(['all', 'me', 'nobody'].map(who => matchesWho(card, who))).toEqual([true, true, false])
+  // Another owner has nobody else do the work.
+  expect({ ...card, ...ownerPatch('x') }).toStrictEqual({ ...card, owner: 'x' })
+  expect(ownerChoices([], card).some(({ value }) => !value)).toBe(agent !== undefined)
+  expect(['all', 'me', card.assignee, 'nobody'].map(who => matchesWho(card, who))).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ])
 })
 
 test('a card in a shared project can be with a hire that only a teammate has', () => {

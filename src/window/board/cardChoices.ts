@@ -2,7 +2,7 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
 import type { BoardCard } from '../../shared/board/board'
-import type { Person } from '../../shared/board/people'
+import { isPerson, type Person } from '../../shared/board/people'
 import type { KnownSettings } from '../settings/useProjectSettings'
 import type { Option } from '../ui/fields/option'
 
@@ -20,8 +20,12 @@ export const othersOf = (settings: KnownSettings | undefined): readonly Person[]
 export const personChoices = (people: readonly Person[]): Choices =>
   people.map(({ name }) => ({ value: `person:${name}`, label: name }))
 
-export const ownerChoices = (people: readonly Person[]): Choices => [
-  { value: '', label: 'Nobody' },
+/** What a person does themselves is never nobody's. */
+export const ownerChoices = (
+  people: readonly Person[],
+  { assignee }: Pick<BoardCard, 'assignee'>,
+): Choices => [
+  ...(isPerson(assignee) ? [] : [{ value: '', label: 'Nobody' }]),
   { value: 'me', label: 'Me' },
   ...personChoices(people),
 ]

@@ -1,6 +1,6 @@
 /**
- * The two who hang on a card: its owner, a person who answers for it, and the agent that does the work. Older cards
- * have one field for both, the assignee, and a person found there counts as the owner.
+ * The two who hang on a card: its owner, a person who answers for it, and the agent that does the work. A person in the
+ * agent's place does the work themselves, and is the owner where the card names no other.
  */
 import { hireCalled, isTheirHires, knownAgents } from '../../shared/agents/hires'
 import type { BoardCard, CardPatch } from '../../shared/board/board'
@@ -44,11 +44,11 @@ export const stopsWithCard = (card: BoardCard, office: OfficeState): string | un
     : undefined
 }
 
-/** What to save on a card to give it an owner, who then stands in one field only. */
-export const ownerPatch = ({ assignee }: People, owner: string): CardPatch => ({
-  owner: owner || undefined,
-  ...(isHuman(assignee) && { assignee: undefined }),
-})
+/**
+ * What to save on a card to give it an owner. Who does the work stays: an agent would start, and be paid for, what a
+ * person does themselves.
+ */
+export const ownerPatch = (owner: string): CardPatch => ({ owner: owner || undefined })
 
 /** What to save on a card to give it an agent. A person whose place the agent takes becomes the owner. */
 export const agentPatch = ({ owner, assignee }: People, agent: string): CardPatch => ({
@@ -58,4 +58,4 @@ export const agentPatch = ({ owner, assignee }: People, agent: string): CardPatc
 
 /** The board's filter by person or agent. */
 export const matchesWho = (card: People, who: string): boolean =>
-  who === 'all' || who === cardOwner(card) || who === cardAgent(card)
+  who === 'all' || who === cardOwner(card) || who === card.assignee

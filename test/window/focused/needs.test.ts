@@ -6,7 +6,7 @@ import { problemsOf } from '../../kit/accessibility'
 import { card } from '../../kit/card'
 import { answerQuestion } from '../../kit/question'
 import { task } from '../../kit/task'
-import { message, openWindow } from '../../kit/window'
+import { lead, message, openWindow } from '../../kit/window'
 import { job, parked, STUDIO } from './needsOffice'
 
 const need = (id: string): string => `[data-need="${id}"]`
@@ -189,11 +189,14 @@ test('who answers a need by the keyboard goes on with the next one', async () =>
   expect(focused).toBe(before[at + 1] ?? before[at - 1])
 })
 
-test('a plan takes as long in the chat as on the home', async () => {
+test('a plan says who does what, and takes as long in the chat as on the home', async () => {
   const cardIds = ['posts', 'prices']
+  const doers = [lead.id, 'me']
   const { page } = await openWindow(
     {
-      board: cardIds.map(id => card(id, { sprintId: 'spring', estimate: { minutes: 60 } })),
+      board: cardIds.map((id, order) =>
+        card(id, { order, assignee: doers[order], sprintId: 'spring', estimate: { minutes: 60 } }),
+      ),
       sprints: [
         {
           id: 'spring',
@@ -210,6 +213,7 @@ test('a plan takes as long in the chat as on the home', async () => {
     { view: 'simple', home: true },
   )
   await expect.poll(() => textsOf(page, '.offer header p')).toEqual(['2 steps · about an hour'])
+  expect(await textsOf(page, '.offer-who')).toEqual([`— ${lead.name}`, '— you do it'])
   await press(page, 'main', 'Open conversation')
   await expect.poll(() => textsOf(page, '.sprint-plan h3 + p')).toEqual(['2 jobs, about an hour.'])
 })

@@ -2,6 +2,8 @@ import type { MouseEvent } from 'react'
 import { useMemo, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { dotted, plural } from '../../../shared/basics/words'
+import { cardsById } from '../../../shared/board/cardIndex'
+import { isPerson, whoDoes } from '../../../shared/board/people'
 import { planSteps } from '../../../shared/focused/plan'
 import { roughTime } from '../../../shared/focused/roughly'
 import { Avatar } from '../../agents/Avatar'
@@ -43,12 +45,14 @@ export const PlanCard = ({ office, lead, onGo, onChange }: PlanCardProps) => {
       <ol className="offer-rows offer-steps">
         {steps.map(step => {
           const agent = agents.find(({ id }) => id === step.agentId)
+          const { assignee } = cardsById(board).named(step.id) ?? {}
+          const who = agent?.name ?? (isPerson(assignee) ? whoDoes(assignee) : undefined)
           return (
-            <li key={step.id} data-tip={visibleText(dotted(step.title, agent?.name))}>
+            <li key={step.id} data-tip={visibleText(dotted(step.title, who))}>
               {agent && <Avatar agent={agent} size={24} />}
               <p className="offer-line">
                 <strong className="clip">{visibleText(step.title)}</strong>
-                {agent && <span className="offer-who muted clip">— {agent.name}</span>}
+                {who && <span className="offer-who muted clip">— {who}</span>}
               </p>
             </li>
           )
