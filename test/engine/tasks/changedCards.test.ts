@@ -72,6 +72,24 @@ test('a running card that is deleted stops, and those that ran with it run alone
   expect(team.office.state.taskInbox).toEqual([])
 })
 
+test('a running card that a person takes over and calls done costs nothing more, and stays done', async () => {
+  const model = await scriptedModel()
+  const works = hold()
+  model.on(() => true, 'I see.')
+  model.on(/Do c\./, 'So.', works)
+  const team = await openTeam()
+  team.start('c')
+  await works.reached
+  const asked = model.requests.length
+  const { id } = team.taskOf('c')
+  team.office.act({ type: 'card_save', card: { id: 'c', assignee: 'me' } })
+  await vi.waitFor(() => expect(team.office.taskById(id)?.status).toBe('superseded'))
+  ENDS['dropped on Done'](team)
+  works.release()
+  await team.idle()
+  expect([model.requests.length, team.cardOf('c').column]).toEqual([asked, 'done'])
+})
+
 test('only a line to the agent that asked answers a card, and no command does', async () => {
   const team = await withCard('input')
   const say = (agentId: string, text: string): void => team.office.act({ type: 'send', agentId, text })
