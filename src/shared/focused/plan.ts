@@ -11,8 +11,9 @@ import type { OfficeAction } from '../channels/actions'
 import type { Snapshot } from '../channels/officeEvents'
 import type { AutopilotRun, CheckpointMode, PlanEntry } from '../planning/autopilot'
 import { planEstimate } from '../planning/estimates'
-import { goesOnByItself, runLive } from '../planning/run/runRules'
+import { goesOnByItself, isHeldBack, runLive } from '../planning/run/runRules'
 import { stillToRun } from '../planning/run/selection'
+import { skippedByPerson, wasLeftOut } from '../planning/run/skipped'
 import { type Sprint, startsItsCards } from '../planning/sprints'
 import { planForYou } from '../standing/projectNeeds'
 import type { Task } from '../tasks/tasks'
@@ -82,26 +83,49 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   const goals = sprints
     .filter(sprint => isToApprove(sprint, office) || isUpToSprint(sprint, office))
     .toSorted((a, b) => b.createdAt - a.createdAt)
-  const known = knownAgents(office)
   for (const sprint of goals) {
-    const { id, status } = sprint
-    const stalled = status === 'active'
-    const awaitsGo = (card: BoardCard): boolean =>
-      !stalled ||
-      (isHeldBack(card, autopilot) && !isPerson(card.assignee) && !isTheirHires(card, known)) ||
-      (isLeft(card, known) && !startsItsCards(sprint, office))
-    const cards = board.filter(card => card.sprintId === id && !card.mergedInto)
-    if (!cards.some(awaitsGo)) continue
-    // What people do themselves needs no Go, but has its turn among the steps.
-    const isPersons = (card: BoardCard): boolean =>
-      card.column === 'todo' && isPerson(card.assignee) && !isTeammatesToDo(card, known)
-    const steps = cards
-      .filter(card => awaitsGo(card) || isPersons(card))
-      .toSorted(byPlace)
-      .map(card => stepOf(card, isPerson(card.assignee) ? undefined : card.assignee))
-    return { source: 'goal', sprintId: id, stalled, steps }
+    const cards = awaitingGo(sprint, office)
+    if (!cards.length) continue
+    const steps = cards.map(card => stepOf(card, isPerson(card.assignee) ? undefined : card.assignee))
+    return { source: 'goal', sprintId: sprint.id, stalled: sprint.status === 'active', steps }
   }
   return { source: 'none', steps: [] }
+}
+
+/**
+ * A goal stands as the jobs that were planned for it: it may be over before anybody closes it, and it hasn't begun while
+ * they wait for Go.
+ */
+export const goalStatus = (
+  sprint: Sprint,
+  cards: readonly BoardCard[],
+  office: PlanSource,
+): Sprint['status'] => {
+  if (sprint.status !== 'active' || !cards.length) return sprint.status
+  const left = cards.filter(card => card.column !== 'done' && !skippedByPerson(card))
+  if (!left.length) return 'closed'
+  // Its own plan may stand behind another one.
+  const steps = new Set([...planSteps(office).steps, ...awaitingGo(sprint, office)].map(({ id }) => id))
+  return left.every(({ id }) => steps.has(id)) ? 'planning' : 'active'
+}
+
+/** The cards of a goal that its next Go takes, in their order. */
+const awaitingGo = (sprint: Sprint, office: PlanSource): readonly BoardCard[] => {
+  const { board, autopilot } = office
+  const stalled = isUpToSprint(sprint, office)
+  if (!stalled && !isToApprove(sprint, office)) return []
+  const known = knownAgents(office)
+  const needsGo = (card: BoardCard): boolean =>
+    !stalled ||
+    (isHeldBack(card, autopilot) && !isTheirHires(card, known)) ||
+    (isLeft(card, known) && !startsItsCards(sprint, office)) ||
+    (wasLeftOut(card) && !isTheirHires(card, known) && !isTeammatesToDo(card, known))
+  const cards = board.filter(card => card.sprintId === sprint.id && !card.mergedInto)
+  if (!cards.some(needsGo)) return []
+  // What people do themselves needs no Go, but has its turn among the steps.
+  const isPersons = (card: BoardCard): boolean =>
+    card.column === 'todo' && isPerson(card.assignee) && !isTeammatesToDo(card, known)
+  return cards.filter(card => needsGo(card) || isPersons(card)).toSorted(byPlace)
 }
 
 /** Whether a goal waits for its first Go from the person at this computer. A teammate's manager asks the teammate. */
@@ -151,10 +175,6 @@ export const planGoesOn = (office: PlanSource): boolean => {
 /** Whether a job of the week's plan has its Start, and only waits for its turn. */
 export const isAheadInWeek = ({ status, startedBy, turnsUsed, paused }: Task): boolean =>
   status === 'queued' && startedBy === 'plan' && turnsUsed === undefined && !paused
-
-/** Whether the owner stopped the plan before this job began. */
-const isHeldBack = ({ id, column }: BoardCard, { heldBack }: AutopilotRun): boolean =>
-  column === 'todo' && heldBack?.includes(id) === true
 
 /** Whether a job of a started goal was never begun, and nothing else says why. A teammate's hire begins only there. */
 const isLeft = (card: BoardCard, known: KnownAgents): boolean => {

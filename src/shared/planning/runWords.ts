@@ -6,7 +6,7 @@ import { own } from '../basics/shapes'
 import type { Timestamp } from '../basics/timestamp'
 import { plural } from '../basics/words'
 import { type BoardCard, type CardInput, isUnstartedColumn, type ParkReason } from '../board/board'
-import { cardsById, cardsOf } from '../board/cardIndex'
+import { cardsById } from '../board/cardIndex'
 import { isPerson } from '../board/people'
 import { isActiveTask } from '../tasks/tasks'
 import type { Tasks } from '../tasks/taskStates'
@@ -20,7 +20,7 @@ import type {
   PlanEntry,
 } from './autopilot'
 import { GOES_ON_ELSEWHERE } from './run/blockers'
-import { entriesOf, openDeps, rootSkip, runLive } from './run/runRules'
+import { asksForOwn, entriesOf, openDeps, rootSkip, runLive } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
@@ -91,9 +91,8 @@ export const needsYou = (
   const entry = entriesOf(run.plan).get(card.id)
   if (card.column === 'done' || card.bundledWith || entry?.tag !== 'needs-you') return undefined
   if (entry.excluded || (entry.skipped && !rootSkip(entry))) return undefined
-  // What a person does themselves is asked for once it can be done, or nothing else goes on, and never after the run.
   const isAsked = isPerson(card.assignee)
-    ? run.status === 'waiting' || (runLive(run) && !openDeps(entry, card, board).length)
+    ? asksForOwn(entry, card, run, board)
     : runLive(run) || run.status === 'finished'
   return isAsked ? (entryReason(entry) ?? NEEDS_YOU) : undefined
 }
@@ -123,7 +122,7 @@ export const runsAfter = (
     UNDER_WAY.has(run.status) && isAhead ? run.plan.find(({ cardId }) => cardId === card.id) : undefined
   const task = findTask(tasks, card.taskId)
   if (entry?.tag !== 'auto' || (task && isActiveTask(task.status))) return undefined
-  const before = cardsOf(entry.after, board).find(({ column }) => column !== 'done')
+  const [before] = openDeps(entry, card, board)
   return `Autopilot · ${before ? `runs after ${before.title}` : 'up next'}`
 }
 

@@ -17,7 +17,7 @@ import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
 import type { AutopilotRun, Blocker } from '../planning/autopilot'
 import { inRun } from '../planning/autopilotFixes'
 import { isCapPark } from '../planning/run/blockers'
-import { entriesOf, openDeps, runLive } from '../planning/run/runRules'
+import { entriesOf, isHeldBack, openDeps, planStands, runLive } from '../planning/run/runRules'
 import { blockerFor, blockerText, endsByItself, needsYou, parkText, runBlockers } from '../planning/runWords'
 import { startsItsCards } from '../planning/sprints'
 import { isStopPark } from '../tasks/budgetStops'
@@ -111,16 +111,36 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
 }
 
-/** Whether others wait for a card that were started, or it has its turn before some that their sprint starts by itself. */
+/**
+ * Whether others wait for a card that were started, or it has its turn before some that their sprint starts by itself, or
+ * is all that is left.
+ */
 const isWaitedFor = (card: BoardCard, office: Standings): boolean => {
   const { board, autopilot, sprints = [] } = office
   const isNext = !openDeps(undefined, card, board).length
-  const isToStart = ({ id, sprintId, blocked }: BoardCard): boolean =>
-    !blocked &&
-    !autopilot.heldBack?.includes(id) &&
-    sprints.some(sprint => sprint.id === sprintId && startsItsCards(sprint, office))
+  const isToStart = (waiter: BoardCard): boolean =>
+    !waiter.blocked &&
+    !isHeldBack(waiter, autopilot) &&
+    sprints.some(sprint => sprint.id === waiter.sprintId && startsItsCards(sprint, office))
   const waiters = waits(board).get(card.id) ?? []
-  return waiters.some(({ waiter }) => waiter.waiting ?? (isNext && isToStart(waiter)))
+  return (
+    waiters.some(({ waiter }) => waiter.waiting ?? (isNext && isToStart(waiter))) ||
+    (isNext && isLeftOver(card, office))
+  )
+}
+
+/** Whether agents have nothing more to do in a card's sprint, which was started, and no plan has the card. */
+const isLeftOver = ({ id, sprintId }: BoardCard, { board, autopilot, sprints = [] }: Standings): boolean => {
+  if (!sprints.some(sprint => sprint.id === sprintId && sprint.status === 'active')) return false
+  if (autopilot.status === 'planning') return false
+  if (planStands(autopilot) && entriesOf(autopilot.plan).has(id)) return false
+  return !board.some(other => {
+    const { column, assignee, blocked, taskId } = other
+    const isOpen = other.sprintId === sprintId && column !== 'done' && column !== 'backlog'
+    // One that was begun and stands in To do has failed, unless the person stopped it.
+    const isAhead = column !== 'todo' || !taskId || isHeldBack(other, autopilot)
+    return isOpen && isAhead && !blocked && !isPerson(assignee)
+  })
 }
 
 /** By card: those that wait for it, or that are to start after it. */

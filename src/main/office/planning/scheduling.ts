@@ -62,7 +62,9 @@ export const schedulingMethods = {
   },
 
   /** Whether only the person starts a card: they ended its last run, undid it, or stopped Autopilot before it began. */
-  isStopped(this: Office, { id, taskId, stoppedRun }: BoardCard): boolean {
+  isStopped(this: Office, { id, taskId, stoppedRun, assignee }: BoardCard): boolean {
+    // What a person does themselves has no Start. Once an agent has it, all that was stopped holds again.
+    if (isPerson(assignee)) return false
     if (this.isHeldBack(id)) return true
     const task = this.taskById(taskId)
     // Of a run that was undone, or is on a teammate's computer, only the card tells.

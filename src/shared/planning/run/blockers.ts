@@ -9,7 +9,7 @@ import { type Board, type CardLookup, lookupIn } from '../../board/cardIndex'
 import { isStopPark } from '../../tasks/budgetStops'
 import type { AccountPause, AutopilotRun, Blocker, CardRef, PlanEntry } from '../autopilot'
 import { fix, inRun, SAVE, SKIP, TRY } from '../autopilotFixes'
-import { awaitsApproval, depsOf, runLive } from './runRules'
+import { awaitsApproval, depsOf, failureIn, runLive } from './runRules'
 
 /** Why a run doesn't start the jobs of a sprint that is paused. */
 export const SPRINT_PAUSED = "Its sprint's budget is used. Raise that on the board to go on."
@@ -206,8 +206,9 @@ const causeOf = (
   moves: boolean,
   held: () => number,
 ): Cause | undefined => {
-  const { failed, skipped } = entry
+  const { skipped } = entry
   const { needsInput, landError } = card
+  const failed = failureIn(entry, card)
   if (failed) return { kind: 'failed', reason: failed, primary: TRY }
   if (skipped) {
     const kind = /conflict/i.test(skipped) ? 'conflict' : /budget/i.test(skipped) ? 'budget' : 'failed'

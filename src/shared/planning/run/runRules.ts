@@ -2,7 +2,9 @@
 import { sum, unique } from '../../basics/lists'
 import { type BoardCard, spentOn } from '../../board/board'
 import { type Board, lookupIn } from '../../board/cardIndex'
+import { isPerson } from '../../board/people'
 import type { AutopilotRun, PlanEntry } from '../autopilot'
+import { inRun } from '../autopilotFixes'
 
 /** The run of a project that never had one. */
 export const idleRun: AutopilotRun = { status: 'idle', plan: [] }
@@ -46,15 +48,59 @@ export const depsOf = (
   card: Pick<BoardCard, 'blockedBy'> | undefined,
 ): readonly string[] => unique([...(entry?.after ?? []), ...(card?.blockedBy ?? [])])
 
-/** Those of them that aren't done yet. */
+/**
+ * Those of them that aren't done yet. A person may say early that theirs is: what is still to come before that one then
+ * comes before the card too.
+ */
 export const openDeps = (
   entry: Pick<PlanEntry, 'after'> | undefined,
   card: BoardCard,
   board: Board,
-): readonly BoardCard[] =>
-  depsOf(entry, card)
-    .flatMap(id => lookupIn(board).get(id) ?? [])
-    .filter(({ column }) => column !== 'done')
+): readonly BoardCard[] => {
+  const cards = lookupIn(board)
+  const own = depsOf(entry, card)
+  const before = new Set(own)
+  const open: BoardCard[] = []
+  for (const id of before) {
+    const other = cards.get(id)
+    if (other?.column === 'done') {
+      if (isPerson(other.assignee)) for (const earlier of other.blockedBy ?? []) before.add(earlier)
+    } else if (other && (own.includes(id) || (id !== card.id && isToCome(other)))) open.push(other)
+  }
+  return open
+}
+
+const isToCome = ({ column, blocked }: BoardCard): boolean => column !== 'backlog' && !blocked
+
+/**
+ * Whether a live run asks for what a person does themselves: once that can be done. It is asked for out of its turn only
+ * where nobody can do anything else that would have the run go on.
+ */
+export const asksForOwn = (
+  entry: PlanEntry,
+  card: BoardCard,
+  run: Pick<AutopilotRun, 'status' | 'plan' | 'blockers'>,
+  board: Board,
+): boolean => {
+  if (!runLive(run)) return false
+  if (!openDeps(entry, card, board).length) return true
+  if (run.status !== 'waiting' || run.blockers?.length) return false
+  const cards = lookupIn(board)
+  return !run.plan.some(each => {
+    const other = each.tag === 'needs-you' && inRun(each) ? cards.get(each.cardId) : undefined
+    return other && other.column !== 'done' && isToCome(other) && !openDeps(each, other, board).length
+  })
+}
+
+/** Whether only the person starts a card, whose run they stopped before it began. What people do themselves has no Start. */
+export const isHeldBack = (
+  { id, column, assignee }: BoardCard,
+  { heldBack }: Pick<AutopilotRun, 'heldBack'>,
+): boolean => column === 'todo' && !isPerson(assignee) && heldBack?.includes(id) === true
+
+/** Why a card stopped in the run. What a person has taken on since is theirs to do, whatever stopped before. */
+export const failureIn = ({ failed }: PlanEntry, { assignee }: BoardCard): string | undefined =>
+  isPerson(assignee) ? undefined : failed
 
 /** What a card has cost since it joined the run. */
 export const entryCost = ({ startUsd = 0, earlierUsd = 0 }: PlanEntry, card: BoardCard | undefined): number =>

@@ -1,5 +1,5 @@
 /** Why a run set a card aside, where that asks nothing of the person. The card keeps it as its `blocked`. */
-import { quoted } from '../../basics/words'
+import { andMore, isAre, quoted } from '../../basics/words'
 import type { BoardCard } from '../../board/board'
 import { personCalled, personName } from '../../board/people'
 
@@ -20,9 +20,27 @@ export const skipSeenBy = (blocked: string, seenBy: (person: string) => string):
   return person === 'me' ? SKIPPED_BY_YOU : `Skipped by ${personName(person)}.`
 }
 
-export const wasSkipped = ({ blocked = '' }: Pick<BoardCard, 'blocked'>): boolean =>
-  BY_PERSON.test(blocked) || blocked.startsWith(NEEDS)
+export const wasSkipped = (card: Pick<BoardCard, 'blocked'>): boolean =>
+  skippedByPerson(card) || card.blocked?.startsWith(NEEDS) === true
+
+/** Whether a person chose to skip a card. */
+export const skippedByPerson = ({ blocked = '' }: Pick<BoardCard, 'blocked'>): boolean =>
+  BY_PERSON.test(blocked)
+
+/** Whether a run left a card out that nobody skipped, so that it may be taken up again. */
+export const wasLeftOut = ({ column, blocked = '' }: BoardCard): boolean =>
+  column === 'backlog' && blocked.startsWith(SKIPPED)
+
+/** What an owner reads of a job that they skipped, and of those that went with it. With `hasGo` they can have these back. */
+export const skippedLine = (title: string, others: readonly string[], hasGo: boolean): string => {
+  const skipped = `Skipped ${quoted(title)}.`
+  if (!others.length) return skipped
+  const [come, those] = others.length > 1 ? ['come', 'those'] : ['comes', 'that']
+  const left = `${andMore(others.map(quoted))} ${come} after it and ${isAre(others)} left out too.`
+  const back = hasGo ? ` Once the rest of the plan is done, you can start ${those} with Go.` : ''
+  return `${skipped} ${left}${back}`
+}
 
 /** Whether a run set a card aside, for whatever reason. */
-export const setAsideByRun = ({ blocked = '' }: Pick<BoardCard, 'blocked'>): boolean =>
-  BY_PERSON.test(blocked) || blocked.startsWith(SKIPPED)
+export const setAsideByRun = (card: Pick<BoardCard, 'blocked'>): boolean =>
+  skippedByPerson(card) || card.blocked?.startsWith(SKIPPED) === true

@@ -3,8 +3,9 @@ import type { View } from '../../app/view'
 import { dollars } from '../../basics/dollars'
 import type { BoardCard } from '../../board/board'
 import { type Board, type CardLookup, lookupIn } from '../../board/cardIndex'
+import { isPerson } from '../../board/people'
 import type { AutopilotRun, PlanEntry, RunRecord, RunSummary } from '../autopilot'
-import { openDeps, rootSkip, runCost } from './runRules'
+import { asksForOwn, failureIn, openDeps, rootSkip, runCost } from './runRules'
 
 export type SummaryContext = {
   /** The run stopped at its cap. */
@@ -75,20 +76,20 @@ type Place = readonly ['done' | 'waiting' | 'skipped', string]
 const placeOf = (
   entry: PlanEntry,
   card: BoardCard,
-  { budgetUsd = 0 }: AutopilotRun,
+  run: AutopilotRun,
   cards: CardLookup,
   { capped, hasAgent, closed, replanned }: SummaryContext,
 ): Place => {
-  const { mergedInto, skipped, failed, stalled, tag, need, reason, heldBy } = entry
+  const { mergedInto, skipped, stalled, tag, need, reason, heldBy } = entry
   const { column, needsInput, waiting, blocked } = card
   if (mergedInto) return ['skipped', skipped ?? 'Merged into another card.']
   if (column === 'done') return closed(card) ? ['skipped', 'You closed it.'] : ['done', '']
   if (skipped) return [rootSkip(entry) ? 'waiting' : 'skipped', skipped]
-  const question = failed ?? needsInput?.question ?? (waiting?.blocked && waiting.label)
+  const question = failureIn(entry, card) ?? needsInput?.question ?? (waiting?.blocked && waiting.label)
   if (question) return ['waiting', question]
   if (stalled && (column === 'doing' || column === 'todo')) return ['waiting', stalled]
   if (column === 'review') return ['waiting', 'Ready for your review.']
-  if (tag === 'needs-you') {
+  if (tag === 'needs-you' && (!isPerson(card.assignee) || asksForOwn(entry, card, run, cards))) {
     return ['waiting', `Needs you${need ? ` (${need})` : ''}: ${reason ?? "it can't run by itself"}`]
   }
   if (column === 'doing') return ['skipped', 'Still running when the run ended.']
@@ -103,6 +104,6 @@ const placeOf = (
   if (open.length) return ['skipped', `Waits on ${open.map(({ title }) => `“${title}”`).join(', ')}.`]
   if (column === 'backlog') return ['skipped', "You put it off: it's in Backlog."]
   if (!hasAgent(card)) return ['skipped', 'No agent on the team to run it.']
-  if (capped) return ['skipped', `The run's ${dollars(budgetUsd)} budget cap was reached.`]
+  if (capped) return ['skipped', `The run's ${dollars(run.budgetUsd ?? 0)} budget cap was reached.`]
   return ['skipped', 'Not started: the run was stopped.']
 }

@@ -5,6 +5,7 @@ import { cardsById, cardsOf } from '../../../shared/board/cardIndex'
 import { isPerson, personName } from '../../../shared/board/people'
 import { isBlocked } from '../../../shared/board/waitStatus'
 import { changesAskedOnGitHub, isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
+import { isHeldBack } from '../../../shared/planning/run/runRules'
 import { runsAfter } from '../../../shared/planning/runWords'
 import { awaitsMe } from '../../../shared/standing/cardNeeds'
 import { canStart } from '../../../shared/tasks/startable'
@@ -39,7 +40,6 @@ export const CardFacts = ({ card, task, wait, waiters, tellsStep, office }: Card
   const next = runsAfter(autopilot, card, board, known)
   const sprint = sprints.find(({ id }) => id === sprintId)
   const goal = sprint?.goal
-  const isHeldBack = column === 'todo' && autopilot.heldBack?.includes(card.id) === true
   const worktree = worktrees[card.id]
   const owner = cardOwner(card)
   const worker = agents.find(({ id }) => id === cardAgent(card))?.id
@@ -59,7 +59,7 @@ export const CardFacts = ({ card, task, wait, waiters, tellsStep, office }: Card
         waits={awaitsMe(card, standingsOf(office))}
       />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}
-      {isHeldBack && sprint?.status === 'active' && (
+      {isHeldBack(card, autopilot) && sprint?.status === 'active' && (
         <Fact tip="You stopped Autopilot before it began, so nothing starts it by itself">
           Waits for your Start
         </Fact>

@@ -6,7 +6,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { cardsOf as boardCards } from '../../../shared/board/cardIndex'
 import { isPerson, personName } from '../../../shared/board/people'
 import { withoutMarks } from '../../../shared/documents/withoutMarks'
-import { planSteps, sideBySideMinutes } from '../../../shared/focused/plan'
+import { goalStatus, sideBySideMinutes } from '../../../shared/focused/plan'
 import { roughDollars, roughTime } from '../../../shared/focused/roughly'
 import type { Sprint } from '../../../shared/planning/sprints'
 import { cardsOf } from '../../../shared/planning/sprints'
@@ -38,12 +38,12 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
   const label = focused ? 'Plan' : 'Sprint plan'
   // A goal has the jobs that were planned for it. Others may have joined it since.
   const cards = focused ? boardCards(sprint.cardIds, office.board) : cardsOf(sprint, office.board)
-  const stands = focused ? goalStatus(sprint, cards, office) : SPRINT_STATUS[status]
+  const stands = focused ? goalStatus(sprint, cards, office) : status
   return (
     <section className="card sprint-plan" aria-label={label}>
       <header>
         <span className="muted small">{label}</span>
-        <Chip tone={SPRINT_TONE[status]}>{stands}</Chip>
+        <Chip tone={SPRINT_TONE[stands]}>{(focused ? SIMPLE_STATUS : SPRINT_STATUS)[stands]}</Chip>
       </header>
       <div>
         <h3>{visibleText(withoutMarks(goal))}</h3>
@@ -80,19 +80,6 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
       </footer>
     </section>
   )
-}
-
-/** As its jobs are: it may be over before anybody closes it, and it hasn't begun while they wait for Go. */
-const goalStatus = (
-  { status }: Sprint,
-  cards: readonly BoardCard[],
-  office: Parameters<typeof planSteps>[0],
-): string => {
-  if (status !== 'active' || !cards.length) return SIMPLE_STATUS[status]
-  if (cards.every(({ column }) => column === 'done')) return SIMPLE_STATUS.closed
-  const awaitsGo = new Set(planSteps(office).steps.map(({ id }) => id))
-  const isYetToStart = cards.every(({ id, column }) => column === 'done' || awaitsGo.has(id))
-  return SIMPLE_STATUS[isYetToStart ? 'planning' : 'active']
 }
 
 /** An owner reads the same time here as on their home. */

@@ -63,7 +63,8 @@ export const runEndMethods = {
 
   waitOnYou(this: Office): void {
     const { autopilot: run } = this.state
-    const summary = { ...summarize(run, this.board, this.summaryContext(false)), interim: true } as const
+    const waiting = { ...run, status: 'waiting', blockers: this.blockersOf(run) } as const
+    const summary = { ...summarize(waiting, this.board, this.summaryContext(false)), interim: true } as const
     const wasWaiting = run.status === 'waiting'
     if (wasWaiting && isDeepStrictEqual(summary, { ...run.summary, at: summary.at })) return
     this.saveRun({ status: 'waiting', summary })

@@ -5,7 +5,14 @@ import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { inRun } from '../../../../shared/planning/autopilotFixes'
 import { dependentsOf } from '../../../../shared/planning/run/blockers'
 import { depsOf, entriesOf, rootSkip } from '../../../../shared/planning/run/runRules'
-import { SKIPPED_BY_YOU, skippedWith } from '../../../../shared/planning/run/skipped'
+import {
+  SKIPPED_BY_YOU,
+  skippedByPerson,
+  skippedLine,
+  skippedWith,
+  wasLeftOut,
+} from '../../../../shared/planning/run/skipped'
+import { appView } from '../../../basics/appView'
 import type { Office } from '../../office'
 
 export const skipsMethods = {
@@ -29,9 +36,27 @@ export const skipsMethods = {
         ? { skippedBy: undefined, failed: undefined, stalled: undefined, ...skips.get(cardId) }
         : undefined,
     )
-    const others = dependents.length ? ` ${plural(dependents.length)} that need it skipped too.` : ''
-    this.tellTechnical(`Skipped “${card.title}”: ${why.replace(/\.$/, '')}.${others} The run goes on.`)
+    if (byChoice && appView() === 'simple') this.tellSkipped(card, dependents)
+    else {
+      const others = dependents.length ? ` ${plural(dependents.length)} that need it skipped too.` : ''
+      this.tellTechnical(`Skipped “${card.title}”: ${why.replace(/\.$/, '')}.${others} The run goes on.`)
+    }
     this.pumpSoon()
+  },
+
+  /** Tells an owner what goes with a job that they skipped. */
+  tellSkipped(this: Office, { title }: BoardCard, dependents: readonly string[]): void {
+    // Those that only the board puts after it go ahead without it.
+    this.recoverSkipped()
+    const out = this.board.withIds(dependents.filter(id => this.autopilotEntry(id)?.skipped))
+    const hasGo = out.every(({ sprintId }) => this.sprintById(sprintId)?.status === 'active')
+    this.tell(
+      skippedLine(
+        title,
+        out.map(other => other.title),
+        hasGo,
+      ),
+    )
   },
 
   setAside(this: Office, id: string, why: string | undefined): void {
@@ -70,7 +95,7 @@ export const skipsMethods = {
       return isClear || goesWithout ? { cardId: entry.cardId, without: goesWithout ? rootId : undefined } : []
     })
     if (!back.length) return
-    for (const { cardId, without } of back) this.bringBack(cardId, without)
+    for (const { cardId, without } of back) this.bringBack(cardId, without ? [without] : [])
     const ids = new Set(back.map(({ cardId }) => cardId))
     this.changeEntries(({ cardId }) =>
       ids.has(cardId) ? { skipped: undefined, skippedBy: undefined } : undefined,
@@ -78,11 +103,22 @@ export const skipsMethods = {
     this.recoverSkipped()
   },
 
-  /** Has a card that was set aside stand in To do again, no longer behind the card `without`. */
-  bringBack(this: Office, id: string, without?: string): void {
+  /** The owner says Go to these. Those that a run left out go ahead, without what was skipped and isn't among them. */
+  takeUpLeftOut(this: Office, cardIds: readonly string[]): void {
+    for (const card of this.board.withIds(cardIds)) {
+      const isOut = (id: string): boolean => {
+        const other = this.board.get(id)
+        return other !== undefined && skippedByPerson(other) && !cardIds.includes(id)
+      }
+      if (wasLeftOut(card)) this.bringBack(card.id, card.blockedBy?.filter(isOut))
+    }
+  },
+
+  /** Has a card that was set aside stand in To do again, no longer behind the cards `without`. */
+  bringBack(this: Office, id: string, without: readonly string[] = []): void {
     const card = this.board.get(id)
     if (!card) return
-    const blockedBy = card.blockedBy?.filter(other => other !== without)
+    const blockedBy = card.blockedBy?.filter(other => !without.includes(other))
     this.saveCard({ id, blocked: undefined, blockedBy: blockedBy?.length ? blockedBy : undefined })
     if (card.column === 'backlog') this.moveCard(id, 'todo')
   },

@@ -1,0 +1,189 @@
+/** What an owner does themselves has its place in the plan: it is asked for in its turn, and never lost. */
+import { expect, test, vi } from 'vitest'
+import type { BoardCard } from '../../../src/shared/board/board'
+import type { NeedsYouItem } from '../../../src/shared/focused/needs/items'
+import { goActions, goalStatus, planSteps } from '../../../src/shared/focused/plan'
+import { isHeldBack } from '../../../src/shared/planning/run/runRules'
+import { planOf, type Planned } from '../../kit/heldTurns'
+import { openScene, type Scene } from './stops'
+
+const OWN = { assignee: 'me' } as const
+const ADAS = { assignee: 'ada', stakes: 'low' } as const
+const BENS = { assignee: 'ben', stakes: 'low' } as const
+
+type Jobs = Readonly<Record<string, Planned>>
+
+/** A goal whose jobs come one after another, and wait for Go. */
+const openGoal = async (jobs: Jobs, settings: Parameters<typeof openScene>[1] = {}) => {
+  const scene = await openScene(true, settings)
+  const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })
+  const titles = Object.keys(jobs)
+  const inTurn = titles.map((title, at) => {
+    const before = titles.slice(Math.max(0, at - 1), at)
+    return [title, { ...jobs[title], sprintId: sprint.id, blockedBy: before }]
+  })
+  scene.add(Object.fromEntries(inTurn) as Jobs)
+  await scene.settle()
+  return scene
+}
+
+const steps = (scene: Scene): readonly string[] => planSteps(scene.shown()).steps.map(({ title }) => title)
+
+/** How the plan stands in the manager's chat. */
+const stands = (scene: Scene): string => {
+  const { sprints, board } = scene.shown()
+  return goalStatus(sprints[0] ?? expect.unreachable(), board, scene.shown())
+}
+
+const go = async (scene: Scene): Promise<void> => {
+  for (const action of goActions(scene.shown())) await scene.act(action)
+}
+
+/** The manager plans what Go was said to, in the order of the board's links. */
+const planned = async ({ office, settle }: Scene, without: readonly string[] = []): Promise<void> => {
+  const cards = office.board.withIds(office.planner?.cardIds ?? []).filter(({ id }) => !without.includes(id))
+  const entry = ({ id, assignee, blockedBy }: BoardCard) => [id, { agent: assignee, after: blockedBy }]
+  office.takePlan(office.planner, planOf([Object.fromEntries(cards.map(entry)) as Jobs]))
+  await settle()
+}
+
+const finish = async (scene: Scene, title: string): Promise<void> => {
+  await scene.end(title)
+  await scene.act({ type: 'card_move', id: title, column: 'done' })
+}
+
+const asked = (scene: Scene): readonly string[] =>
+  scene.needs().items.flatMap(({ title, kind }) => (kind === 'checkin' ? title : []))
+
+const press = async (scene: Scene, title: string, label: string): Promise<void> => {
+  const item = scene.needs().items.find((each: NeedsYouItem) => each.title === title)
+  const button = item?.buttons.find(each => each.label === label)
+  await scene.act(button && 'action' in button && button.action ? button.action : expect.unreachable(label))
+}
+
+test.each<[string, (scene: Scene) => Promise<void>]>([
+  ['was stopped', scene => scene.act({ type: 'plan_stop' })],
+  [
+    'ended with the app',
+    async scene => {
+      scene.office.failCutOffPlanning()
+      await scene.settle()
+    },
+  ],
+])('an own last job is in the plan that is made after one that %s', async (_, cut) => {
+  const scene = await openGoal({ Menu: ADAS, Photos: OWN })
+  await go(scene)
+  await cut(scene)
+  expect([steps(scene), asked(scene)]).toEqual([['Menu', 'Photos'], []])
+  await go(scene)
+  await planned(scene)
+  expect([scene.working(), asked(scene)]).toEqual([['Menu'], []])
+  await finish(scene, 'Menu')
+  expect(asked(scene)).toEqual(['Photos'])
+  await press(scene, 'Photos', "It's done")
+  await vi.waitFor(() => expect([scene.status(), scene.needs().items]).toEqual(['finished', []]))
+})
+
+test.each<[string, Jobs, (scene: Scene) => Promise<void>, object?]>([
+  [
+    'the app was closed while it was planned, and its sprint started the rest',
+    { Menu: ADAS, Photos: OWN },
+    async scene => {
+      scene.office.failCutOffPlanning()
+      await scene.settle()
+      expect(asked(scene)).toEqual([])
+      await finish(scene, 'Menu')
+    },
+    { autoApproveTasks: true },
+  ],
+  ['nothing but it was planned', { Photos: OWN }, scene => scene.act({ type: 'plan_stop' })],
+  [
+    'the manager left it out',
+    { Menu: ADAS, Photos: OWN },
+    async scene => {
+      await planned(scene, ['Photos'])
+      expect(asked(scene)).toEqual([])
+      await finish(scene, 'Menu')
+    },
+  ],
+  [
+    'the run was stopped during the job before it',
+    { Menu: ADAS, Photos: OWN },
+    async scene => {
+      await planned(scene)
+      await scene.act({ type: 'autopilot_stop' })
+      expect(asked(scene)).toEqual([])
+      await finish(scene, 'Menu')
+    },
+  ],
+])(
+  'an own job that is all that is left of a goal is asked for, though %s',
+  async (_, jobs, cut, settings) => {
+    const scene = await openGoal(jobs, settings)
+    await go(scene)
+    expect(asked(scene)).toEqual([])
+    await cut(scene)
+    expect([steps(scene), asked(scene)]).toEqual([[], ['Photos']])
+    await press(scene, 'Photos', "It's done")
+    expect(scene.needs().items).toEqual([])
+  },
+)
+
+test('of own jobs only those are asked for that can be done now, and an early end of one starts nothing', async () => {
+  const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS })
+  await go(scene)
+  await planned(scene)
+  expect([scene.status(), asked(scene)]).toEqual(['waiting', ['Cake']])
+  // On its own page, any job can be closed.
+  await scene.act({ type: 'card_move', id: 'Bake', column: 'done' })
+  expect([scene.working(), asked(scene)]).toEqual([[], ['Cake']])
+  await press(scene, 'Cake', "It's done")
+  expect(scene.working()).toEqual(['Recipe'])
+  await finish(scene, 'Recipe')
+  expect(scene.working()).toEqual(['Sell'])
+})
+
+test('an own job is asked for out of its turn only where nothing else can go on', async () => {
+  const scene = await openGoal({ Recipe: ADAS, Bake: OWN })
+  await go(scene)
+  await planned(scene)
+  await scene.park('Recipe')
+  expect([scene.status(), scene.needs().items.map(({ cardId }) => cardId)]).toEqual(['waiting', ['Recipe']])
+  await scene.act({ type: 'card_move', id: 'Recipe', column: 'backlog' })
+  expect(asked(scene)).toEqual(['Bake'])
+})
+
+test('who skips an own job reads what that drops, and Go takes up the rest without it', async () => {
+  const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS })
+  await go(scene)
+  await planned(scene)
+  expect(stands(scene)).toBe('active')
+  await press(scene, 'Cake', 'Skip it')
+  await vi.waitFor(() => expect(scene.status()).toBe('finished'))
+  expect(scene.notesOf('lead')).toContain(
+    'Skipped “Cake”. “Recipe”, “Bake” and “Sell” come after it and are left out too. Once the rest of the plan is done, you can start those with Go.',
+  )
+  expect([scene.working(), stands(scene), steps(scene)]).toEqual([[], 'planning', ['Recipe', 'Bake', 'Sell']])
+  await go(scene)
+  await planned(scene)
+  expect([scene.working(), steps(scene), asked(scene)]).toEqual([['Recipe'], [], []])
+  await finish(scene, 'Recipe')
+  expect(asked(scene)).toEqual(['Bake'])
+  await press(scene, 'Bake', "It's done")
+  await finish(scene, 'Sell')
+  expect([stands(scene), scene.needs().items]).toEqual(['closed', []])
+})
+
+test('what the owner does themselves is never stopped, until they give it to an agent', async () => {
+  const scene = await openGoal({ Recipe: ADAS, Bake: OWN }, { autoApproveTasks: true })
+  await go(scene)
+  await planned(scene)
+  await scene.act({ type: 'autopilot_stop' })
+  const isStopped = () => scene.office.isStopped(scene.cardOf('Bake'))
+  const waitsForStart = () => isHeldBack(scene.cardOf('Bake'), scene.shown().autopilot)
+  expect([isStopped(), waitsForStart()]).toEqual([false, false])
+  await finish(scene, 'Recipe')
+  expect(asked(scene)).toEqual(['Bake'])
+  await scene.act({ type: 'card_save', card: { id: 'Bake', assignee: 'ben' } })
+  expect([isStopped(), waitsForStart(), scene.working()]).toEqual([true, true, []])
+})
