@@ -143,6 +143,17 @@ test('of own jobs only those are asked for that can be done now, and an early en
   expect(scene.working()).toEqual(['Sell'])
 })
 
+test('an early end of an own job starts nothing in a sprint that works by itself either', async () => {
+  const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS }, { autoApproveTasks: true })
+  await scene.act({ type: 'sprint_start', id: scene.cardOf('Cake').sprintId ?? '' })
+  await scene.act({ type: 'card_move', id: 'Bake', column: 'done' })
+  expect([scene.working(), asked(scene)]).toEqual([[], ['Cake']])
+  await press(scene, 'Cake', "It's done")
+  expect(scene.working()).toEqual(['Recipe'])
+  await finish(scene, 'Recipe')
+  expect(scene.working()).toEqual(['Sell'])
+})
+
 test('an own job is asked for out of its turn only where nothing else can go on', async () => {
   const scene = await openGoal({ Recipe: ADAS, Bake: OWN })
   await go(scene)

@@ -1,7 +1,7 @@
 /** The way into all scheduling, and how the active sprints work their To do column by themselves. */
 import type { BoardCard } from '../../../shared/board/board'
 import { pickPullForward } from '../../../shared/planning/pullForward'
-import { pausedByHand, runLive } from '../../../shared/planning/run/runRules'
+import { openDeps, pausedByHand, runLive } from '../../../shared/planning/run/runRules'
 import { pickRunnable } from '../../../shared/planning/runnable'
 import type { Sprint } from '../../../shared/planning/sprints'
 import { appView } from '../../basics/appView'
@@ -68,9 +68,7 @@ export const sprintPumpMethods = {
   readyIn(this: Office, { id }: Sprint): readonly BoardCard[] {
     return this.board
       .inSprint(id)
-      .filter(
-        card => this.mayStart(card) && !this.isInRun(card.id) && !this.unfinished(card.blockedBy).length,
-      )
+      .filter(card => this.mayStart(card) && !this.isInRun(card.id) && !comesLater(this, card))
       .toSorted((a, b) => a.order - b.order)
   },
 
@@ -104,10 +102,14 @@ export const sprintPumpMethods = {
       slots,
       budgetLeftUsd: this.leftToday(),
       schedulable: card => this.schedulable(card),
-      waitsOn: card => !this.mayStart(card) || this.unfinished(card.blockedBy).length > 0,
+      waitsOn: card => !this.mayStart(card) || comesLater(this, card),
       proposed: card => this.isProposedDraft(card),
       hot: hotFiles,
     })
     for (const { card, fromSprint } of picks) this.startPulled(card, fromSprint)
   },
 }
+
+/** Whether a card comes after others, or a draft, that are yet to be done. */
+const comesLater = (office: Office, card: BoardCard): boolean =>
+  office.unfinished(card.blockedBy).length + openDeps(undefined, card, office.board).length > 0
