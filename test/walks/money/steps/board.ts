@@ -1,11 +1,7 @@
 /** What the person does with agents and cards. */
 import type { Office } from '../../../../src/main/office/office'
-import type { BoardCard } from '../../../../src/shared/board/board'
 import { step, type Step } from '../../core/walk'
 import type { Shop } from '../shop'
-
-const hasBegun = ({ office }: Shop, { taskId }: BoardCard): boolean =>
-  office.taskById(taskId)?.turnsUsed !== undefined
 
 const isInSprint = (office: Office, cardId: string): boolean =>
   office.sprintById(office.board.get(cardId)?.sprintId)?.status === 'active'
@@ -71,11 +67,20 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
     3,
   ),
   step(
-    shop => shop.cardsIn('todo', 'doing').filter(card => card.assignee !== 'me' && !hasBegun(shop, card)),
-    async ({ act, ledger }, { id, title }) => {
+    shop => shop.cardsIn('todo', 'doing').filter(({ assignee }) => assignee !== 'me'),
+    async ({ act, ledger, office }, { id, title, taskId }) => {
+      const worker = [...office.agents.values()].find(({ turn }) => turn && turn.taskId === taskId)
+      if (worker) ledger.stop(worker.info.id)
       ledger.hold([id], 'does themselves')
       await act({ type: 'card_save', card: { id, assignee: 'me' } })
       return `The person takes “${title}” on themselves.`
+    },
+  ),
+  step(
+    shop => shop.cardsIn('todo', 'doing').filter(({ assignee }) => assignee === 'me'),
+    async ({ act }, { id, title }) => {
+      await act({ type: 'card_move', id, column: 'done' })
+      return `The person has done “${title}” themselves.`
     },
   ),
   step(
