@@ -245,7 +245,8 @@ export const isTeammates = (
  */
 export const hasFailed = (card: BoardCard, { tasks, autopilot, taskInbox = [] }: Standings): boolean => {
   const task = findTask(tasks, card.taskId)
-  if (card.column !== 'todo' || task?.status !== 'failed') return false
+  // What a person has taken on since is theirs to do.
+  if (card.column !== 'todo' || task?.status !== 'failed' || isPerson(card.assignee)) return false
   const report = failures(taskInbox).get(task.id)
   return report !== undefined && isNews(report, autopilot) && !startsInRun(card, autopilot)
 }
