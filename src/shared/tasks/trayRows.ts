@@ -3,6 +3,7 @@ import type { AgentInfo } from '../agents/agents'
 import { grouped } from '../basics/lists'
 import { isRecent, type Timestamp } from '../basics/timestamp'
 import type { BoardCard, CardWait, ParkReason } from '../board/board'
+import { isPerson } from '../board/people'
 import type { BlockedBy } from '../board/waitStatus'
 import { waitStatus } from '../board/waitStatus'
 import { needOfCard, type Standings, startsInRun, waitsByItself } from '../standing/cardNeeds'
@@ -102,7 +103,8 @@ const standingOf = (card: BoardCard, task: Task | undefined, office: Standings):
   if (task?.status === 'queued') return queued(task, office)
   if (card.column === 'done' || task?.status === 'done') return undefined
   if (card.waiting) return waiting(card.waiting, office)
-  return task && stopped(card, task, office)
+  // What a person has taken on since is no agent's any more.
+  return task && !isPerson(card.assignee) ? stopped(card, task, office) : undefined
 }
 
 const queued = (task: Task, { agents }: Standings): Standing => {
