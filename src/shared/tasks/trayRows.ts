@@ -17,7 +17,6 @@ type StopReason = ParkReason | 'failed'
 export type TrayRow = {
   readonly card: BoardCard
   readonly task?: Task
-  /** The task's, which needn't be the card's. */
   readonly agent?: AgentInfo
   readonly state: TrayState
   readonly line: string
@@ -74,7 +73,8 @@ export const trayRows = (office: Standings, lineOf: LineOf): readonly TrayRow[] 
       const task = findTask(office.tasks, card.taskId)
       const standing = standingOf(card, task, office)
       if (!standing) return []
-      const agent = office.agents.find(({ id }) => id === task?.agentId)
+      const worker = workerOn(card, task)
+      const agent = office.agents.find(({ id }) => id === worker)
       return { card, task, agent, ...standing, line: standing.line || (agent && lineOf(agent)) || 'Working' }
     })
     .toSorted((a, b) => GROUPS.indexOf(a.state) - GROUPS.indexOf(b.state) || rankOf(a) - rankOf(b))
@@ -92,7 +92,13 @@ export const agentTaskRows = (
       done.push({ card, task, state: 'done', line: 'Done' })
   }
   const rows = [...done, ...trayRows(office, lineOf)].filter(({ task }) => task)
-  return grouped(rows, ({ task }) => task?.agentId)
+  return grouped(rows, ({ agent, task }) => agent?.id ?? task?.agentId)
+}
+
+/** Who is at a card. Once its run has ended, that is whoever has the card by now. */
+export const workerOn = ({ assignee }: BoardCard, task: Task | undefined): string | undefined => {
+  if (task && isUnderWay(task)) return task.agentId
+  return isPerson(assignee) ? undefined : assignee || task?.agentId
 }
 
 type Standing = Omit<TrayRow, 'card' | 'task' | 'agent'>

@@ -1,8 +1,7 @@
 /** What stands on the page of everything in progress. */
 import type { AgentInfo } from '../../../shared/agents/agents'
-import { isPerson } from '../../../shared/board/people'
 import type { TrayRow } from '../../../shared/tasks/trayRows'
-import { trayRows } from '../../../shared/tasks/trayRows'
+import { trayRows, workerOn } from '../../../shared/tasks/trayRows'
 import { needOfCard, type Standings, whyNeedsYou } from '../../../shared/standing/cardNeeds'
 import { findTask } from '../../../shared/tasks/taskStates'
 
@@ -41,7 +40,7 @@ export const agentsPage = (
       .map((card): TrayRow => {
         const task = findTask(standings.tasks, card.taskId)
         const need = needs.get(card.id)
-        const worker = isPerson(card.assignee) ? undefined : (task?.agentId ?? card.assignee)
+        const worker = workerOn(card, task)
         const agent = need?.kind === 'chat' ? need.asker : agents.find(({ id }) => id === worker)
         return { card, task, agent, state: 'stopped', line: whyNeedsYou(card, standings, 'developer') ?? '' }
       }),

@@ -69,7 +69,7 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
   step(
     shop => shop.cardsIn('todo', 'doing').filter(({ assignee }) => assignee !== 'me'),
     async ({ act, ledger, office }, { id, title, taskId }) => {
-      const worker = [...office.agents.values()].find(({ turn }) => turn && turn.taskId === taskId)
+      const worker = [...office.agents.values()].find(({ turn }) => taskId && turn?.taskId === taskId)
       if (worker) ledger.stop(worker.info.id)
       ledger.hold([id], 'does themselves')
       await act({ type: 'card_save', card: { id, assignee: 'me' } })
