@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { commonText, mergeTexts, withHeard } from './mergeTexts'
+import { commonText, mergeLines, mergeTexts, withHeard } from './mergeTexts'
 
 const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at}\n`).join('')
 
@@ -23,6 +23,22 @@ it.each([
     '- a\n- almond milk\n- tea',
     '- a\n- almond milk\n- tea\n- milk',
   ],
+  [
+    'two lines that are much alike',
+    '- a',
+    '- a\n- Never run the tests with the oven on',
+    '- a\n- Never run the tests with the till open',
+    '- a\n- Never run the tests with the till open\n- Never run the tests with the oven on',
+  ],
+  ['two lines amid a list', '- a\n- z', '- a\n- b c\n- z', '- a\n- b d\n- z', '- a\n- b d\n- b c\n- z'],
+  [
+    'a line that both went on with, and one more of each',
+    '- a\n- z',
+    '- a b\n- c\n- z',
+    '- a d\n- e\n- z',
+    '- a d b\n- e\n- c\n- z',
+  ],
+  ['the same lines in another order', '- a', '- a\n- x\n- y', '- a\n- y\n- x', '- a\n- y\n- x'],
   ['the same words in another order', 'a', 'a two one', 'a one two', 'a one two'],
   ['an addition that has the other within', 'a z', 'a two 3 z', 'a one two 3 four z', 'a one two 3 four z'],
   ['the same addition beside another change', 'a b c', '1 b new c', 'a b new c', '1 b new c'],
@@ -73,6 +89,20 @@ it.each([
   ],
 ])('brings %s together', (_what, old, ours, theirs, merged) => {
   expect(mergeTexts(old, ours, theirs)).toBe(merged)
+})
+
+it.each([
+  [
+    'both changed',
+    '- oven.ts: bakes',
+    '- till.ts: counts money',
+    '- till.ts: counts money\n- oven.ts: bakes',
+  ],
+  ['one took out', '', '- shop.ts: sells bread', '- shop.ts: sells bread'],
+  ['one added to', '- shop.ts: sells\n- Run it cold', '- shop.ts: sells', '- shop.ts: sells\n- Run it cold'],
+])('keeps a line whole that %s, where nobody types together', (_what, ours, theirs, merged) => {
+  const text = (lines: string): string => `# Map\n${lines && `${lines}\n`}# Traps\n`
+  expect(mergeLines(text('- shop.ts: sells'), text(ours), text(theirs))).toBe(text(merged))
 })
 
 it('is quick with a whole handbook, during which nothing else gets done', () => {

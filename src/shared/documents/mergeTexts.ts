@@ -8,18 +8,28 @@ type Pieces = readonly string[]
  * of its own at the same place, theirs stands before ours. A line that one side took out while the other wrote in it
  * stays. White space at the end stays as theirs is.
  */
-export const mergeTexts = (old: string, ours: string, theirs: string): string => {
-  const words = wordsOf(old.trimEnd())
-  const mine = changesOf(words, wordsOf(ours.trimEnd()))
-  const other = changesOf(words, wordsOf(theirs.trimEnd()))
+export const mergeTexts = (old: string, ours: string, theirs: string): string =>
+  merged(old, ours, theirs, false)
+
+/** The same line by line, for texts that nobody types together: of a line that both changed, both stay whole. */
+export const mergeLines = (old: string, ours: string, theirs: string): string =>
+  merged(old, ours, theirs, isShort(wholeLinesOf(old + ours), wholeLinesOf(theirs)))
+
+const merged = (old: string, ours: string, theirs: string, isByLine: boolean): string => {
+  const piecesOf = isByLine ? wholeLinesOf : wordsOf
+  const words = piecesOf(old.trimEnd())
+  const mine = changesOf(words, piecesOf(ours.trimEnd()))
+  const other = changesOf(words, piecesOf(theirs.trimEnd()))
   const [stayMine, stayOther] = [writtenIn(words, other, mine), writtenIn(words, mine, other)]
   const isGone = (at: number): boolean =>
     (mine.gone.has(at) && !stayOther.has(at)) || (other.gone.has(at) && !stayMine.has(at))
-  const merged = [...words, ''].flatMap((word, at) => {
-    const added = bothAdded(mine.added.get(at) ?? '', other.added.get(at) ?? '')
+  const pieces = [...words, ''].flatMap((word, at) => {
+    const [own, others] = [mine.added.get(at) ?? '', other.added.get(at) ?? '']
+    const isInLine = (at > 0 && words[at - 1] !== '\n') || isWord(word)
+    const added = isByLine ? bothListed(own, others) : bothAdded(own, others, isInLine)
     return isGone(at) ? [added] : [added, word]
   })
-  return inOne(merged) + theirs.slice(theirs.trimEnd().length)
+  return inOne(pieces, isByLine ? '\n' : ' ').trimEnd() + theirs.slice(theirs.trimEnd().length)
 }
 
 /**
@@ -55,6 +65,8 @@ export const withHeard = (old: string, heard: string, theirs: string): string =>
 
 const wordsOf = (text: string): Pieces => text.match(/\n|[^\S\n]+|\S+/g) ?? []
 
+const wholeLinesOf = (text: string): Pieces => text.match(/\n|[^\n]+/g) ?? []
+
 /** A list has the same sign before each of its lines. */
 const isWord = (piece: string): boolean => /[\p{L}\p{N}]/u.test(piece)
 
@@ -81,8 +93,26 @@ const changesOf = (old: Pieces, now: Pieces) => {
       place += 1
     }
   }
-  return { gone: wholeLines(old, gone, added), added }
+  const whole = wholeAdditions(old, gone, added)
+  return { gone: wholeLines(old, gone, whole), added: whole }
 }
+
+/** In a list, "tea" and the sign of the next line may as well be new as the line "- tea" before that. It is the line. */
+const wholeAdditions = (
+  old: Pieces,
+  gone: ReadonlySet<number>,
+  added: ReadonlyMap<number, string>,
+): ReadonlyMap<number, string> =>
+  new Map(
+    Array.from(added, ([place, text]) => {
+      const start = text.lastIndexOf('\n') + 1
+      const sign = text.slice(start)
+      let from = place
+      while (from > 0 && old[from - 1] !== '\n' && !gone.has(from - 1) && !added.has(from - 1)) from -= 1
+      const isLine = start > 0 && sign !== '' && old.slice(from, place).join('') === sign
+      return isLine ? [from, sign + text.slice(0, start)] : [place, text]
+    }),
+  )
 
 /** Without "- tea", a list may as well lack the words "tea" and the sign of the next line. It is the line that went. */
 const wholeLines = (
@@ -221,8 +251,13 @@ const placesOfSingle = (lines: Pieces): ReadonlyMap<string, number> => {
 }
 
 /** Two lists with what they share only once, or one behind the other when they are long. */
-const together = (old: Pieces, now: Pieces, first: 'del' | 'add'): readonly Aligned<string>[] => {
-  if (isShort(old, now)) return align(old, now, piece => piece, first)
+const together = (
+  old: Pieces,
+  now: Pieces,
+  first: 'del' | 'add',
+  keyOf = (piece: string): string => piece,
+): readonly Aligned<string>[] => {
+  if (isShort(old, now)) return align(old, now, keyOf, first)
   const gone = old.map(thing => ({ kind: 'del', thing }) as const)
   const added = now.map(thing => ({ kind: 'add', thing }) as const)
   return first === 'del' ? [...gone, ...added] : [...added, ...gone]
@@ -236,16 +271,32 @@ const sameFromStart = (a: Pieces, b: Pieces): number => {
   return end < 0 ? a.length : end
 }
 
-const bothAdded = (ours: string, theirs: string): string => {
-  if (isPartOf(ours, theirs) || hasAll(theirs, ours)) return theirs
-  if (isPartOf(theirs, ours) || hasAll(ours, theirs)) return ours
+/** What both wrote at one place: how each goes on with the line there, and then lines of their own, which stay whole. */
+const bothAdded = (ours: string, theirs: string, isInLine: boolean): string => {
+  if (theirs.startsWith(ours)) return theirs
+  if (ours.startsWith(theirs)) return ours
+  const lineEnd = (text: string): number => (isInLine && !text.endsWith('\n') ? `${text}\n`.indexOf('\n') : 0)
+  const [mine, other] = [lineEnd(ours), lineEnd(theirs)]
+  const inLine = bothSaid(ours.slice(0, mine), theirs.slice(0, other))
+  return inOne([inLine, bothListed(ours.slice(mine), theirs.slice(other))], '\n')
+}
+
+const bothSaid = (ours: string, theirs: string): string => {
+  if (isPartOf(ours, theirs) || hasAll(theirs, ours, wordsOf)) return theirs
+  if (isPartOf(theirs, ours) || hasAll(ours, theirs, wordsOf)) return ours
   const words = together(wordsOf(theirs), wordsOf(ours), 'del')
-  if (isMostlySame(words)) return inOne(words.map(({ thing }) => thing))
-  const gap = `${theirs}${ours}`.includes('\n') ? '\n' : ' '
-  const lines = together(linesOf(theirs), linesOf(ours), 'del')
+  return isMostlySame(words) ? inOne(words.map(({ thing }) => thing)) : inOne([theirs, ours])
+}
+
+/** Two lines that are much alike are two all the same: "- Never run the till open" and "- Never run the oven open". */
+const bothListed = (ours: string, theirs: string): string => {
+  if (!ours || !theirs) return ours || theirs
+  if (hasAll(theirs, ours, wholeLinesOf)) return theirs
+  if (hasAll(ours, theirs, wholeLinesOf)) return ours
+  const lines = together(linesOf(ours), linesOf(theirs), 'add', line => line.trimEnd())
   return inOne(
     lines.map(({ thing }) => thing),
-    gap,
+    '\n',
   )
 }
 
@@ -260,17 +311,17 @@ const isMostlySame = (words: readonly Aligned<string>[]): boolean => {
 /** One of them has only heard more of what both have. */
 const isPartOf = (part: string, whole: string): boolean => whole.startsWith(part) || whole.endsWith(part)
 
-/** Whether every word of one is in the other too, wherever it stands there. A single word may be there by chance. */
-const hasAll = (whole: string, part: string): boolean => {
+/** Whether every piece of one is in the other too, wherever it stands there. A single one may be there by chance. */
+const hasAll = (whole: string, part: string, piecesOf: (text: string) => Pieces): boolean => {
   const left = new Map<string, number>()
   const count = (text: string, by: number): Pieces => {
-    const words = wordsOf(text).filter(isWord)
-    for (const word of words) left.set(word, (left.get(word) ?? 0) + by)
-    return words
+    const pieces = piecesOf(text).filter(isWord)
+    for (const piece of pieces) left.set(piece, (left.get(piece) ?? 0) + by)
+    return pieces
   }
   count(whole, 1)
-  const words = count(part, -1)
-  return words.length > 1 && words.every(word => (left.get(word) ?? 0) >= 0)
+  const pieces = count(part, -1)
+  return pieces.length > 1 && pieces.every(piece => (left.get(piece) ?? 0) >= 0)
 }
 
 /** Each with the line ends behind it. */

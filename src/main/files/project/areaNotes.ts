@@ -6,7 +6,7 @@ import { AREA_NOTE_WORDS, type AgentConfig } from '../../../shared/agents/agents
 import { hireAsHired, hireBeside } from '../../../shared/agents/hires'
 import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
-import { mergeTexts } from '../../../shared/documents/mergeTexts'
+import { mergeLines } from '../../../shared/documents/mergeTexts'
 import { ANY_TEXT, textInFolder } from '../inFolder'
 import { writeText } from '../store'
 import { deleteText } from './ownTexts'
@@ -50,7 +50,7 @@ type Sides = { readonly base: string; readonly mine: string; readonly theirs: st
 /** The words of both sides, where two computers wrote the note of the same agent. The app's own draft gives way. */
 export const joinedAreaNote = ({ base, mine, theirs }: Sides): string => {
   if (mine.startsWith(DRAFT_MARK)) return theirs
-  return theirs.startsWith(DRAFT_MARK) ? mine : mergeTexts(base, mine, theirs)
+  return theirs.startsWith(DRAFT_MARK) ? mine : mergeLines(base, mine, theirs)
 }
 
 /** Replaces an agent's note, or removes it for a blank text. Fails with a sentence when it can't. */

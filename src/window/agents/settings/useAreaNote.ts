@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
-import { mergeTexts } from '../../../shared/documents/mergeTexts'
+import { mergeLines } from '../../../shared/documents/mergeTexts'
 import { api } from '../../app/state/api'
 import { errorText } from '../../ui/format'
 
@@ -40,7 +40,7 @@ export const useAreaNote = (projectId: string, agentId: string): AreaNoteDraft =
     try {
       // Its agent may have rewritten it meanwhile. Should the two be too long together, both show.
       const now = await api.areaNote(projectId, agentId)
-      const text = mergeTexts(note.text, typed, now.text)
+      const text = mergeLines(note.text, typed, now.text)
       setNote(now)
       setTyped(text)
       await api.saveAreaNote(projectId, agentId, text)
