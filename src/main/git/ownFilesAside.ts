@@ -11,18 +11,17 @@ import { messageOf } from '../../shared/basics/messageOf'
 import { agentPaths, placeBeside, teamDir } from '../agents/agentFiles'
 import { appendLines } from '../files/jsonLines'
 import { leaveToGit } from '../files/listFile'
-import { AREA_NOTES_FOLDER, joinedAreaNote } from '../files/project/areaNotes'
+import { AREA_NOTES_FOLDER, joinIntoAreaNote } from '../files/project/areaNotes'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
 import { readIfThere } from '../files/readFile'
 import { patiently, placeOf } from '../files/replaceFile'
 import { replaceWhole } from '../files/replaceWhole'
-import { writeText } from '../files/store'
 import { timeInName } from '../files/timeInName'
 import { BACKUPS, keepOwnListsOut } from './excludeList'
 import { git, gitEntries } from './git'
 import { literal } from './names'
-import { joinedList, NOTE_PATHS, OWN_LIST_PATHS, type Sides } from './ownLists'
+import { joinedList, NOTE_PATHS, OWN_LIST_PATHS } from './ownLists'
 
 /** What git calls files that it would have to overwrite and doesn't know. */
 export const NEW_FILES = 'untracked working tree files'
@@ -112,7 +111,7 @@ const resetLists = async (
       const now = textAt(path)
       if (isAreaNote(path)) {
         const place = join(folder, path)
-        settleAreaNote(place, besideOther(place), { base: base.get(path) ?? '', mine: own, theirs: now })
+        joinIntoAreaNote(besideOther(place) ?? place, own, base.get(path))
         continue
       }
       // On a branch that has none, it stays whole.
@@ -147,8 +146,7 @@ const moveNewFiles = async (
       const free = existsSync(place) ? besideOther(place) : place
       const isFree = free !== undefined && !existsSync(free)
       if (isFree) move(own, free)
-      else if (isAreaNote(path))
-        settleAreaNote(place, free, { base: '', mine: textOf(own), theirs: textOf(place) })
+      else if (isAreaNote(path)) joinIntoAreaNote(free ?? place, textOf(own))
       return !isFree
     })
     if (existsSync(join(backup, CHANGELOG)))
@@ -182,16 +180,6 @@ const besideOtherHires = (folder: string): BesideOther => {
 }
 
 const isAreaNote = (path: string): boolean => basename(dirname(path)) === AREA_NOTES_FOLDER
-
-/**
- * Keeps what was noted here: beside the note of another hire, or in one with what another computer noted of the same agent. An
- * open project knows by the store that its own words are in there.
- */
-const settleAreaNote = (place: string, beside: string | undefined, sides: Sides): void => {
-  if (!sides.mine) return
-  if (!beside) writeText(place, sides.theirs ? joinedAreaNote(sides) : sides.mine)
-  else if (!existsSync(beside)) writeText(beside, sides.mine)
-}
 
 const textOf = (file: string): string => readIfThere(file) ?? ''
 

@@ -16,6 +16,7 @@ const zoeOf = (hiredAt: number, text: string): string =>
 const [HER_FILE, HIS_FILE] = [zoeOf(HERS, 'Bake rye.'), zoeOf(HIS, 'Bake spelt.')]
 const BESIDE = `.halvo/agents/zoe-${HIS}.md`
 const NOTE = '.halvo/area-notes/zoe.md'
+const HER_NOTE_BESIDE = `.halvo/area-notes/zoe-${HERS}.md`
 const [HER_NOTE, HIS_NOTE] = ['Shelf: rye\n', 'Shelf: spelt\n']
 
 /** Both have the first commit, and know the repository on the server. */
@@ -113,9 +114,14 @@ test.each(['a sync', 'a switch', 'a reset in the terminal', 'a reset while the p
   },
 )
 
-test.each(['--ours', '--theirs'])(
-  'both hires stay when both were committed, and a merge ends with %s',
-  async side => {
+test.each([
+  ['--ours', 'a sync', {}],
+  ['--ours', 'a sync with both', { [`.halvo/agents/zoe-${HERS}.md`]: HER_FILE, [HER_NOTE_BESIDE]: HER_NOTE }],
+  ['--ours', 'a reset to both', { [`.halvo/agents/zoe-${HERS}.md`]: HER_FILE, [HER_NOTE_BESIDE]: HER_NOTE }],
+  ['--theirs', 'a sync', {}],
+])(
+  'both hires stay when both were committed, a merge ends with %s, and %s comes while one notes something',
+  async (side, way, beside) => {
     const { ana, ben, hers, his } = await openBoth()
     await ana.commit('Zoe', { [ZOE]: HER_FILE, [NOTE]: HER_NOTE })
     await ana.git('push', '--quiet')
@@ -128,11 +134,20 @@ test.each(['--ours', '--theirs'])(
       await pause(800)
     }
     if (side === '--theirs') await vi.waitFor(() => expect(baking(his)).toEqual(HIS_TEAM))
+    await ben.write(beside)
     await ben.git('add', '.halvo')
     await ben.git('commit', '--quiet', '--message', 'Merge')
     await gitSync(ben.folder)
-    await gitSync(ana.folder)
+    writeAreaNote(hers.office.dataDir, 'zoe', `${HER_NOTE}Yeast: fridge`)
+    await pause(800)
+    if (way.startsWith('a sync')) await gitSync(ana.folder)
+    else {
+      await ana.git('fetch', '--quiet')
+      await ana.git('reset', '--quiet', '--hard', 'origin/main')
+    }
     await vi.waitFor(() => expect(baking(hers)).toEqual(HER_TEAM))
+    const hersNow = side === '--ours' ? HER_NOTE_BESIDE : NOTE
+    await vi.waitFor(async () => expect(await ana.read(hersNow)).toBe(`${HER_NOTE}Yeast: fridge\n`))
     expect((await readdir(join(ana.folder, '.halvo/agents'))).filter(name => name.startsWith('zoe'))).toEqual(
       [`zoe-${side === '--ours' ? HERS : HIS}.md`, 'zoe.md'],
     )

@@ -8,6 +8,7 @@ import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
 import { mergeLines } from '../../../shared/documents/mergeTexts'
 import { ANY_TEXT, textInFolder } from '../inFolder'
+import { readIfThere } from '../readFile'
 import { writeText } from '../store'
 import { deleteText } from './ownTexts'
 
@@ -45,12 +46,18 @@ export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, '
 export const isDraft = (path: string, text: string): boolean =>
   path.startsWith(`${DATA_FOLDER}/${AREA_NOTES_FOLDER}/`) && text.startsWith(DRAFT_MARK)
 
-type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
-
-/** The words of both sides, where two computers wrote the note of the same agent. The app's own draft gives way. */
-export const joinedAreaNote = ({ base, mine, theirs }: Sides): string => {
-  if (mine.startsWith(DRAFT_MARK)) return theirs
-  return theirs.startsWith(DRAFT_MARK) ? mine : mergeLines(base, mine, theirs)
+/**
+ * Adds to a note what another place or computer has noted of the same agent, each made from `base` if that is known. The
+ * app's own draft gives way.
+ */
+export const joinIntoAreaNote = (file: string, mine: string, base = ''): void => {
+  if (!mine) return
+  const theirs = readIfThere(file) ?? ''
+  if (theirs && mine.startsWith(DRAFT_MARK)) return
+  if (!theirs || theirs.startsWith(DRAFT_MARK)) return writeText(file, mine)
+  // Git may have given them other line ends.
+  const [was, own, other] = [base, mine, theirs].map(text => text.replaceAll('\r\n', '\n'))
+  writeText(file, mergeLines(was ?? '', own ?? '', other ?? ''))
 }
 
 /** Replaces an agent's note, or removes it for a blank text. Fails with a sentence when it can't. */

@@ -135,11 +135,10 @@ export const deleteText = (file: string): void => {
   seen.get(folder)?.delete(path)
 }
 
-/** Gives what one of these files holds a new place. Nobody misses it in the old one. */
-export const moveText = (folder: string, from: string, to: string): void => {
-  writeText(join(folder, to), readInFolder(folder, from, ANY_TEXT))
-  rmSync(join(folder, from), { force: true })
-  seen.get(folder)?.delete(from)
+/** Takes away one of these files, whose text has a new place. Nobody misses it in the old one. */
+export const dropMovedText = (folder: string, path: string): void => {
+  rmSync(join(folder, path), { force: true })
+  seen.get(folder)?.delete(path)
 }
 
 /** Their paths from the project's folder. */

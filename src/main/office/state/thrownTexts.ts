@@ -12,14 +12,14 @@ import { isUntouched } from '../../agents/untouchedFiles'
 import { conflictSides, hasConflictMarks } from '../../files/conflictMarks'
 import { besideState } from '../../files/dataDir'
 import { parseFrontmatter } from '../../files/frontmatter'
-import { AREA_NOTES_FOLDER } from '../../files/project/areaNotes'
+import { AREA_NOTES_FOLDER, joinIntoAreaNote } from '../../files/project/areaNotes'
 import { wasDeleted } from '../../files/project/deletedTexts'
 import {
   bringBackText,
   copyTexts,
   deleteAgain,
+  dropMovedText,
   learnTexts,
-  moveText,
   OWN_TEXTS,
   type Replaced,
   replacedTexts,
@@ -198,12 +198,11 @@ const isSettledFirst = (folder: string, { path, before }: Replaced): boolean =>
 /** Has a hire's area note follow its file, whether another one has taken the note's place or there was none. */
 const takeNoteAlong = (folder: string, hire: ReplacedHire, replaced: Replaced | undefined): void => {
   const [from, to] = [noteOf(hire.path), noteOf(hire.beside)]
-  const text = replaced?.before.toString() ?? readIfThere(join(folder, from))
-  if (!text || existsSync(join(folder, to))) return
+  const text = replaced?.before.toString() ?? readIfThere(join(folder, from)) ?? ''
   const own = conflictSides(text)[hire.side] ?? ''
+  joinIntoAreaNote(join(folder, to), own)
   // Whoever resolves a conflict decides what stays there.
-  if (!replaced && own === text) moveText(folder, from, to)
-  else if (own) writeText(join(folder, to), own)
+  if (!replaced && own === text) dropMovedText(folder, from)
 }
 
 const TRY_AGAIN_MS = 500
