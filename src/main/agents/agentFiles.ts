@@ -139,11 +139,9 @@ export const knowHires = (folder: string, hires: readonly KnownHire[]): void => 
   knownHires.set(folder, new Map(known.map(hire => [hire.id, hire])))
 }
 
-export const isKnownHire = (folder: string, id: string): boolean => knownHires.get(folder)?.has(id) ?? false
-
-/** Whom an agent reported to when the team was last known. */
-export const knownLeadOf = (folder: string, id: string): string | undefined =>
-  knownHires.get(folder)?.get(id)?.reportsTo
+/** Who has an id here, as the team was last known. */
+export const knownHire = (folder: string, id: string): KnownHire | undefined =>
+  knownHires.get(folder)?.get(id)
 
 const idHere = (folder: string, hire: Hire): string => {
   const known = knownHires.get(folder)

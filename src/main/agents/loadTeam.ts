@@ -7,7 +7,7 @@ import {
   agentFileOf,
   cleanAgentFile,
   hireOf,
-  knownLeadOf,
+  knownHire,
   mainLead,
   readTeamDir,
   teamDir,
@@ -100,7 +100,7 @@ const leadNamed = (
     return namesakes.find(lead => theirHire(hireOf(lead)) === hire)
   if (namesakes.length < 2) return leads.get(id)
   // An older file doesn't say which. Whoever comes new most likely joined the one that was hired last before.
-  const known = knownLeadOf(folder, source.id)
+  const known = knownHire(folder, source.id)?.reportsTo
   const since = (agent: AgentSource): number => hireOf(agent).hiredAt ?? 0
   return (
     namesakes.find(lead => lead.id === known) ??

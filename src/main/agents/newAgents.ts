@@ -10,7 +10,7 @@ import { changeFrontmatter } from '../files/frontmatter'
 import { deleteText } from '../files/project/ownTexts'
 import { readIfThere } from '../files/readFile'
 import { writeText } from '../files/store'
-import { agentPaths, hireOf, isKnownHire, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
+import { agentPaths, hireOf, knownHire, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
 import { ownText } from './builtInPrompts'
 
@@ -77,7 +77,7 @@ const newId = (folder: string, name: string, isReserved: (id: string) => boolean
   // Cards name the person "me".
   return freeId(
     slug(name) || 'agent',
-    id => id === 'me' || logNames.has(id) || isKnownHire(folder, id) || isReserved(id),
+    id => id === 'me' || logNames.has(id) || knownHire(folder, id) !== undefined || isReserved(id),
   )
 }
 

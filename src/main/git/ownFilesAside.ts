@@ -17,6 +17,7 @@ import { sprintList } from '../files/project/sprintsFile'
 import { readIfThere } from '../files/readFile'
 import { patiently, placeOf } from '../files/replaceFile'
 import { replaceWhole } from '../files/replaceWhole'
+import { writeText } from '../files/store'
 import { timeInName } from '../files/timeInName'
 import { BACKUPS, keepOwnListsOut } from './excludeList'
 import { git, gitEntries } from './git'
@@ -83,14 +84,14 @@ const resetLists = async (
   ref: string,
   besideOther: BesideOther,
 ): Promise<Settle | undefined> => {
-  const differing = (...how: readonly string[]): Promise<readonly string[]> =>
+  const differing = (...commits: readonly string[]): Promise<readonly string[]> =>
     gitEntries(folder, [
       'diff',
       '--name-only',
       '-z',
       '--no-renames',
       '--relative',
-      ...how,
+      ...commits,
       '--',
       ...OWN_LIST_PATHS,
       ...NOTE_PATHS,
@@ -98,9 +99,7 @@ const resetLists = async (
   // Before the first commit there is none to compare with.
   const changed = await differing('HEAD').catch(() => [])
   const theirs = changed.length ? await differing('HEAD', ref) : []
-  // Nobody could tell later what an area note was made from that was taken along to a branch without one.
-  const gone = theirs.some(isAreaNote) ? await differing('--diff-filter=D', 'HEAD', ref) : []
-  const paths = changed.filter(path => theirs.includes(path) && !(isAreaNote(path) && gone.includes(path)))
+  const paths = changed.filter(path => theirs.includes(path))
   if (!paths.length) return undefined
   const textAt = (path: string): string => textOf(join(folder, path))
   const mine = new Map(paths.map(path => [path, textAt(path)]))
@@ -110,8 +109,10 @@ const resetLists = async (
     for (const [path, own] of mine) {
       const now = textAt(path)
       if (isAreaNote(path)) {
-        const place = join(folder, path)
-        joinIntoAreaNote(besideOther(place) ?? place, own, base.get(path))
+        const place = besideOther(join(folder, path)) ?? join(folder, path)
+        // On a branch that has none, git doesn't know the note. It meets its old text again on the way back.
+        if (own && !existsSync(place)) writeText(startOf(place), base.get(path) ?? '')
+        joinIntoAreaNote(place, own, base.get(path))
         continue
       }
       // On a branch that has none, it stays whole.
@@ -146,7 +147,10 @@ const moveNewFiles = async (
       const free = existsSync(place) ? besideOther(place) : place
       const isFree = free !== undefined && !existsSync(free)
       if (isFree) move(own, free)
-      else if (isAreaNote(path)) joinIntoAreaNote(free ?? place, textOf(own))
+      else if (isAreaNote(path)) {
+        joinIntoAreaNote(free ?? place, textOf(own), textOf(startOf(place)))
+        rmSync(startOf(place), { force: true })
+      }
       return !isFree
     })
     if (existsSync(join(backup, CHANGELOG)))
@@ -180,6 +184,10 @@ const besideOtherHires = (folder: string): BesideOther => {
 }
 
 const isAreaNote = (path: string): boolean => basename(dirname(path)) === AREA_NOTES_FOLDER
+
+/** Where the text is kept that an area note was made from which came along to a branch without one. */
+const startOf = (place: string): string =>
+  join(dirname(dirname(place)), BACKUPS, AREA_NOTES_FOLDER, basename(place))
 
 const textOf = (file: string): string => readIfThere(file) ?? ''
 

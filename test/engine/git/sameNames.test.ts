@@ -98,7 +98,7 @@ test.each(['a sync', 'a switch', 'a reset in the terminal', 'a reset while the p
     if (way.endsWith('closed')) his = await his.reopen()
     await vi.waitFor(() => expect(baking(his)).toEqual(team))
     expect([await ben.read(ZOE), await ben.read(BESIDE)]).toEqual([HER_FILE, HIS_FILE])
-    await vi.waitFor(() => expect(said(his)).toEqual([expect.stringContaining('Another Zoe has joined')]))
+    await vi.waitFor(() => expect(said(his)).toEqual([expect.stringMatching(/^Another Zoe.* Yours .* now has/)]))
     expect(his.office.board.get('bread')?.assignee).toBe('zoe')
     const again = await his.reopen()
     expect(baking(again)).toEqual(team)
@@ -154,6 +154,20 @@ test.each([
   },
 )
 
+test('the lead names the file of a teammate’s hire as theirs once a conflict ended with one’s own', async () => {
+  const { ana, ben, his } = await openBoth()
+  await ana.commit('Zoe', { [ZOE]: HER_FILE })
+  await ana.git('push', '--quiet')
+  await ben.commit('Zoe', { [ZOE]: HIS_FILE })
+  await expect(ben.git('pull', '--quiet', '--no-rebase')).rejects.toThrow()
+  await pause(800)
+  await ben.git('checkout', '--ours', ZOE)
+  await ben.git('commit', '--quiet', '--all', '--message', 'Merge')
+  const news = `Another Zoe has joined the team, who was hired separately and has the file .halvo/agents/zoe-${HERS}.md. Yours is still here too, with the same cards and chat.`
+  await vi.waitFor(() => expect(said(his)).toEqual([news]), 10_000)
+  await vi.waitFor(() => expect(baking(his)).toEqual({ zoe: SPELT, [`zoe-${HERS}`]: 'Bake rye' }), 10_000)
+})
+
 test('a hire that both have keeps one note, with what was written on either computer', async () => {
   const { ana, ben } = await twoClones({ [ZOE]: HER_FILE })
   const opened = [await openOffice(ana), await openOffice(ben)]
@@ -185,4 +199,25 @@ test('a hire that both have keeps one note, with what was written on either comp
   expect(await both()).toEqual(['Oven: left', 'Yeast: fridge', 'Flour: cellar'])
   write('Oven: left\nYeast: fridge\nFlour: cellar\nSalt: shelf', 'Oven: right\nYeast: fridge\nFlour: cellar')
   expect(await both()).toEqual(['Oven: right', 'Yeast: fridge', 'Flour: cellar', 'Salt: shelf'])
+})
+
+test('what an agent has noted never holds up a switch, and comes along', async () => {
+  const { folder, git, read, write, commit } = await temporaryProject({ files: { 'menu.txt': 'Soup\n' } })
+  await git('branch', 'older')
+  await commit('Zoe', { [ZOE]: HER_FILE, [NOTE]: 'Oven: left\nYeast: fridge\n' })
+  await write({ [NOTE]: 'Oven: right\nYeast: fridge\n', 'menu.txt': 'Stew\n' })
+  await checkoutBranch(folder, 'older', 'commit')
+  await write({ [NOTE]: `${await read(NOTE)}Salt: shelf\n` })
+  await checkoutBranch(folder, 'main')
+  expect(await read(NOTE)).toBe('Oven: right\nYeast: fridge\nSalt: shelf\n')
+})
+
+test('a sync leaves what an agent has noted where a teammate has emptied the note', async () => {
+  const { ana, ben } = await twoClones({ [ZOE]: HER_FILE, [NOTE]: HER_NOTE })
+  await ana.git('rm', '--quiet', NOTE)
+  await ana.git('commit', '--quiet', '--message', 'Empty')
+  await ana.git('push', '--quiet')
+  await ben.write({ [NOTE]: `${HER_NOTE}Yeast: fridge\n` })
+  await gitSync(ben.folder)
+  expect(await ben.read(NOTE)).toBe(`${HER_NOTE}Yeast: fridge\n`)
 })

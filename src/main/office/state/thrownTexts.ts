@@ -6,8 +6,9 @@ import { existsSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
+import { hireBeside } from '../../../shared/agents/hires'
 import { andList, plural } from '../../../shared/basics/words'
-import { placeBeside } from '../../agents/agentFiles'
+import { knownHire, placeBeside } from '../../agents/agentFiles'
 import { isUntouched } from '../../agents/untouchedFiles'
 import { conflictSides, hasConflictMarks } from '../../files/conflictMarks'
 import { besideState } from '../../files/dataDir'
@@ -139,10 +140,14 @@ export const thrownTextsMethods = {
       const isNews = thrown.includes(hire) || (merged.includes(hire) && !isThere)
       const note = notes.get(noteOf(hire.path))
       if (wasDeleted(folder, before)) continue
-      if (isNews || (note && thrown.includes(note))) takeNoteAlong(folder, hire, note)
+      // Whoever ends a conflict with their own has a teammate's hire give way.
+      const first = knownHire(folder, basename(hire.path, '.md'))
+      const isOwn = first !== undefined && hireBeside(first) === basename(beside, '.md')
+      if ((isNews && isOwn) || (note && thrown.includes(note))) takeNoteAlong(folder, hire, note)
       if (!isNews) continue
       if (!isThere) writeText(join(folder, beside), before)
-      const text = `Another ${name} has joined the team, who was hired separately. Yours is still here too, with the same cards and chat, and now has the file ${beside}.`
+      const [theirs, yours] = isOwn ? ['', `, and now has the file ${beside}`] : [` and has the file ${beside}`, '']
+      const text = `Another ${name} has joined the team, who was hired separately${theirs}. Yours is still here too, with the same cards and chat${yours}.`
       this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
     }
     return new Set(own.flatMap(({ path }) => [path, noteOf(path)]))
