@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
+import { writeAreaNote } from '../files/project/areaNotes'
 import { teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
 import { loadTeam } from './loadTeam'
@@ -87,4 +88,9 @@ test('whoever leads without saying so stays the lead when somebody joins', () =>
   writeFileSync(rita, '---\nname: Rita\n---\n')
   hire('Ada')
   expect(loadTeam(folder, 'Shop').agents[0]?.id).toBe('rita')
+})
+
+test('gives nobody the note of somebody who left on another computer', () => {
+  writeAreaNote(join(folder, '.halvo'), 'pia', 'The oven is hot.')
+  expect(hire('Pia')).toBe('pia-2')
 })

@@ -2,11 +2,13 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { theirHire } from '../../shared/agents/hires'
+import { DATA_FOLDER } from '../../shared/app/brand'
 import { REVIEWER_ID } from '../../shared/agents/reviewer'
 import { freeId, slug } from '../../shared/basics/words'
 import type { NewAgent } from '../../shared/channels/team'
 import { appView } from '../basics/appView'
 import { changeFrontmatter } from '../files/frontmatter'
+import { readAreaNote } from '../files/project/areaNotes'
 import { deleteText } from '../files/project/ownTexts'
 import { readIfThere } from '../files/readFile'
 import { writeText } from '../files/store'
@@ -77,7 +79,13 @@ const newId = (folder: string, name: string, isReserved: (id: string) => boolean
   // Cards name the person "me".
   return freeId(
     slug(name) || 'agent',
-    id => id === 'me' || logNames.has(id) || knownHire(folder, id) !== undefined || isReserved(id),
+    id =>
+      id === 'me' ||
+      logNames.has(id) ||
+      knownHire(folder, id) !== undefined ||
+      // Somebody who left on another computer has noted it.
+      readAreaNote(join(folder, DATA_FOLDER), id) !== undefined ||
+      isReserved(id),
   )
 }
 
