@@ -221,6 +221,14 @@ const isCopy = (
   source.text('name') === other.text('name') &&
   source.values.hiredAt === other.values.hiredAt
 
+/** An agent's file with its copies, any of which would be the agent if it were left alone. */
+export const withCopies = (folder: string, path: string): readonly string[] => {
+  const files = [...(readable.get(folder) ?? [])]
+  const original = files.find(([each]) => each === path)
+  const copies = original ? files.filter(([each, source]) => isCopy(each, source, original)) : []
+  return [path, ...copies.map(([each]) => each)]
+}
+
 /** A number other than 0, or nothing. */
 export const toNumber = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) && value ? value : undefined

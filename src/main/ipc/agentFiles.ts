@@ -5,7 +5,7 @@ import { DATA_FOLDER } from '../../shared/app/brand'
 import { ADVANCED_ONLY_NOTICE } from '../../shared/app/view'
 import type { AgentFile } from '../../shared/channels/agents'
 import { openPath } from '../../shell/open'
-import { agentFileById, readAgentFiles, teamDir, updateAgentFile } from '../agents/agentFiles'
+import { agentFileById, readAgentFiles, teamDir, updateAgentFile, withCopies } from '../agents/agentFiles'
 import { changeAgent, draftAgent, draftContext } from '../agents/draftInstructions'
 import { folderOf } from '../app/projects/projects'
 import { hire, reloadTeam } from '../app/projects/roster'
@@ -40,7 +40,7 @@ export const registerAgentFiles = (): void => {
       office?.act({ type: 'stop', agentId })
       agent.isAway = undefined
     }
-    if (path) deleteText(path)
+    for (const file of path ? withCopies(folderOf(projectId), path) : []) deleteText(file)
     office?.takeInChoice()
   })
 
