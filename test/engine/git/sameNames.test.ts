@@ -98,7 +98,9 @@ test.each(['a sync', 'a switch', 'a reset in the terminal', 'a reset while the p
     if (way.endsWith('closed')) his = await his.reopen()
     await vi.waitFor(() => expect(baking(his)).toEqual(team))
     expect([await ben.read(ZOE), await ben.read(BESIDE)]).toEqual([HER_FILE, HIS_FILE])
-    await vi.waitFor(() => expect(said(his)).toEqual([expect.stringMatching(/^Another Zoe.* Yours .* now has/)]))
+    await vi.waitFor(() =>
+      expect(said(his)).toEqual([expect.stringMatching(/^Another Zoe.* Yours .* now has/)]),
+    )
     expect(his.office.board.get('bread')?.assignee).toBe('zoe')
     const again = await his.reopen()
     expect(baking(again)).toEqual(team)
@@ -154,18 +156,23 @@ test.each([
   },
 )
 
-test('the lead names the file of a teammate’s hire as theirs once a conflict ended with one’s own', async () => {
+test.each([
+  ['both have noted something', [ZOE, NOTE], 'Bake rye, Shelf: rye'],
+  ['only one’s own has', [ZOE], 'Bake rye'],
+])('a teammate’s hire gives way to one’s own after a conflict where %s', async (_, paths, hersNow) => {
   const { ana, ben, his } = await openBoth()
-  await ana.commit('Zoe', { [ZOE]: HER_FILE })
+  for (const { git } of [ana, ben]) {
+    await git('add', ...paths)
+    await git('commit', '--quiet', '--message', 'Zoe')
+  }
   await ana.git('push', '--quiet')
-  await ben.commit('Zoe', { [ZOE]: HIS_FILE })
   await expect(ben.git('pull', '--quiet', '--no-rebase')).rejects.toThrow()
   await pause(800)
-  await ben.git('checkout', '--ours', ZOE)
+  await ben.git('checkout', '--ours', ...paths)
   await ben.git('commit', '--quiet', '--all', '--message', 'Merge')
   const news = `Another Zoe has joined the team, who was hired separately and has the file .halvo/agents/zoe-${HERS}.md. Yours is still here too, with the same cards and chat.`
   await vi.waitFor(() => expect(said(his)).toEqual([news]), 10_000)
-  await vi.waitFor(() => expect(baking(his)).toEqual({ zoe: SPELT, [`zoe-${HERS}`]: 'Bake rye' }), 10_000)
+  await vi.waitFor(() => expect(baking(his)).toEqual({ zoe: SPELT, [`zoe-${HERS}`]: hersNow }), 10_000)
 })
 
 test('a hire that both have keeps one note, with what was written on either computer', async () => {

@@ -143,10 +143,12 @@ export const thrownTextsMethods = {
       // Whoever ends a conflict with their own has a teammate's hire give way.
       const first = knownHire(folder, basename(hire.path, '.md'))
       const isOwn = first !== undefined && hireBeside(first) === basename(beside, '.md')
-      if ((isNews && isOwn) || (note && thrown.includes(note))) takeNoteAlong(folder, hire, note)
+      if (isNews || (note && thrown.includes(note))) takeNoteAlong(folder, hire, isOwn, note)
       if (!isNews) continue
       if (!isThere) writeText(join(folder, beside), before)
-      const [theirs, yours] = isOwn ? ['', `, and now has the file ${beside}`] : [` and has the file ${beside}`, '']
+      const [theirs, yours] = isOwn
+        ? ['', `, and now has the file ${beside}`]
+        : [` and has the file ${beside}`, '']
       const text = `Another ${name} has joined the team, who was hired separately${theirs}. Yours is still here too, with the same cards and chat${yours}.`
       this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
     }
@@ -201,13 +203,20 @@ const isSettledFirst = (folder: string, { path, before }: Replaced): boolean =>
   hasConflictMarks(readIfThere(join(folder, path.replace(`/${AREA_NOTES_FOLDER}/`, '/agents/'))) ?? '')
 
 /** Has a hire's area note follow its file, whether another one has taken the note's place or there was none. */
-const takeNoteAlong = (folder: string, hire: ReplacedHire, replaced: Replaced | undefined): void => {
-  const [from, to] = [noteOf(hire.path), noteOf(hire.beside)]
+const takeNoteAlong = (
+  folder: string,
+  hire: ReplacedHire,
+  isOwn: boolean,
+  replaced: Replaced | undefined,
+): void => {
+  const from = noteOf(hire.path)
   const text = replaced?.before.toString() ?? readIfThere(join(folder, from)) ?? ''
+  // A note without a conflict is that of one's own hire, who may have stayed.
+  const to = isOwn || hasConflictMarks(text) ? noteOf(hire.beside) : from
   const own = conflictSides(text)[hire.side] ?? ''
   joinIntoAreaNote(join(folder, to), own)
   // Whoever resolves a conflict decides what stays there.
-  if (!replaced && own === text) dropMovedText(folder, from)
+  if (!replaced && own === text && to !== from) dropMovedText(folder, from)
 }
 
 const TRY_AGAIN_MS = 500
