@@ -46,17 +46,18 @@ export const sendFile = async (
           const now = await file.stat()
           return now.size === size && now.mtimeMs === mtimeMs
         }
+        const changedMeanwhile = (): Error =>
+          (changed = new Error(`"${name}" was changed while it was uploading. Try again.`))
         for await (const chunk of file.createReadStream({ autoClose: false, start: 0 })) {
           sent += chunk.length
-          if (sent > size) break
+          // Half of it may be old and half new. The server takes the file as soon as it has the last of it.
+          if (sent > size || (sent === size && !(await isSame()))) throw changedMeanwhile()
           hash.update(chunk)
           yield chunk
           moves()
           onProgress(sent, size)
         }
-        // Half of it may be old and half new.
-        if (sent === size && (await isSame())) return
-        throw (changed = new Error(`"${name}" was changed while it was uploading. Try again.`))
+        if (sent < size) throw changedMeanwhile()
       }
       const request = {
         method,

@@ -131,6 +131,8 @@ it('takes nothing that is too big or finds no room, nor half of what changes mea
   await expect(upload(ana, 'large')).rejects.toThrow('"large" is 50.1 MB. Files can be up to 50 MB.')
 
   writeFileSync(at('note.txt'), 'x'.repeat(300_000))
+  // The system's clock for files stands still for some milliseconds.
+  utimesSync(at('note.txt'), 1e9, 1e9)
   const change = vi.fn<() => void>(() => writeFileSync(at('note.txt'), 'y'.repeat(300_000)))
   await expect(upload(ana, 'note.txt', change)).rejects.toThrow(
     '"note.txt" was changed while it was uploading.',
