@@ -18,6 +18,8 @@ export type TurnChanges = {
     readonly existed: boolean
     /** Stands for what it held when the turn ended. */
     readonly left?: string | undefined
+    /** Others wrote in it while the turn ran, and that can't be told from what the turn wrote. */
+    readonly isMixed?: true
     /** What git had staged of it before the turn. */
     readonly staged?: StagedFile | undefined
   }[]

@@ -609,6 +609,58 @@ test('what was written by hand while a turn ran isn’t the turn’s', async () 
   expect(textOf(project, 'a.ts')).toBe('one\n\nmine\n\nthree\n\nmine\n\nmine\n\nmine\n')
 })
 
+test('a file that a turn made isn’t deleted unasked once others have written in it, and commands are no others', async () => {
+  const project = await opened()
+  const { office } = project
+  const [recipe, plan, table] = ['recipe.md', 'plan.md', 'table.md'].map(name => join(office.folder, name))
+  const turn = turnOf('t1')
+  for (const file of ['recipe.md', 'plan.md', 'table.md']) {
+    edit(project, turn, file)
+    office.noteEdit(turn, join(office.folder, file))
+  }
+  writeFileSync(plan ?? '', 'by t1 and me')
+  office.noteCommand(turn)
+  writeFileSync(table ?? '', 'by t1, as a command formats it')
+  office.noteCommandsEnd(turn)
+  writeFileSync(recipe ?? '', 'by t1 and me')
+  office.recordTurn(office.mustGet('lead'), turn)
+
+  const again = await project.reopen()
+  expect(again.office.lostWithUndo('t1')).toEqual([recipe, plan])
+  expect(again.office.undoTurn('t1')).toEqual([])
+  expect(textOf(again, 'recipe.md')).toBe('by t1 and me')
+  expect(again.office.undoTurn('t1', [recipe ?? '', plan ?? ''])).toHaveLength(3)
+  expect(textOf(again, 'recipe.md')).toBeUndefined()
+})
+
+test('undo asks first where others’ corrections can’t be told from what the turn wrote around them', async () => {
+  const project = await opened()
+  const { office } = project
+  const files = ['a.ts', 'b.ts'].map(name => join(office.folder, name))
+  const turn = turnOf('t1')
+  for (const file of files) {
+    writeFileSync(file, 'one\n\ntwo\n\nthree\n')
+    office.rememberOriginal(turn, file)
+    writeFileSync(file, 'ONE\n\ntwo\n\nthree\n')
+    office.noteEdit(turn, file)
+    writeFileSync(file, 'One, mine\n\ntwo, mine\n\nthree\n')
+  }
+  const [edited = '', formatted = ''] = files
+  office.rememberOriginal(turn, edited)
+  writeFileSync(edited, 'One, mine\n\ntwo, mine\n\nTHREE\n')
+  office.noteEdit(turn, edited)
+  office.noteCommand(turn)
+  office.noteCommandsEnd(turn)
+  office.recordTurn(office.mustGet('lead'), turn)
+
+  expect(office.editedSince(office.state.turns)).toEqual(files)
+  expect(office.lostWithUndo('t1')).toEqual(files)
+  expect(office.undoTurn('t1', [edited])).toEqual([])
+  expect(textOf(project, 'b.ts')).toBe('One, mine\n\ntwo, mine\n\nthree\n')
+  expect(office.undoTurn('t1', [edited, formatted])).toEqual(files)
+  expect(textOf(project, 'a.ts')).toBe('one\n\ntwo\n\nthree\n')
+})
+
 test('a turn that still runs keeps its copies when another one ends', async () => {
   const project = await opened()
   const { office } = project

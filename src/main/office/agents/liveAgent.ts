@@ -245,6 +245,8 @@ export type TurnRecord = {
   left?: Map<string, Left> | undefined
   /** The same while commands run: what they write can't be told from others' edits. */
   leftBefore?: Map<string, Left> | undefined
+  /** The files where others' edits can't be told from its own. */
+  mixed?: Set<string>
   /** What git had staged of each file before its first edit. */
   staged?: Map<string, StagedFile | undefined>
   /** The calls that are to write a file and haven't come back, by their id. */

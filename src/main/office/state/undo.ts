@@ -35,6 +35,7 @@ type EditingTurn = Pick<
   | 'files'
   | 'left'
   | 'leftBefore'
+  | 'mixed'
   | 'staged'
   | 'ranCommands'
   | 'byCommands'
@@ -81,23 +82,32 @@ export const undoMethods = {
   /** An edit has come through. */
   noteEdit(this: Office, turn: EditingTurn, path: string): void {
     const existed = turn.files.get(path)
+    if (existed === undefined) return
     const mark = fileMark(path)
-    const text = existed && saveLeft(this.checkpointDir, turn.id, { path, existed })
+    const text = saveLeft(this.checkpointDir, turn.id, { path, existed })
     if (text) (turn.left ??= new Map()).set(path, { text, mark })
   },
 
-  /** Has what was kept of a file from before a turn take in what others have written since the turn's last edit of it. */
+  /**
+   * Has what was kept of a file from before a turn take in what others have written since the turn's last edit of it. Where
+   * that can't be told apart, undoing the turn would lose it, and asks first.
+   */
   takeInOthers(this: Office, turn: EditingTurn, path: string): void {
     const known = turn.left?.get(path)
     turn.left?.delete(path)
     if (!known || known.mark === fileMark(path) || contentMark(path) === known.text) return
+    // One that they deleted has nothing to lose.
+    if (!statSync(path, { throwIfNoEntry: false })) return
     const file = { path, existed: true, left: known.text }
     const before = originalText(this.checkpointDir, turn.id, file)
     const after = leftText(this.checkpointDir, turn.id, file)
     const now = textIn(path)
-    if (before === undefined || after === undefined || now === undefined) return
-    const text = withoutChange(now, after, before)
-    if (text !== undefined) changeOriginal(this.checkpointDir, turn.id, path, text)
+    const text =
+      before === undefined || after === undefined || now === undefined
+        ? undefined
+        : withoutChange(now, after, before)
+    if (text === undefined) (turn.mixed ??= new Set()).add(path)
+    else changeOriginal(this.checkpointDir, turn.id, path, text)
   },
 
   /** A turn runs a command, which may change any file. */
@@ -124,6 +134,7 @@ export const undoMethods = {
     if (!dropIfUnchanged(this.checkpointDir, turn.id, path)) return
     turn.files.delete(path)
     turn.left?.delete(path)
+    turn.mixed?.delete(path)
     this.persist()
   },
 
@@ -142,7 +153,7 @@ export const undoMethods = {
     return { ...turn, files }
   },
 
-  /** The files of some turns that anyone but a recorded turn has changed after them, which undoing would wipe. */
+  /** The files of some turns that anyone but a recorded turn has changed since, which undoing would wipe. */
   editedSince(this: Office, turns: readonly TurnChanges[]): readonly string[] {
     const recorded = this.state.turns.filter(({ undone }) => !undone)
     const paths = unique(turns.flatMap(({ files }) => files.map(({ path }) => path)))
@@ -152,7 +163,8 @@ export const undoMethods = {
         return file ? { turn, file } : []
       })
       const first = edits.findIndex(({ turn }) => turns.includes(turn))
-      return edits.slice(Math.max(0, first)).some(({ file: { left } }, at, own) => {
+      return edits.slice(Math.max(0, first)).some(({ file: { left, isMixed } }, at, own) => {
+        if (isMixed) return true
         const next = own[at + 1]
         const found = next ? originalMark(this.checkpointDir, next.turn.id, next.file) : contentMark(path)
         return left !== undefined && found !== undefined && found !== left
@@ -258,7 +270,7 @@ export const undoMethods = {
     return restored
   },
 
-  /** The files that were edited by hand after a turn, in ways that undoing it would lose. */
+  /** The files that were edited by hand since a turn's own edits, in ways that undoing it would lose. */
   lostWithUndo(this: Office, turnId: string): readonly string[] {
     const turn = this.state.turns.find(({ id, undone }) => id === turnId && !undone)
     return turn && !this.whyNotUndo(turn) ? this.apartFromLater(turn).byHand : []
@@ -272,14 +284,16 @@ export const undoMethods = {
     const mixed: TurnChanges[] = []
     const byHand: string[] = []
     for (const file of turn.files) {
-      const { path, left } = file
+      const { path, left, isMixed } = file
+      if (isMixed) byHand.push(path)
       if (left !== undefined && contentMark(path) === left) continue
       const next = later.find(({ undone, files }) => !undone && files.some(other => other.path === path))
       const text = this.textWithout(turn, file, next)
       if (text !== undefined) texts.set(path, text)
       else if (next) mixed.push(next)
       // One that was deleted since has nothing to lose.
-      else if (left !== undefined && statSync(path, { throwIfNoEntry: false })?.isFile()) byHand.push(path)
+      else if (!isMixed && left !== undefined && statSync(path, { throwIfNoEntry: false })?.isFile())
+        byHand.push(path)
     }
     return { texts, mixed, byHand }
   },
@@ -375,7 +389,7 @@ const foundWith = (staged: NonNullable<TurnRecord['staged']>, turn: TurnChanges)
 
 const changesOf = (
   { info }: LiveAgent,
-  { id, taskId, head, files, staged, ranCommands, byCommands, moreByCommands }: EditingTurn,
+  { id, taskId, head, files, mixed, staged, ranCommands, byCommands, moreByCommands }: EditingTurn,
 ): TurnChanges => ({
   id,
   agentId: info.id,
@@ -383,7 +397,9 @@ const changesOf = (
   head,
   at: Date.now(),
   files: [...files].flatMap(([path, existed]) =>
-    existed === undefined ? [] : { path, existed, staged: staged?.get(path) },
+    existed === undefined
+      ? []
+      : { path, existed, staged: staged?.get(path), ...(mixed?.has(path) && { isMixed: true }) },
   ),
   ranCommands,
   byCommands,
