@@ -661,6 +661,53 @@ test('undo asks first where others’ corrections can’t be told from what the 
   expect(textOf(project, 'a.ts')).toBe('one\n\ntwo\n\nthree\n')
 })
 
+test.each([
+  ['refuse', false],
+  ['allow', true],
+])('what the person writes around an edit that they %s isn’t the turn’s', async (_, allow) => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const files = { 'recipe.md': 'Flour\n\nEggs\n\nSalt\n' }
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files, git: false }))
+  const { office } = project
+  office.act({ type: 'set_permission_mode', agentId: 'lead', mode: 'default' })
+  const recipe = join(office.folder, 'recipe.md')
+  const change = (from: string, to: string) =>
+    tool('Edit', { file_path: recipe, old_string: from, new_string: to })
+  const answer = async (allow: boolean): Promise<void> => {
+    await vi.waitFor(() => expect(office.permissions.size).toBe(1))
+    for (const id of office.permissions.keys()) office.act({ type: 'permission_decision', id, allow })
+  }
+  const edits = [change('Flour', 'Spelt'), change('Spelt', 'Rye')]
+  model.replies(tool('Read', { file_path: recipe }), ...edits, () => {
+    writeFileSync(recipe, readFileSync(recipe, 'utf8').replace('Eggs', 'Eggs, mine'))
+    return 'Done.'
+  })
+  say(project, 'Improve the recipe')
+  await answer(true)
+  await vi.waitFor(() => expect(textOf(project, 'recipe.md')).toContain('Spelt'))
+  await vi.waitFor(() => expect(office.permissions.size).toBe(1))
+  writeFileSync(recipe, 'Spelt\n\nEggs\n\nSalt, mine\n')
+  await answer(allow)
+  await idle(project)
+  office.undoTurn(office.state.turns[0]?.id ?? '')
+  expect(textOf(project, 'recipe.md')).toBe('Flour\n\nEggs, mine\n\nSalt, mine\n')
+})
+
+test('what is written in a file after a quit has cut off the turn that made it isn’t the turn’s', async () => {
+  const project = await opened()
+  const { office } = project
+  const turn = turnOf('t1')
+  Object.assign(office.mustGet('lead'), { turn })
+  edit(project, turn, 'recipe.md')
+  office.noteEdit(turn, join(office.folder, 'recipe.md'))
+  office.persist()
+  writeFileSync(join(office.folder, 'recipe.md'), 'by t1 and me')
+  const again = await project.reopen()
+  expect(again.office.lostWithUndo('t1')).toEqual([join(office.folder, 'recipe.md')])
+})
+
 test('a turn that still runs keeps its copies when another one ends', async () => {
   const project = await opened()
   const { office } = project

@@ -141,14 +141,14 @@ export const undoMethods = {
   /** Records a turn that ended with what it has changed, to look at and to undo. */
   recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
     if (!(turn.files.size || turn.byCommands) || this.disposed) return
-    this.recordChanges([this.withLeft(changesOf(agent, turn), turn.left)])
+    this.recordChanges([this.withLeft(changesOf(agent, turn))])
   },
 
   /** Keeps what a turn has left of its files, where that isn't known already. */
-  withLeft(this: Office, turn: TurnChanges, known?: TurnRecord['left']): TurnChanges {
+  withLeft(this: Office, turn: TurnChanges): TurnChanges {
     const files = turn.files.map(file => ({
       ...file,
-      left: known?.get(file.path)?.text ?? saveLeft(this.checkpointDir, turn.id, file),
+      left: file.left ?? saveLeft(this.checkpointDir, turn.id, file),
     }))
     return { ...turn, files }
   },
@@ -389,7 +389,7 @@ const foundWith = (staged: NonNullable<TurnRecord['staged']>, turn: TurnChanges)
 
 const changesOf = (
   { info }: LiveAgent,
-  { id, taskId, head, files, mixed, staged, ranCommands, byCommands, moreByCommands }: EditingTurn,
+  { id, taskId, head, files, left, mixed, staged, ranCommands, byCommands, moreByCommands }: EditingTurn,
 ): TurnChanges => ({
   id,
   agentId: info.id,
@@ -399,7 +399,13 @@ const changesOf = (
   files: [...files].flatMap(([path, existed]) =>
     existed === undefined
       ? []
-      : { path, existed, staged: staged?.get(path), ...(mixed?.has(path) && { isMixed: true }) },
+      : {
+          path,
+          existed,
+          left: left?.get(path)?.text,
+          ...(mixed?.has(path) && { isMixed: true }),
+          staged: staged?.get(path),
+        },
   ),
   ranCommands,
   byCommands,
