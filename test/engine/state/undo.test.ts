@@ -695,6 +695,32 @@ test.each([
   expect(textOf(project, 'recipe.md')).toBe('Flour\n\nEggs, mine\n\nSalt, mine\n')
 })
 
+test('undo asks also where a file that others wrote in was moved by the turn, before or after that', async () => {
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ git: false }))
+  const { office } = project
+  const [early, late, a, b, c] = ['early.md', 'late.md', 'a.md', 'b.md', 'c.md'].map(name =>
+    join(office.folder, name),
+  )
+  const writing = (file: string | undefined) => tool('Write', { file_path: file, content: 'Flour\n' })
+  model.replies(
+    writing(a),
+    writing(b),
+    writing(c),
+    () => {
+      writeFileSync(a ?? '', 'Flour\nButter, mine\n')
+      return tool('Bash', { command: 'mv a.md early.md && mv b.md late.md && mv c.md own.md' })
+    },
+    () => {
+      writeFileSync(late ?? '', 'Flour\nButter, mine\n')
+      return 'Done.'
+    },
+  )
+  say(project, 'Write three recipes')
+  await idle(project)
+  expect(new Set(office.lostWithUndo(office.state.turns[0]?.id ?? ''))).toEqual(new Set([early, late]))
+})
+
 test('what is written in a file after a quit has cut off the turn that made it isn’t the turn’s', async () => {
   const project = await opened()
   const { office } = project

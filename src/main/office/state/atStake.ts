@@ -63,7 +63,12 @@ export const atStakeMethods = {
     if (!atStake) return
     turn.atStake?.delete(callId)
     const gone = [...atStake.marks.keys()].filter(path => !fileAt(path))
-    for (const path of placesNow(gone, atStake, turn.cwd)) this.noteMade(turn, path)
+    const mixed = gone.filter(path => turn.mixed?.has(path))
+    for (const path of placesNow(gone, atStake, turn.cwd)) {
+      this.noteMade(turn, path)
+      this.noteEdit(turn, path)
+    }
+    for (const path of placesNow(mixed, atStake, turn.cwd)) turn.mixed?.add(path)
     for (const path of [...atStake.kept, ...gone]) this.forgetUnchanged(turn, path)
     for (const path of atStake.kept) this.noteEdit(turn, path)
   },
