@@ -108,6 +108,7 @@ export const landingMethods = {
   async landNow(this: Office, cardId: string, quiet: boolean): Promise<boolean> {
     try {
       if (!this.state.worktrees.get(cardId)?.merged) {
+        if (await this.keepBegun(cardId)) return false
         const merged = await this.mergeBranch(cardId)
         if (!merged) {
           this.endFailure(cardId)

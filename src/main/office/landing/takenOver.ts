@@ -1,0 +1,61 @@
+/** What an agent had begun of a card that a person then did themselves. */
+import { isPerson } from '../../../shared/board/people'
+import type { BoardCard } from '../../../shared/board/board'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import type { Task } from '../../../shared/tasks/tasks'
+import { appView } from '../../basics/appView'
+import { changedSince } from '../../git/since'
+import type { Office } from '../office'
+import { landingOps } from './landingOps'
+import { stopPreviewIn } from './previews'
+
+/** Git counts a commit's time in whole seconds, and nobody is quicker than that. */
+const A_SECOND = 1000
+
+export const takenOverMethods = {
+  /** The run that a person has taken a card over from, where nobody has finished its work since. */
+  takenOverRun(this: Office, { id, assignee, taskId }: BoardCard): Task | undefined {
+    // What was done on its children lands with it.
+    const hasOthers = this.cardsIn(id).some(child => child.id !== id && child.taskId !== undefined)
+    if (!isPerson(assignee) || hasOthers) return undefined
+    const runs = new Set([taskId, ...this.changelogFor(id).map(entry => entry.taskId)])
+    const isRun = (task: Task): boolean => task.runOf === id || runs.has(task.id)
+    const last = this.state.tasks.list.findLast(task => task.turnsUsed !== undefined && isRun(task))
+    return last?.status === 'done' ? undefined : last
+  },
+
+  /**
+   * A person says that they have done a card: what only its agent had begun is unfinished and unchecked, so it is kept on a
+   * branch aside in the place of landing. Gives whether it was. The caller holds the checkout's lock.
+   */
+  async keepBegun(this: Office, cardId: string): Promise<boolean> {
+    const card = this.board.get(cardId)
+    const run = card?.merging && this.takenOverRun(card)
+    const record = run && (await this.intactCheckout(cardId))
+    if (!record || (await this.isWorkedOnSince(record, run))) return false
+    if (await landingOps.landedIn(this.folder, record)) return false
+    if (!this.isToLand(cardId) || this.isInUse(cardId)) return false
+    await stopPreviewIn(record.path)
+    // First, or after a kill this would be a landing without a branch.
+    this.saveCard({ id: cardId, branch: undefined, prUrl: undefined, merging: undefined })
+    this.closeWith(card, 'Done')
+    this.flushBoard()
+    await this.holdOnGitHub(cardId)
+    const savedAs = await this.setCheckoutAside(record, Date.now()).catch((error: unknown) =>
+      console.error(`Couldn't set aside what was begun of “${card.title}”`, error),
+    )
+    if (savedAs) this.dropCheckout(cardId)
+    const begun = `What ${this.nameOf(run.agentId)} had begun of “${card.title}” isn't in it`
+    const where = `${begun}. It is kept on the branch ${savedAs ?? record.branch}.`
+    this.tell(appView() === 'simple' ? `${begun}. It is kept aside, and your manager knows where.` : where)
+    this.note(this.leadId, `The user was told: ${where}`)
+    await this.leaveOffer(card)
+    return true
+  },
+
+  /** Whether a checkout has more than a run has left there. Where git can't tell, it has. */
+  async isWorkedOnSince(this: Office, { path }: WorktreeRecord, { id, updatedAt }: Task): Promise<boolean> {
+    const { at = updatedAt } = this.state.turns.findLast(({ taskId }) => taskId === id) ?? {}
+    return changedSince(path, at + A_SECOND).catch(() => true)
+  },
+}

@@ -1,0 +1,78 @@
+/** "It's done" on a card that a person has taken over from an agent halfway. */
+import { setTimeout as wait } from 'node:timers/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { headOf } from '../../../src/main/git/headOf'
+import { openShop, type Shop, writeFiles } from '../../kit/branches'
+
+const HALF = { 'menu.md': 'Soup\nTODO ADA: half of it\n' }
+
+/** Ada is halfway through the menu. */
+const begin = async (shop: Shop, files: Readonly<Record<string, string>> = HALF): Promise<void> => {
+  await shop.begin('menu')
+  const task = shop.taskOf('menu')
+  shop.office.updateTask(task, { turnsUsed: 1 })
+  const { path } = shop.checkoutOf('menu')
+  const turn = { id: task.id, taskId: task.id, files: new Map(), head: await headOf(path) }
+  for (const file of Object.keys(files)) shop.office.rememberOriginal(turn, join(path, file))
+  await writeFiles(path, files)
+  await shop.inCheckout('menu', 'git add . && git commit -qm Half --allow-empty')
+  shop.office.recordTurn(shop.office.mustGet('ada'), turn)
+}
+
+const give = async ({ office, cardOf }: Shop, assignee: string): Promise<void> => {
+  office.act({ type: 'card_save', card: { id: 'menu', assignee } })
+  await vi.waitFor(() => expect(office.due.size).toBe(0))
+  expect(cardOf('menu').assignee).toBe(assignee)
+}
+
+const done = async (shop: Shop): Promise<void> => {
+  shop.office.act({ type: 'card_move', id: 'menu', column: 'done' })
+  await shop.columnIs('menu', 'done')
+}
+
+const onDev = ({ git }: Shop): Promise<string> => git('ls-tree', '--name-only', 'dev')
+
+test("what an agent had only begun doesn't land when the person has done the job, and is kept", async () => {
+  const shop = await openShop()
+  await begin(shop)
+  await give(shop, 'me')
+  // The person's own menu, in the same lines.
+  await shop.git('switch', '-q', 'dev')
+  await shop.write({ 'menu.md': 'Fish\n' })
+  await shop.git('add', '.')
+  await shop.git('commit', '-qm', 'Fish')
+  await done(shop)
+  expect(await shop.git('show', 'dev:menu.md')).toBe('Fish')
+  const [branch = '', ...others] = await shop.leftovers()
+  expect([branch, others]).toEqual([expect.stringContaining('-undone-'), []])
+  expect(await shop.git('show', `${branch}:menu.md`)).toBe(HALF['menu.md'].trim())
+  expect(shop.notesOf('lead').at(-1)).toContain(branch)
+})
+
+test.each<[string, (shop: Shop) => Promise<unknown>]>([
+  ['edited', shop => writeFiles(shop.checkoutOf('menu').path, { 'mine.md': 'Fish\n' })],
+  ['committed', shop => shop.inCheckout('menu', 'echo Fish > mine.md; git add .; git commit -qm Mine')],
+])('what the person has %s in the checkout themselves lands', async (_, work) => {
+  const shop = await openShop()
+  await begin(shop)
+  await give(shop, 'me')
+  await wait(1100)
+  await work(shop)
+  await done(shop)
+  expect(await onDev(shop)).toContain('mine.md')
+})
+
+test('work that an agent has finished lands, whoever has its card by then', async () => {
+  const shop = await openShop({ settings: { reviewMode: 'agent+human' } })
+  await begin(shop)
+  await give(shop, 'me')
+  await give(shop, 'ada')
+  shop.office.delegateCard('menu', 'ada')
+  await shop.run('menu', { 'menu.md': 'Soup\n' })
+  shop.office.updateTask(shop.taskOf('menu'), { turnsUsed: 1 })
+  await shop.end('menu')
+  await give(shop, 'me')
+  await done(shop)
+  expect(await shop.git('show', 'dev:menu.md')).toBe('Soup')
+})
