@@ -198,3 +198,47 @@ test('what the owner does themselves is never stopped, until they give it to an 
   await scene.act({ type: 'card_save', card: { id: 'Bake', assignee: 'ben' } })
   expect([isStopped(), waitsForStart(), scene.working()]).toEqual([true, true, []])
 })
+
+test.each([
+  ['a single job', false],
+  ['a job of a run', true],
+])('%s that the owner takes over is asked for, and goes on once an agent has it back', async (_, inRun) => {
+  const scene = await openScene(inRun)
+  const give = (assignee: string) => scene.act({ type: 'card_save', card: { id: 'Menu', assignee } })
+  await scene.begin()
+  await give('me')
+  expect([scene.working(), asked(scene)]).toEqual([[], ['Menu']])
+  await give('ben')
+  expect([scene.working(), asked(scene), scene.taskOf('Menu').agentId]).toEqual([['Menu'], [], 'ben'])
+  await give('me')
+  await press(scene, 'Menu', "It's done")
+  expect([scene.working(), scene.needs().items, scene.cardOf('Menu').column]).toEqual([[], [], 'done'])
+})
+
+test.each<[string, (scene: Scene) => Promise<void>, boolean?]>([
+  ['has only begun themselves', async scene => scene.add({ Menu: OWN })],
+  [
+    'had taken over in a run that they stopped since',
+    async scene => {
+      await scene.begin()
+      await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
+      await scene.act({ type: 'autopilot_stop' })
+    },
+    true,
+  ],
+  [
+    'had stopped before they took it on',
+    async scene => {
+      await scene.begin()
+      await scene.act({ type: 'card_move', id: 'Menu', column: 'backlog' })
+      await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
+    },
+  ],
+])('a job that the owner %s waits for its Start once an agent gets it', async (_, bring, inRun = false) => {
+  const scene = await openScene(inRun)
+  await bring(scene)
+  await scene.act({ type: 'card_move', id: 'Menu', column: 'doing' })
+  expect(asked(scene)).toEqual(['Menu'])
+  await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'ben' } })
+  expect([scene.working(), scene.cardOf('Menu').column]).toEqual([[], 'todo'])
+})

@@ -39,6 +39,7 @@ export const cardMethods = {
         this.replanAssignee(card)
         this.soon(() => this.followAssignee(card.taskId, true))
         if (isPerson(by)) this.soon(() => this.followPick(card.id))
+        if (isPerson(by) && isPerson(before.assignee)) this.soon(() => this.followGivenBack(card.id))
       }
     }
     this.saveBoard()

@@ -78,9 +78,10 @@ export const schedulingMethods = {
   /** The cards that only the person starts, once those of these are among them that haven't started. */
   withHeldBack(this: Office, cardIds: readonly string[]): readonly string[] {
     const held = this.board.withIds(unique([...(this.state.autopilot.heldBack ?? []), ...cardIds]))
-    return held.flatMap(({ id, column, taskId }) =>
-      isUnstartedColumn(column) && !isUnderWay(this.taskById(taskId)) ? id : [],
-    )
+    // What a person is at, no agent has started.
+    const isToStart = ({ column, assignee }: BoardCard): boolean =>
+      isUnstartedColumn(column) || (column === 'doing' && isPerson(assignee))
+    return held.flatMap(card => (isToStart(card) && !isUnderWay(this.taskById(card.taskId)) ? card.id : []))
   },
 
   /** The person has these cards start, or a plan with them in it. */

@@ -72,7 +72,7 @@ export const cardRunsMethods = {
     })
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
     const who = whoDoes(assignee)
-    this.updateTask(task, { status: 'superseded', result: `Closed: ${who}.`, runOf: id })
+    this.updateTask(task, { status: 'superseded', result: `${LEFT}${who}.`, runOf: id })
     this.abortTurnOf(task)
     this.settleBundle(card, false)
     if (column === 'doing' && assignee !== 'me') this.moveCard(id, 'todo')
@@ -325,6 +325,12 @@ const NO_CREDIT = "No credit left, so it can't run: "
 
 const isSignedOut = ({ blocked = '' }: BoardCard): boolean =>
   blocked.startsWith(SIGNED_OUT) || blocked.startsWith(NO_CREDIT)
+
+const LEFT = 'Closed: '
+
+/** Whether a run ended since its card was given to somebody else. */
+export const wasLeft = (task: Task | undefined): boolean =>
+  task?.status === 'superseded' && task.result?.startsWith(LEFT) === true
 
 /** Why a run is closed whose card is started once more. */
 export const STARTED_AGAIN = 'started again'

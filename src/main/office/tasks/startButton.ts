@@ -17,7 +17,7 @@ import { isDraft } from '../../../shared/tasks/tasks'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { shortError } from './cardRuns'
+import { shortError, wasLeft } from './cardRuns'
 import { AGENT_GONE } from './drafts'
 
 const LONGEST_BRIEF = 3000
@@ -195,6 +195,22 @@ export const startButtonMethods = {
     else if (this.isElsewhere(card)) this.endAssigning(card, `it runs on ${this.otherComputer()}`)
     else this.endAssigning(card, whoDoes(assignee))
     if (isOurs && isWanted) this.startFromBoard(this.board.get(cardId) ?? card, startAnyway)
+  },
+
+  /**
+   * A person has given an agent what they had in Doing themselves. Work that they had taken over from an agent goes on. Any
+   * other was never started for one, and waits for that in To do.
+   */
+  followGivenBack(this: Office, cardId: string): void {
+    const card = this.board.get(cardId)
+    // A run sees to its own cards.
+    if (card?.column !== 'doing' || !this.isAgentCard(card) || this.isInRun(cardId)) return
+    if (isUnderWay(this.taskById(card.taskId)) || this.isElsewhere(card)) return
+    const last = this.state.tasks.list.findLast(({ runOf }) => runOf === cardId)
+    const goesOn = !card.taskId && wasLeft(last) && this.mayStart({ ...card, column: 'todo' })
+    if (goesOn && 'started' in this.startFromBoard(card)) return
+    this.moveCard(cardId, 'todo')
+    this.pumpSprints()
   },
 
   /** Nobody has to be picked for a card any more: the lead's turn for that ends, unless the person has joined in. */
