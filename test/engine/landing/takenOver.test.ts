@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { headOf } from '../../../src/main/git/headOf'
 import { openShop, type Shop, writeFiles } from '../../kit/branches'
+import { hold, scriptedModel, tool } from '../../kit/model'
 
 const HALF = { 'menu.md': 'Soup\nTODO ADA: half of it\n' }
 
@@ -48,6 +49,24 @@ test("what an agent had only begun doesn't land when the person has done the job
   expect([branch, others]).toEqual([expect.stringContaining('-undone-'), []])
   expect(await shop.git('show', `${branch}:menu.md`)).toBe(HALF['menu.md'].trim())
   expect(shop.notesOf('lead').at(-1)).toContain(branch)
+})
+
+test('an agent that is stopped in the middle of its turn leaves nothing that lands', async () => {
+  const model = await scriptedModel()
+  const shop = await openShop({ held: false })
+  const works = hold()
+  const write = 'echo Half > menu.md && git add menu.md && git commit -qm Half && echo More > more.md'
+  model.on(() => true, 'I see.')
+  model.on(/Do menu\./, tool('Bash', { command: write }), 'So.', works)
+  shop.set({ defaults: { permissionMode: 'bypassPermissions' } })
+  shop.start('menu')
+  await works.reached
+  expect(await shop.inCheckout('menu', 'ls')).toContain('more.md')
+  await give(shop, 'me')
+  await done(shop)
+  await shop.idle()
+  expect(await onDev(shop)).not.toContain('.md')
+  expect(shop.notesOf('lead').at(-1)).toContain('What Ada had begun')
 })
 
 test.each<[string, (shop: Shop) => Promise<unknown>]>([
