@@ -80,12 +80,10 @@ export const needOfCard = (card: BoardCard, office: Standings): CardNeed | undef
 
 /**
  * The same for an owner: what the plan leaves to them is theirs once the run has nothing else to do. What a person does
- * themselves always is, and what they are at waits for their word that it is done.
+ * themselves always is.
  */
 export const ownersNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   const need = needOfCard(card, office)
-  const isAtIt = card.assignee === 'me' && card.column === 'doing' && !card.bundledWith && !card.mergedInto
-  if (!need && isAtIt) return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   const isLater = need?.kind === 'plan' && !isPerson(card.assignee) && office.autopilot.status !== 'waiting'
   return isLater ? undefined : need
 }

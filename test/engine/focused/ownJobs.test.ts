@@ -202,16 +202,16 @@ test('what the owner does themselves is never stopped, until they give it to an 
 test.each([
   ['a single job', false],
   ['a job of a run', true],
-])('%s that the owner takes over is asked for, and goes on once an agent has it back', async (_, inRun) => {
+])('%s that the owner takes over goes on once an agent has it back', async (_, inRun) => {
   const scene = await openScene(inRun)
   const give = (assignee: string) => scene.act({ type: 'card_save', card: { id: 'Menu', assignee } })
   await scene.begin()
   await give('me')
-  expect([scene.working(), asked(scene)]).toEqual([[], ['Menu']])
+  expect([scene.working(), asked(scene)]).toEqual([[], inRun ? ['Menu'] : []])
   await give('ben')
   expect([scene.working(), asked(scene), scene.taskOf('Menu').agentId]).toEqual([['Menu'], [], 'ben'])
   await give('me')
-  await press(scene, 'Menu', "It's done")
+  await scene.act({ type: 'card_move', id: 'Menu', column: 'done' })
   expect([scene.working(), scene.needs().items, scene.cardOf('Menu').column]).toEqual([[], [], 'done'])
 })
 
@@ -238,7 +238,6 @@ test.each<[string, (scene: Scene) => Promise<void>, boolean?]>([
   const scene = await openScene(inRun)
   await bring(scene)
   await scene.act({ type: 'card_move', id: 'Menu', column: 'doing' })
-  expect(asked(scene)).toEqual(['Menu'])
   await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'ben' } })
   expect([scene.working(), scene.cardOf('Menu').column]).toEqual([[], 'todo'])
 })

@@ -79,7 +79,7 @@ test('only what was changed reaches the file, which others write too', async () 
   await press('Edit')
   expect(await project.read(note)).toMatch(/^Shops\.\s+Ovens\.\n$/)
 
-  await page.$eval('.area-note textarea', area => (area as HTMLTextAreaElement).select())
+  await page.$eval('.area-note textarea', area => area.select())
   await page.keyboard.sendCharacter('word '.repeat(601))
   await sees('601 of 600 words.')
   expect(await page.$eval('.area-note .button-soft', button => button.hasAttribute('disabled'))).toBe(true)

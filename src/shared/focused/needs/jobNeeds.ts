@@ -7,7 +7,7 @@ import type { Blocker, PlanEntry } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
 import { entriesOf, openDeps, runLive } from '../../planning/run/runRules'
 import { runBlockers } from '../../planning/runWords'
-import { type CardNeed, hasFailed, isNews, needOfCard, ownersNeed } from '../../standing/cardNeeds'
+import { type CardNeed, hasFailed, isNews, needOfCard } from '../../standing/cardNeeds'
 import type { InboxItem } from '../../tasks/tasks'
 import { findTask, type Tasks } from '../../tasks/taskStates'
 import { nameIn } from '../plainWords'
@@ -129,13 +129,11 @@ const failureNeed = ({ office, tasks, cardAt }: Jobs, ended: InboxItem): Need =>
   return isOwners ? failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes) : undefined
 }
 
-/** A card that a person does themselves, and is at, or that other work waits for. */
-const personsNeed = ({ office, tasks }: Jobs, card: BoardCard): Need => {
-  const { autopilot } = office
-  return ownersNeed(card, { ...office, tasks })?.kind === 'plan'
+/** A card that other work waits for, and that a person does themselves. */
+const personsNeed = ({ office: { autopilot }, needOf }: Jobs, card: BoardCard): Need =>
+  needOf(card)?.kind === 'plan'
     ? personsJob(card, runLive(autopilot) && entriesOf(autopilot.plan).has(card.id))
     : undefined
-}
 
 /** A card of the run that waits for the owner to do something outside it. */
 const entryNeed = ({ office, cardAt }: Jobs, entry: PlanEntry): Need => {
