@@ -13,7 +13,7 @@ import { git, gitEntries, tryGit } from './git'
 import { literal } from './names'
 
 /** What a list was before two sides changed it, and what each has made of it. */
-export type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
+type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
 
 /**
  * A list with the changes of both sides; of a record that both changed, the newer. Of a note, both sides' words. Nothing

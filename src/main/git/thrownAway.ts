@@ -1,7 +1,7 @@
 /** Whether git has thrown something away that was nowhere else. */
 import { agreedText } from '../files/conflictMarks'
 import { contentIds } from './contentIds'
-import { git, gitEntries, tryGit } from './git'
+import { gitEntries, tryGit } from './git'
 import { literal } from './names'
 
 type Replaced = { readonly path: string; readonly before: Buffer; readonly now?: Buffer }
@@ -63,24 +63,13 @@ const thoseKnown = async <File extends Replaced>(
   return new Set(files.filter((_, at) => answers[at]?.includes(' blob ')))
 }
 
-const heldIn = (
+/** What these files ever held in a commit that one of the places leads to. */
+const heldIn = async (
   folder: string,
   files: readonly Replaced[],
   places: readonly string[],
-): Promise<ReadonlySet<string>> =>
-  everHeld(
-    folder,
-    files.map(({ path }) => path),
-    places,
-  ).catch(() => new Set())
-
-/** What these files ever held in a commit that one of the places leads to. */
-export const everHeld = async (
-  folder: string,
-  paths: readonly string[],
-  places: readonly string[],
 ): Promise<ReadonlySet<string>> => {
-  const changes = await git(folder, [
+  const changes = await tryGit(folder, [
     'log',
     '--full-history',
     '-m',
@@ -90,7 +79,7 @@ export const everHeld = async (
     '--no-renames',
     ...places,
     '--',
-    ...paths.map(literal),
+    ...files.map(({ path }) => literal(path)),
   ])
   return new Set(changes.match(/\b[\da-f]{40}\b/g))
 }

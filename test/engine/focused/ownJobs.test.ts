@@ -12,9 +12,10 @@ const ADAS = { assignee: 'ada', stakes: 'low' } as const
 const BENS = { assignee: 'ben', stakes: 'low' } as const
 
 type Jobs = Readonly<Record<string, Planned>>
+type Settings = NonNullable<Parameters<typeof openScene>[1]>
 
 /** A goal whose jobs come one after another, and wait for Go. */
-const openGoal = async (jobs: Jobs, settings: Parameters<typeof openScene>[1] = {}) => {
+const openGoal = async (jobs: Jobs, settings: Settings = {}) => {
   const scene = await openScene(true, settings)
   const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })
   const titles = Object.keys(jobs)
@@ -129,30 +130,36 @@ test.each<[string, Jobs, (scene: Scene) => Promise<void>, object?]>([
   },
 )
 
-test('of own jobs only those are asked for that can be done now, and an early end of one starts nothing', async () => {
-  const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS })
-  await go(scene)
-  await planned(scene)
-  expect([scene.status(), asked(scene)]).toEqual(['waiting', ['Cake']])
-  // On its own page, any job can be closed.
-  await scene.act({ type: 'card_move', id: 'Bake', column: 'done' })
-  expect([scene.working(), asked(scene)]).toEqual([[], ['Cake']])
-  await press(scene, 'Cake', "It's done")
-  expect(scene.working()).toEqual(['Recipe'])
-  await finish(scene, 'Recipe')
-  expect(scene.working()).toEqual(['Sell'])
-})
-
-test('an early end of an own job starts nothing in a sprint that works by itself either', async () => {
-  const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS }, { autoApproveTasks: true })
-  await scene.act({ type: 'sprint_start', id: scene.cardOf('Cake').sprintId ?? '' })
-  await scene.act({ type: 'card_move', id: 'Bake', column: 'done' })
-  expect([scene.working(), asked(scene)]).toEqual([[], ['Cake']])
-  await press(scene, 'Cake', "It's done")
-  expect(scene.working()).toEqual(['Recipe'])
-  await finish(scene, 'Recipe')
-  expect(scene.working()).toEqual(['Sell'])
-})
+test.each<[string, Settings, (scene: Scene) => Promise<void>]>([
+  [
+    'a run',
+    {},
+    async scene => {
+      await go(scene)
+      await planned(scene)
+      expect(scene.status()).toBe('waiting')
+    },
+  ],
+  [
+    'a sprint that works by itself',
+    { autoApproveTasks: true },
+    scene => scene.act({ type: 'sprint_start', id: scene.cardOf('Cake').sprintId ?? '' }),
+  ],
+])(
+  '%s asks only for own jobs that can be done now, and an early end of one starts nothing',
+  async (_, settings, begin) => {
+    const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS }, settings)
+    await begin(scene)
+    expect(asked(scene)).toEqual(['Cake'])
+    // On its own page, any job can be closed.
+    await scene.act({ type: 'card_move', id: 'Bake', column: 'done' })
+    expect([scene.working(), asked(scene)]).toEqual([[], ['Cake']])
+    await press(scene, 'Cake', "It's done")
+    expect(scene.working()).toEqual(['Recipe'])
+    await finish(scene, 'Recipe')
+    expect(scene.working()).toEqual(['Sell'])
+  },
+)
 
 test('an own job is asked for out of its turn only where nothing else can go on', async () => {
   const scene = await openGoal({ Recipe: ADAS, Bake: OWN })

@@ -56,8 +56,8 @@ export const joinIntoAreaNote = (file: string, mine: string, base = ''): void =>
   if (theirs && mine.startsWith(DRAFT_MARK)) return
   if (!theirs || theirs.startsWith(DRAFT_MARK)) return writeText(file, mine)
   // Git may have given them other line ends.
-  const [was, own, other] = [base, mine, theirs].map(text => text.replaceAll('\r\n', '\n'))
-  writeText(file, mergeLines(was ?? '', own ?? '', other ?? ''))
+  const plain = (text: string): string => text.replaceAll('\r\n', '\n')
+  writeText(file, mergeLines(plain(base), plain(mine), plain(theirs)))
 }
 
 /** Replaces an agent's note, or removes it for a blank text. Fails with a sentence when it can't. */

@@ -112,4 +112,4 @@ export const sprintPumpMethods = {
 
 /** Whether a card comes after others, or a draft, that are yet to be done. */
 const comesLater = (office: Office, card: BoardCard): boolean =>
-  office.unfinished(card.blockedBy).length + openDeps(undefined, card, office.board).length > 0
+  office.unfinished(card.blockedBy).length > 0 || openDeps(undefined, card, office.board).length > 0

@@ -73,9 +73,8 @@ export const undoMethods = {
   /** A turn has put a file where there was none. */
   noteMade(this: Office, turn: EditingTurn, path: string): void {
     if (turn.files.has(path)) return
-    noteBefore(turn, path, saveOriginalContent(this.checkpointDir, turn.id, path, undefined))
-    // A move by git has staged it already.
-    turn.staged?.delete(path)
+    // What git has staged of it tells nothing of before: a move by git has staged it already.
+    turn.files.set(path, saveOriginalContent(this.checkpointDir, turn.id, path, undefined))
     this.saveLive()
   },
 
