@@ -8,6 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { connect } from 'puppeteer-core'
 import type { Browser, Page, Target } from 'puppeteer-core'
 import { WINDOW_ORIGIN } from '../../src/shell/windowServer'
+import { hearTexts } from './heardTexts'
 import './surePress'
 
 const START_MS = 30_000
@@ -47,6 +48,7 @@ export async function windowPage(userData: string, engine: Running): Promise<Pag
   const page = await target.page()
   if (!page) throw new Error('The window has no page.')
   page.setDefaultTimeout(PATIENCE_MS)
+  await hearTexts(page)
   return page
 }
 

@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { WINDOW_HOST } from '../../src/shell/windowServer'
 import type { WindowServer } from '../../src/shell/windowServer'
 import { atEnd } from './cleanup'
+import { hearTexts } from './heardTexts'
 import { keptWindow } from './keptWindow'
 import './surePress'
 
@@ -20,6 +21,7 @@ export const servedPage = async ({ port, cookie }: WindowServer): Promise<Page> 
     // What the test has told the page about itself, such as its size, goes with the connection.
     await browser.disconnect()
   })
+  await hearTexts(page)
   await page.setViewport({ width: 1200, height: 713 })
   await browser.setCookie({ ...cookie, domain: WINDOW_HOST, path: '/', httpOnly: true, sameSite: 'Strict' })
   return page
