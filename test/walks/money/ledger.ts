@@ -352,12 +352,15 @@ export class Ledger {
     if (this.#seenSince === undefined) {
       return breach(ASKED_FOR, `${what}, though nobody has opened the business in the Focused view.`)
     }
-    const sinceSwitch = at - this.#seenSince
+    const before = this.#calls.filter(({ prompt }) => prompt.startsWith('[Plan the week]'))
+    const last = before.at(-1)
+    // One that couldn't be served is tried again, and the clock may have been set back since it was due.
+    const tries = before.slice(before.findLastIndex(call => !this.#goesOn(call)) + 1)
+    const sinceSwitch = Math.max(at, ...tries.map(each => each.at)) - this.#seenSince
     if (sinceSwitch >= 0 && sinceSwitch < QUIET_MS) {
       const minutes = Math.round(sinceSwitch / MINUTE)
       return breach(ASKED_FOR, `${what} ${minutes} minutes after the person came to the Focused view.`)
     }
-    const last = this.#calls.findLast(({ prompt }) => prompt.startsWith('[Plan the week]'))
     const isOthers = ({ asker }: Call): boolean =>
       asker?.item.source === 'user' || (asker?.task !== undefined && !asker.task.routineId)
     const hasWorked = this.#calls.slice(last?.number ?? 0).some(isOthers)
