@@ -119,6 +119,8 @@ export type WorktreeRecord = {
   readonly sessions: Readonly<Record<string, string>>
   /** How it was set up, in a line. */
   readonly setup: string
+  /** When an agent or the app itself last changed something there. What comes later is somebody else's. */
+  readonly leftAt?: Timestamp | undefined
   /** Its work isn't to land by itself without a review: a conflict came between, or it is a job for the checker. */
   readonly unreviewed?: true | undefined
   /** The commit with which a teammate has landed the same card, and whether the person wants this to land over it. */

@@ -1,10 +1,9 @@
 /** "It's done" on a card that a person has taken over from an agent halfway. */
 import { setTimeout as wait } from 'node:timers/promises'
-import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { headOf } from '../../../src/main/git/headOf'
 import { openShop, type Shop, writeFiles } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
+import { TURNS } from '../../kit/team'
 
 const HALF = { 'menu.md': 'Soup\nTODO ADA: half of it\n' }
 
@@ -13,12 +12,8 @@ const begin = async (shop: Shop, files: Readonly<Record<string, string>> = HALF)
   await shop.begin('menu')
   const task = shop.taskOf('menu')
   shop.office.updateTask(task, { turnsUsed: 1 })
-  const { path } = shop.checkoutOf('menu')
-  const turn = { id: task.id, taskId: task.id, files: new Map(), head: await headOf(path) }
-  for (const file of Object.keys(files)) shop.office.rememberOriginal(turn, join(path, file))
-  await writeFiles(path, files)
+  await writeFiles(shop.checkoutOf('menu').path, files)
   await shop.inCheckout('menu', 'git add . && git commit -qm Half --allow-empty')
-  shop.office.recordTurn(shop.office.mustGet('ada'), turn)
 }
 
 const give = async ({ office, cardOf }: Shop, assignee: string): Promise<void> => {
@@ -34,22 +29,45 @@ const done = async (shop: Shop): Promise<void> => {
 
 const onDev = ({ git }: Shop): Promise<string> => git('ls-tree', '--name-only', 'dev')
 
-test("what an agent had only begun doesn't land when the person has done the job, and is kept", async () => {
-  const shop = await openShop()
-  await begin(shop)
-  await give(shop, 'me')
-  // The person's own menu, in the same lines.
-  await shop.git('switch', '-q', 'dev')
-  await shop.write({ 'menu.md': 'Fish\n' })
-  await shop.git('add', '.')
-  await shop.git('commit', '-qm', 'Fish')
-  await done(shop)
-  expect(await shop.git('show', 'dev:menu.md')).toBe('Fish')
-  const [branch = '', ...others] = await shop.leftovers()
-  expect([branch, others]).toEqual([expect.stringContaining('-undone-'), []])
-  expect(await shop.git('show', `${branch}:menu.md`)).toBe(HALF['menu.md'].trim())
-  expect(shop.notesOf('lead').at(-1)).toContain(branch)
-})
+test.each<[string, (shop: Shop) => Promise<unknown>]>([
+  ['have taken it over', shop => give(shop, 'me')],
+  [
+    'have put it back in To do',
+    async ({ office, columnIs }) => {
+      office.act({ type: 'card_move', id: 'menu', column: 'todo' })
+      await columnIs('menu', 'todo')
+    },
+  ],
+  [
+    'take it over after another card has landed',
+    async shop => {
+      shop.office.updateTask(shop.taskOf('menu'), { status: 'waiting' })
+      await wait(1100)
+      await shop.finish('list', { 'list.md': 'Flour\n' })
+      await shop.columnIs('list', 'done')
+      await vi.waitFor(async () => expect(await shop.inCheckout('menu', 'ls')).toContain('list.md'), TURNS)
+      await give(shop, 'me')
+    },
+  ],
+])(
+  "what an agent had only begun doesn't land when they %s and done the job, and is kept",
+  async (_, take) => {
+    const shop = await openShop({ settings: { reviewMode: 'off' } })
+    await begin(shop)
+    await take(shop)
+    // The person's own menu, in the same lines.
+    await shop.git('switch', '-q', 'dev')
+    await shop.write({ 'menu.md': 'Fish\n' })
+    await shop.git('add', '.')
+    await shop.git('commit', '-qm', 'Fish')
+    await done(shop)
+    expect(await shop.git('show', 'dev:menu.md')).toBe('Fish')
+    const [branch = '', ...others] = await shop.leftovers()
+    expect([branch, others]).toEqual([expect.stringContaining('-undone-'), []])
+    expect(await shop.git('show', `${branch}:menu.md`)).toBe(HALF['menu.md'].trim())
+    expect(shop.notesOf('lead').at(-1)).toContain(branch)
+  },
+)
 
 test('an agent that is stopped in the middle of its turn leaves nothing that lands', async () => {
   const model = await scriptedModel()
@@ -94,4 +112,29 @@ test('work that an agent has finished lands, whoever has its card by then', asyn
   await give(shop, 'me')
   await done(shop)
   expect(await shop.git('show', 'dev:menu.md')).toBe('Soup')
+})
+
+test('work that the person has sent back, and then done themselves, is kept aside', async () => {
+  const shop = await openShop({ settings: { reviewMode: 'agent+human' } })
+  await shop.begin('menu', { 'menu.md': 'Soup\n' })
+  shop.office.updateTask(shop.taskOf('menu'), { turnsUsed: 1 })
+  await shop.end('menu')
+  shop.office.decideReview('menu', 'send_back', 'No soup')
+  await shop.columnIs('menu', 'doing')
+  await give(shop, 'me')
+  await done(shop)
+  expect(await onDev(shop)).not.toContain('menu.md')
+})
+
+test('finished work that conflicts waits for the person who has its card by then', async () => {
+  const shop = await openShop({ settings: { reviewMode: 'agent+human' } })
+  await shop.finish('menu', { 'menu.md': 'Soup\n' })
+  await give(shop, 'me')
+  await shop.git('switch', '-q', 'dev')
+  await shop.write({ 'menu.md': 'Fish\n' })
+  await shop.git('add', '.')
+  await shop.git('commit', '-qm', 'Fish')
+  await shop.office.carryOnLanding('menu')
+  expect(shop.cardOf('menu')).toMatchObject({ column: 'review', needsInput: { reason: 'conflict' } })
+  expect(shop.notesOf('lead').join('\n')).not.toContain('back with its agent')
 })

@@ -156,7 +156,7 @@ test('a card whose runs keep failing is blocked until the person clears that', (
   expect(taskOf()?.status).toBe('queued')
 })
 
-test('cards that run in another one’s task are done with it, or go back to run alone', () => {
+test('cards that run in another one’s task are done with it, or go back to run alone', async () => {
   const { office } = opened
   const bundle = (): void => {
     put('c', { runsWith: ['d'] })
@@ -172,4 +172,11 @@ test('cards that run in another one’s task are done with it, or go back to run
   office.userMoveCard('c', 'todo')
   expect(found('d')?.column).toBe('todo')
   expect(found('d')?.bundledWith).toBeUndefined()
+
+  bundle()
+  office.act({ type: 'card_save', card: { id: 'd', assignee: 'me' } })
+  await vi.waitFor(() => expect(found('d')?.bundledWith).toBeUndefined())
+  expect(taskOf()?.brief).toContain('The user does “d” themselves now. Leave it out.')
+  office.settleBundle(found() ?? card('c'), true)
+  expect(found('d')).toMatchObject({ column: 'doing', assignee: 'me' })
 })

@@ -1,5 +1,6 @@
 /** A branch that doesn't go on top of its base: back to its agent once, and then to the person. */
 import { type BoardCard, PARK_OPTIONS } from '../../../shared/board/board'
+import { isPerson } from '../../../shared/board/people'
 import { afterConflict } from '../../../shared/landing/rules'
 import { conflictLines, withConflict } from '../../../shared/landing/texts'
 import { CheckoutUnready, LandConflict } from '../../git/checkouts/errors'
@@ -67,6 +68,13 @@ export const conflictsMethods = {
           ? `It still can't merge into ${base} after ${tries} tries:\n${said}\nPut that right in its checkout, or send it back to To do.`
           : `Its branch still conflicts with ${base} after ${tries} tries. Resolve it on the branch, or send it back to To do.`,
         `“${title}” still doesn't merge into ${base} after ${tries} tries. It needs you.`,
+      )
+    }
+    if (isPerson(assignee)) {
+      return this.parkConflict(
+        card,
+        `Its branch doesn't merge into ${base}, and no agent has this card any more:\n${conflictLines(said)}\nResolve it on the branch, or discard what its agent has done.`,
+        `“${title}” doesn't merge into ${base}, and no agent has it any more. It needs you.`,
       )
     }
     this.keepReport(card)

@@ -6,6 +6,7 @@ import type { Task } from '../../../shared/tasks/tasks'
 import { appView } from '../../basics/appView'
 import { changedSince } from '../../git/since'
 import type { Office } from '../office'
+import { isNoFailure } from '../tasks/cardRuns'
 import { landingOps } from './landingOps'
 import { stopPreviewIn } from './previews'
 
@@ -13,15 +14,17 @@ import { stopPreviewIn } from './previews'
 const A_SECOND = 1000
 
 export const takenOverMethods = {
-  /** The run that a person has taken a card over from, where nobody has finished its work since. */
-  takenOverRun(this: Office, { id, assignee, taskId }: BoardCard): Task | undefined {
+  /** The run that a person has taken a card over from, or stopped, where nobody has finished its work since. */
+  begunRun(this: Office, { id, assignee, taskId }: BoardCard): Task | undefined {
     // What was done on its children lands with it.
-    const hasOthers = this.cardsIn(id).some(child => child.id !== id && child.taskId !== undefined)
-    if (!isPerson(assignee) || hasOthers) return undefined
-    const runs = new Set([taskId, ...this.changelogFor(id).map(entry => entry.taskId)])
-    const isRun = (task: Task): boolean => task.runOf === id || runs.has(task.id)
-    const last = this.state.tasks.list.findLast(task => task.turnsUsed !== undefined && isRun(task))
-    return last?.status === 'done' ? undefined : last
+    if (this.cardsIn(id).some(child => child.id !== id && child.taskId !== undefined)) return undefined
+    const known = new Set([taskId, ...this.changelogFor(id).map(entry => entry.taskId)])
+    const runs = this.state.tasks.list.filter(task => task.runOf === id || known.has(task.id))
+    // One that never began was to do anew what had been finished.
+    const { status, result = '' } = runs.at(-1) ?? {}
+    const isStopped = status === 'superseded' || (status === 'failed' && isNoFailure(result))
+    if (status === 'done' || !(isPerson(assignee) || isStopped)) return undefined
+    return runs.findLast(task => task.turnsUsed !== undefined)
   },
 
   /**
@@ -30,9 +33,9 @@ export const takenOverMethods = {
    */
   async keepBegun(this: Office, cardId: string): Promise<boolean> {
     const card = this.board.get(cardId)
-    const run = card?.merging && this.takenOverRun(card)
+    const run = card?.merging && this.begunRun(card)
     const record = run && (await this.intactCheckout(cardId))
-    if (!record || (await this.isWorkedOnSince(record, run))) return false
+    if (!record || (await isWorkedOnSince(record, run))) return false
     if (await landingOps.landedIn(this.folder, record)) return false
     if (!this.isToLand(cardId) || this.isInUse(cardId)) return false
     await stopPreviewIn(record.path)
@@ -52,10 +55,8 @@ export const takenOverMethods = {
     await this.leaveOffer(card)
     return true
   },
-
-  /** Whether a checkout has more than a run has left there. Where git can't tell, it has. */
-  async isWorkedOnSince(this: Office, { path }: WorktreeRecord, { id, updatedAt }: Task): Promise<boolean> {
-    const { at = updatedAt } = this.state.turns.findLast(({ taskId }) => taskId === id) ?? {}
-    return changedSince(path, at + A_SECOND).catch(() => true)
-  },
 }
+
+/** Whether a checkout has more than a run has left there. Where git can't tell, it has. */
+const isWorkedOnSince = ({ path, leftAt }: WorktreeRecord, { updatedAt }: Task): Promise<boolean> =>
+  changedSince(path, (leftAt ?? updatedAt) + A_SECOND).catch(() => true)

@@ -236,6 +236,7 @@ export const savingMethods = {
   restoreWork(this: Office, waiting: readonly WaitingItem[]): void {
     const { state } = this
     this.keepQuestions()
+    for (const { taskId } of state.inFlight) this.markLeft(this.worktreeCardFor(taskId ?? ''))
     state.inFlight = state.inFlight.filter(turn => this.cutOffItem(turn))
     // Asked for before any queue starts, so what ran comes first.
     this.soon(() => this.resumeTurns())

@@ -6,7 +6,7 @@ import { capitalized } from '../../../shared/basics/words'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import type { ChatMessage } from '../../../shared/chat/chat'
-import { whoDoes } from '../../../shared/board/people'
+import { isPerson, whoDoes } from '../../../shared/board/people'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
 import { pausedByHand } from '../../../shared/planning/run/runRules'
@@ -298,6 +298,16 @@ export const cardRunsMethods = {
     this.saveRun({
       bundles: bundles.map(bundle => (bundle.cardIds[0] === headId ? { ...bundle, split: true } : bundle)),
     })
+  },
+
+  /** A person does a card that runs in another one's task, whose agent hears to leave it out. */
+  leaveBundle(this: Office, cardId: string): void {
+    const card = this.board.get(cardId)
+    if (card?.bundledWith === undefined || !isPerson(card.assignee)) return
+    const { taskId } = this.board.get(card.bundledWith) ?? {}
+    this.saveCard({ id: cardId, bundledWith: undefined })
+    if (card.column === 'doing' && card.assignee !== 'me') this.moveCard(cardId, 'todo')
+    if (taskId) this.messageTask(taskId, `The user does “${card.title}” themselves now. Leave it out.`)
   },
 
   /** Compares what a run changed with the files that its card had named. */
