@@ -10,17 +10,47 @@ type Hunk = { readonly from: number; readonly to: number; readonly lines: readon
  * the same lines, or lines right beside them.
  */
 export const withoutChange = (before: string, after: string, now: string): string | undefined => {
-  if (now === after) return before
-  const base = linesOf(after)
-  const back = hunksOf(base, linesOf(before))
-  const later = hunksOf(base, linesOf(now))
-  if (!back || !later) return undefined
-  if (back.some(own => later.some(other => own.from <= other.to && other.from <= own.to))) return undefined
-  const lines = [...base]
-  const changes = [...back, ...later].toSorted((a, b) => b.from - a.from)
-  for (const { from, to, lines: instead } of changes) lines.splice(from, to - from, ...instead)
-  return lines.join('')
+  const taken = takeOut(before, after, now)
+  return taken?.clashes ? undefined : taken?.text
 }
+
+/**
+ * The same where others may have changed the same lines as well: these become what they were before, and nothing else that
+ * others wrote is lost. Nothing for texts that are too long to compare.
+ */
+export const takeOut = (
+  before: string,
+  after: string,
+  now: string,
+): { readonly text: string; readonly clashes: boolean } | undefined => {
+  if (now === after) return { text: before, clashes: false }
+  const base = linesOf(after)
+  const back = hunksOf(base, linesOf(before))?.flatMap(byLine)
+  const since = hunksOf(base, linesOf(now))?.flatMap(byLine)
+  if (!back || !since) return undefined
+  // What others have taken back already is done.
+  const later = since.filter(other => !back.some(own => isSame(own, other)))
+  const clashes = back.some(own => later.some(other => own.from <= other.to && other.from <= own.to))
+  const kept = later.filter(other => !back.some(own => own.from < other.to && other.from < own.to))
+  const lines = [...base]
+  const changes = [...back, ...kept].toSorted((a, b) => b.from - a.from || b.to - a.to)
+  for (const { from, to, lines: instead } of changes) lines.splice(from, to - from, ...instead)
+  return { text: lines.join(''), clashes }
+}
+
+/** A change that takes lines away, or puts as many in their place, is one of each line. */
+const byLine = (hunk: Hunk): readonly Hunk[] => {
+  const { from, to, lines } = hunk
+  if (lines.length && lines.length !== to - from) return [hunk]
+  return Array.from({ length: to - from }, (_, at) => ({
+    from: from + at,
+    to: from + at + 1,
+    lines: lines.slice(at, at + 1),
+  }))
+}
+
+const isSame = (one: Hunk, other: Hunk): boolean =>
+  one.from === other.from && one.to === other.to && one.lines.join('') === other.lines.join('')
 
 /** How many lines a change adds and removes. */
 export const changedLines = (

@@ -597,31 +597,26 @@ test('what was written by hand while a turn ran isn’t the turn’s', async () 
   replace('two', 'mine')
   agentReplaces('three', 'THREE')
   replace('four', 'mine')
-  office.noteCommand(turn)
-  replace('THREE', 'THREE, as a command formats it')
   agentReplaces('ONE', 'ONE!')
   replace('five', 'mine')
-  office.noteCommand(turn)
-  office.noteCommandsEnd(turn)
   replace('six', 'mine')
   office.recordTurn(office.mustGet('lead'), turn)
   office.undoTurn('t1')
   expect(textOf(project, 'a.ts')).toBe('one\n\nmine\n\nthree\n\nmine\n\nmine\n\nmine\n')
 })
 
-test('a file that a turn made isn’t deleted unasked once others have written in it, and commands are no others', async () => {
+test('a file that a turn made isn’t deleted unasked once others have written in it', async () => {
   const project = await opened()
   const { office } = project
-  const [recipe, plan, table] = ['recipe.md', 'plan.md', 'table.md'].map(name => join(office.folder, name))
+  const [recipe, plan] = ['recipe.md', 'plan.md'].map(name => join(office.folder, name))
   const turn = turnOf('t1')
   for (const file of ['recipe.md', 'plan.md', 'table.md']) {
     edit(project, turn, file)
     office.noteEdit(turn, join(office.folder, file))
   }
   writeFileSync(plan ?? '', 'by t1 and me')
-  office.noteCommand(turn)
-  writeFileSync(table ?? '', 'by t1, as a command formats it')
-  office.noteCommandsEnd(turn)
+  office.rememberOriginal(turn, plan ?? '')
+  office.noteFailedEdit(turn, plan ?? '')
   writeFileSync(recipe ?? '', 'by t1 and me')
   office.recordTurn(office.mustGet('lead'), turn)
 
@@ -645,20 +640,18 @@ test('undo asks first where others’ corrections can’t be told from what the 
     office.noteEdit(turn, file)
     writeFileSync(file, 'One, mine\n\ntwo, mine\n\nthree\n')
   }
-  const [edited = '', formatted = ''] = files
+  const [edited = '', other = ''] = files
   office.rememberOriginal(turn, edited)
   writeFileSync(edited, 'One, mine\n\ntwo, mine\n\nTHREE\n')
   office.noteEdit(turn, edited)
-  office.noteCommand(turn)
-  office.noteCommandsEnd(turn)
   office.recordTurn(office.mustGet('lead'), turn)
 
   expect(office.editedSince(office.state.turns)).toEqual(files)
   expect(office.lostWithUndo('t1')).toEqual(files)
   expect(office.undoTurn('t1', [edited])).toEqual([])
   expect(textOf(project, 'b.ts')).toBe('One, mine\n\ntwo, mine\n\nthree\n')
-  expect(office.undoTurn('t1', [edited, formatted])).toEqual(files)
-  expect(textOf(project, 'a.ts')).toBe('one\n\ntwo\n\nthree\n')
+  expect(office.undoTurn('t1', [edited, other])).toEqual(files)
+  for (const file of ['a.ts', 'b.ts']) expect(textOf(project, file)).toBe('one\n\ntwo, mine\n\nthree\n')
 })
 
 test.each([
@@ -693,6 +686,50 @@ test.each([
   await idle(project)
   office.undoTurn(office.state.turns[0]?.id ?? '')
   expect(textOf(project, 'recipe.md')).toBe('Flour\n\nEggs, mine\n\nSalt, mine\n')
+})
+
+test.each([
+  ['waits for their yes and runs', true],
+  ['waits until they refuse it', false],
+])('what the person writes while a command %s isn’t the turn’s', async (_, allow) => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const files = { 'recipe.md': 'Flour\n\nEggs\n\nSalt\n\nMilk\n' }
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files, git: false }))
+  const { office } = project
+  const [recipe, made] = [join(office.folder, 'recipe.md'), join(office.folder, 'made.md')]
+  const write = (from: string, to: string): void =>
+    writeFileSync(recipe, readFileSync(recipe, 'utf8').replace(from, to))
+  model.replies(
+    tool('Read', { file_path: recipe }),
+    tool('Edit', { file_path: recipe, old_string: 'Flour', new_string: 'Spelt' }),
+    tool('Write', { file_path: made, content: 'By the agent\n' }),
+    tool('Write', { file_path: join(office.folder, 'list.md'), content: 'Tea\n' }),
+    tool('Bash', { command: 'echo Cocoa >> list.md' }),
+    () => {
+      office.act({ type: 'set_permission_mode', agentId: 'lead', mode: 'default' })
+      return tool('Bash', { command: 'touch begun; until [ -e go ]; do sleep 0.1; done' })
+    },
+    'Done.',
+  )
+  say(project, 'Improve the recipe')
+  await vi.waitFor(() => expect(office.permissions.size).toBe(1))
+  write('Eggs', 'Eggs, mine')
+  writeFileSync(made, 'By the agent\nAnd me\n')
+  for (const id of office.permissions.keys()) office.act({ type: 'permission_decision', id, allow })
+  if (allow) {
+    await vi.waitFor(() => expect(textOf(project, 'begun')).toBe(''))
+    write('Milk', 'Milk, mine')
+    writeFileSync(join(office.folder, 'go'), '')
+  }
+  await idle(project)
+  const id = office.state.turns[0]?.id ?? ''
+  // What a command was to change in the turn's files is the turn's as well.
+  expect(textOf(project, 'list.md')).toBe('Tea\nCocoa\n')
+  expect(office.lostWithUndo(id)).toEqual([made])
+  office.undoTurn(id, [made])
+  expect(textOf(project, 'recipe.md')).toBe(`Flour\n\nEggs, mine\n\nSalt\n\nMilk${allow ? ', mine' : ''}\n`)
 })
 
 test('undo asks also where a file that others wrote in was moved by the turn, before or after that', async () => {

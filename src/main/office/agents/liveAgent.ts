@@ -241,10 +241,8 @@ export type TurnRecord = {
   answers?: Set<string> | undefined
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
-  /** What stands for each file's text after its last edit, or after the last command. */
+  /** What stands for each file's text after its last edit. What differs from that is others', or a command's. */
   left?: Map<string, Left> | undefined
-  /** The same while commands run: what they write can't be told from others' edits. */
-  leftBefore?: Map<string, Left> | undefined
   /** The files where others' edits can't be told from its own. */
   mixed?: Set<string>
   /** What git had staged of each file before its first edit. */

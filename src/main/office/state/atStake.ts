@@ -5,6 +5,7 @@
 import { type Dirent, lstatSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import { isInSight } from '../../../shared/chat/work'
 import { homeFolder } from '../../../shell/folders'
 import { mayBeTracked } from '../../files/gitIndex'
@@ -25,6 +26,9 @@ import type { Office } from '../office'
 export type AtStake = {
   /** The files that were kept for it. */
   readonly kept: readonly string[]
+  /** The files that it may change too, and the turn had changed before. */
+  readonly own: readonly string[]
+  readonly since: Timestamp
   /** What tells the files that the turn has changed so far, or that were kept, from all others wherever they are. */
   readonly marks: ReadonlyMap<string, string>
   /** Where it moves files to, by their old paths. */
@@ -36,13 +40,18 @@ const MOST_FILES = 50
 const MOST_BYTES = 100 * 1024 ** 2
 const MOST_NAMES = 1000
 
+/** While a command runs for longer than this, the person may well write in the text that it changes. */
+const BRIEF_MS = 5000
+
 export const atStakeMethods = {
   /** Keeps the person's files that a command line may change, before it runs. */
   keepAtStake(this: Office, turn: TurnRecord, callId: string, input: StepInput, ground: Ground): void {
     if (turn.runner) return
     try {
       const at = ground.allowance.within(() => filesAtStake(input, ground), [])
+      const own = at.filter(path => turn.files.get(path) !== undefined)
       const kept = keepable(this.ownersAmong(at, turn))
+      for (const path of turn.left?.keys() ?? []) this.takeInOthers(turn, path)
       for (const path of kept) this.rememberOriginal(turn, path)
       const marks = new Map(
         [...turn.files].flatMap(([path, existed]) => {
@@ -51,13 +60,17 @@ export const atStakeMethods = {
         }),
       )
       const goTo = ground.allowance.within(() => newPlaces(input, ground), new Map())
-      if (kept.length || marks.size) (turn.atStake ??= new Map()).set(callId, { kept, marks, goTo })
+      if (kept.length || marks.size)
+        (turn.atStake ??= new Map()).set(callId, { kept, own, since: Date.now(), marks, goTo })
     } catch (error) {
       console.error("Couldn't keep copies for undo", error)
     }
   },
 
-  /** The command has come back, or doesn't run yet. What it left alone isn't the turn's, whoever changes it from now on. */
+  /**
+   * The command has come back, or doesn't run yet. What it left alone isn't the turn's, whoever changes it from now on. Nor
+   * is what changed in the turn's files, but for those that it was to change.
+   */
   settleAtStake(this: Office, turn: TurnRecord, callId: string): void {
     const atStake = turn.atStake?.get(callId)
     if (!atStake) return
@@ -70,7 +83,12 @@ export const atStakeMethods = {
     }
     for (const path of placesNow(mixed, atStake, turn.cwd)) turn.mixed?.add(path)
     for (const path of [...atStake.kept, ...gone]) this.forgetUnchanged(turn, path)
-    for (const path of atStake.kept) this.noteEdit(turn, path)
+    const isShared = (path: string): boolean =>
+      Date.now() - atStake.since > BRIEF_MS && textIn(path) !== undefined
+    for (const path of [...atStake.kept, ...gone, ...atStake.own.filter(one => !isShared(one))])
+      this.noteEdit(turn, path)
+    for (const path of atStake.kept)
+      if (turn.files.has(path) && isShared(path)) (turn.mixed ??= new Set()).add(path)
   },
 
   /** The person's files that a command line deletes for good: they are too large for copies, or too many. */

@@ -4,7 +4,7 @@ import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { unique } from '../../../shared/basics/lists'
 import { andList } from '../../../shared/basics/words'
-import { withoutChange } from '../../../shared/documents/withoutChange'
+import { takeOut } from '../../../shared/documents/withoutChange'
 import { stagedOf } from '../../files/gitIndex'
 import {
   changeOriginal,
@@ -34,7 +34,6 @@ type EditingTurn = Pick<
   | 'head'
   | 'files'
   | 'left'
-  | 'leftBefore'
   | 'mixed'
   | 'staged'
   | 'ranCommands'
@@ -64,7 +63,12 @@ export const undoMethods = {
     // A file of the same name on this computer is another one. The edit counts as work all the same.
     if (turn.runner) turn.progressed = true
     if (turn.runner) return
-    if (turn.files.has(path)) return this.takeInOthers(turn, path)
+    if (turn.files.has(path)) {
+      this.takeInOthers(turn, path)
+      // What the edit leaves is known once it has come through.
+      turn.left?.delete(path)
+      return
+    }
     noteBefore(turn, path, saveOriginal(this.checkpointDir, turn.id, path))
     // A copy that nothing on disk names is of no use after a crash.
     this.saveLive()
@@ -87,13 +91,18 @@ export const undoMethods = {
     if (text) (turn.left ??= new Map()).set(path, { text, mark })
   },
 
+  /** An edit has come to nothing: the file is as it was, and what is written in it from now on isn't the turn's. */
+  noteFailedEdit(this: Office, turn: EditingTurn, path: string): void {
+    this.forgetUnchanged(turn, path)
+    if (!turn.left?.has(path)) this.noteEdit(turn, path)
+  },
+
   /**
    * Has what was kept of a file from before a turn take in what others have written since the turn's last edit of it. Where
-   * that can't be told apart, undoing the turn would lose it, and asks first.
+   * that is in the same lines, undoing the turn would lose it, and asks first.
    */
   takeInOthers(this: Office, turn: EditingTurn, path: string): void {
     const known = turn.left?.get(path)
-    turn.left?.delete(path)
     if (!known || known.mark === fileMark(path) || contentMark(path) === known.text) return
     // One that they deleted has nothing to lose.
     if (!statSync(path, { throwIfNoEntry: false })) return
@@ -101,31 +110,13 @@ export const undoMethods = {
     const before = originalText(this.checkpointDir, turn.id, file)
     const after = leftText(this.checkpointDir, turn.id, file)
     const now = textIn(path)
-    const text =
+    const taken =
       before === undefined || after === undefined || now === undefined
         ? undefined
-        : withoutChange(now, after, before)
-    if (text === undefined) (turn.mixed ??= new Set()).add(path)
-    else changeOriginal(this.checkpointDir, turn.id, path, text)
-  },
-
-  /** A turn runs a command, which may change any file. */
-  noteCommand(this: Office, turn: EditingTurn): void {
-    turn.ranCommands = true
-    for (const [path, left] of turn.left ?? []) {
-      this.takeInOthers(turn, path)
-      ;(turn.leftBefore ??= new Map()).set(path, left)
-    }
-  },
-
-  /** No command of a turn runs any more: what its files hold now is the turn's, and what comes next is others'. */
-  noteCommandsEnd(this: Office, turn: EditingTurn): void {
-    for (const [path, left] of turn.leftBefore ?? []) {
-      if (turn.left?.has(path)) continue
-      if (left.mark === fileMark(path)) (turn.left ??= new Map()).set(path, left)
-      else this.noteEdit(turn, path)
-    }
-    turn.leftBefore = undefined
+        : takeOut(before, after, now)
+    if (!taken || taken.clashes) (turn.mixed ??= new Set()).add(path)
+    if (taken) changeOriginal(this.checkpointDir, turn.id, path, taken.text)
+    this.noteEdit(turn, path)
   },
 
   /** A file that was kept for an edit that hasn't happened isn't one of the turn's. */
@@ -152,7 +143,10 @@ export const undoMethods = {
     return { ...turn, files }
   },
 
-  /** The files of some turns that anyone but a recorded turn has changed since, which undoing would wipe. */
+  /**
+   * The files of some turns that anyone but a recorded turn has changed since, where undoing them all would lose some of
+   * that.
+   */
   editedSince(this: Office, turns: readonly TurnChanges[]): readonly string[] {
     const recorded = this.state.turns.filter(({ undone }) => !undone)
     const paths = unique(turns.flatMap(({ files }) => files.map(({ path }) => path)))
@@ -162,12 +156,32 @@ export const undoMethods = {
         return file ? { turn, file } : []
       })
       const first = edits.findIndex(({ turn }) => turns.includes(turn))
-      return edits.slice(Math.max(0, first)).some(({ file: { left, isMixed } }, at, own) => {
+      const isChanged = edits.slice(Math.max(0, first)).some(({ file: { left, isMixed } }, at, own) => {
         if (isMixed) return true
         const next = own[at + 1]
         const found = next ? originalMark(this.checkpointDir, next.turn.id, next.file) : contentMark(path)
         return left !== undefined && found !== undefined && found !== left
       })
+      return (
+        isChanged && !this.comesApart(path, edits.filter(({ turn }) => turns.includes(turn)).toReversed())
+      )
+    })
+  },
+
+  /** Whether a file can lose what some turns changed in it, the newest first, and nothing else. */
+  comesApart(
+    this: Office,
+    path: string,
+    edits: readonly { readonly turn: TurnChanges; readonly file: TurnChanges['files'][number] }[],
+  ): boolean {
+    let now = textIn(path)
+    return edits.every(({ turn, file }) => {
+      const before = file.existed ? originalText(this.checkpointDir, turn.id, file) : undefined
+      const after = leftText(this.checkpointDir, turn.id, file)
+      if (file.isMixed || now === undefined || before === undefined || after === undefined) return false
+      const taken = takeOut(before, after, now)
+      now = taken?.text
+      return taken?.clashes === false
     })
   },
 
@@ -287,9 +301,10 @@ export const undoMethods = {
       if (isMixed) byHand.push(path)
       if (left !== undefined && contentMark(path) === left) continue
       const next = later.find(({ undone, files }) => !undone && files.some(other => other.path === path))
-      const text = this.textWithout(turn, file, next)
-      if (text !== undefined) texts.set(path, text)
-      else if (next) mixed.push(next)
+      const taken = this.textWithout(turn, file, next)
+      if (taken) texts.set(path, taken.text)
+      if (taken && !taken.clashes) continue
+      if (next) mixed.push(next)
       // One that was deleted since has nothing to lose.
       else if (!isMixed && left !== undefined && statSync(path, { throwIfNoEntry: false })?.isFile())
         byHand.push(path)
@@ -297,13 +312,13 @@ export const undoMethods = {
     return { texts, mixed, byHand }
   },
 
-  /** A file's text without what a turn changed in it; nothing where that can't be told apart from what came after. */
+  /** A file's text without what a turn changed in it, and whether others changed the same lines after it. */
   textWithout(
     this: Office,
     turn: TurnChanges,
     file: TurnChanges['files'][number],
     next: TurnChanges | undefined,
-  ): string | undefined {
+  ): ReturnType<typeof takeOut> {
     if (!file.existed) return undefined
     const edit = next?.files.find(({ path }) => path === file.path)
     const before = originalText(this.checkpointDir, turn.id, file)
@@ -314,7 +329,7 @@ export const undoMethods = {
     const now = textIn(file.path)
     return before === undefined || after === undefined || now === undefined
       ? undefined
-      : withoutChange(before, after, now)
+      : takeOut(before, after, now)
   },
 
   editedByHand(this: Office, paths: readonly string[]): string | undefined {
@@ -367,7 +382,7 @@ export const undoMethods = {
 }
 
 type Apart = {
-  /** By path: what is there now, without the turn's own change. */
+  /** By path: what is there now, without the turn's own change and what clashes with it. */
   readonly texts: ReadonlyMap<string, string>
   /** The turns whose work would be lost, */
   readonly mixed: readonly TurnChanges[]

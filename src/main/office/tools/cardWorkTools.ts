@@ -182,7 +182,7 @@ const runChecks = defineTool({
   run: async (caller, options) => {
     const { turn, abort } = caller.agent
     const base = turn?.wtCard ? caller.office.settings.workBranch : undefined
-    if (turn) caller.office.noteCommand(turn)
+    if (turn) turn.ranCommands = true
     const { ok, text } = await runQuickChecks(folderOf(caller), { ...options, base }, abort?.signal)
     return ok ? { text } : refusal(text)
   },

@@ -2,7 +2,7 @@
 import { useContext, useState } from 'react'
 import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
 import { andList, plural } from '../../../shared/basics/words'
-import { isInSight, saidChanges } from '../../../shared/chat/work'
+import { isInSight, saidChanges, type TurnChanges } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
@@ -72,12 +72,13 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const undo = async (): Promise<void> => {
     const question = `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`
     // Without an answer the engine undoes nothing that would lose any.
-    const giveUp = await api.lostWithUndo(projectId, turnId).catch(() => [])
-    const lost = giveUp.map(path => within(path, root))
+    const giveUp: readonly string[] = await api.lostWithUndo(projectId, turnId).catch(() => [])
     const text = [
-      lost.length
-        ? `Your own later edits to ${andList(lost)} will be lost: they are in the same lines as this turn's.`
-        : 'What you and others have written in them since stays.',
+      ...lostWords(
+        turn.files.filter(({ path }) => giveUp.includes(path)),
+        path => within(path, root),
+      ),
+      giveUp.length === 0 && 'What you and others have written in them since stays.',
       turn.ranCommands && 'This turn also ran commands; anything else they changed stays.',
     ]
       .filter(Boolean)
@@ -127,6 +128,25 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
       {review && <DiffViewer {...{ projectId }} {...review} onClose={() => setReview(undefined)} />}
     </div>
   )
+}
+
+/** What the person gives up with some of a turn's files. A command of the turn's may have written it as well as they. */
+const lostWords = (
+  files: TurnChanges['files'],
+  nameOf: (path: string) => string,
+): readonly (string | false)[] => {
+  const listed = (some: TurnChanges['files']): string => andList(some.map(({ path }) => nameOf(path)))
+  const made = files.filter(({ existed }) => !existed)
+  const mixed = files.filter(({ existed, isMixed }) => existed && isMixed)
+  const edited = files.filter(({ existed, isMixed }) => existed && !isMixed)
+  return [
+    edited.length > 0 &&
+      `Later edits to ${listed(edited)} will be lost where they are in the same lines as this turn's.`,
+    mixed.length > 0 &&
+      `What others wrote in ${listed(mixed)} while this turn ran can't all be told from its own edits, and may be lost.`,
+    made.length > 0 &&
+      `This turn made ${listed(made)}. What was written there since will be deleted as well.`,
+  ]
 }
 
 /** Branches that the app cut begin with its name, now or formerly. */

@@ -150,10 +150,13 @@ const decide = async (office: Office, agent: LiveAgent, told: Action, asking: As
   const finding = mostSerious(risks) ?? many
   // Until they say yes, the files are the person's: they may edit them meanwhile.
   for (const path of changes) office.forgetUnchanged(turn, path)
+  office.settleAtStake(turn, callId)
   const options = { signal, callId, startsIn, finding }
   const { tool, input } = checks ?? shown
   const { allow, always } = await office.askPermissionFull(agent, tool, input, options)
   if (!allow) return { allow: false, why: deniedWhy(turn), byPerson: true }
+  for (const step of steps.filter(({ input }) => hasCommand(input)))
+    office.keepAtStake(turn, callId, step.input, office.sceneOf(agent, startsIn))
   turn.allowedCalls.add(callId)
   return { allow, always }
 }

@@ -108,6 +108,7 @@ export const acpUpdatesMethods = {
       this.recordOutput(agent.info.id, 'Edit', path)
       this.noteEdit(turn, path)
     }
+    if (isError && call.kind === 'edit') for (const path of call.paths) this.noteFailedEdit(turn, path)
     this.countFailure(agent, id, isError, call.output)
     this.noteCall(agent, id, isError, call.output)
     this.countAcpTurn(agent)

@@ -180,6 +180,7 @@ export const streamMethods = {
         this.recordOutput(agent.info.id, write.tool, write.file)
         if (agent.turn) this.noteEdit(agent.turn, write.file)
       }
+      if (write && isError && agent.turn) this.noteFailedEdit(agent.turn, write.file)
       this.countFailure(agent, id, isError, output)
       this.noteCall(agent, id, isError, output)
       this.endStep(agent, id, { isError, output: clip(output, MOST_OUTPUT) })
@@ -197,12 +198,7 @@ export const streamMethods = {
     this.seeBrought(agent, toolUseId)
     const { commands } = this.state
     const run = commands.find(({ id }) => id === toolUseId)
-    if (agent.turn) {
-      this.settleAtStake(agent.turn, toolUseId)
-      const isOpen = ({ id, agentId, ok }: CommandEntry): boolean =>
-        ok === undefined && agentId === agent.info.id && id !== toolUseId
-      if (agent.turn.leftBefore && !commands.some(isOpen)) this.noteCommandsEnd(agent.turn)
-    }
+    if (agent.turn) this.settleAtStake(agent.turn, toolUseId)
     if (run) {
       if (!result.isError) void this.seePush(agent, run.command)
       const ended = (command: CommandEntry): CommandEntry => ({ ...command, ok: !result.isError })
@@ -217,7 +213,7 @@ export const streamMethods = {
 
   /** Keeps a shell command that an agent runs. */
   logCommand(this: Office, { info, turn }: LiveAgent, id: string, command: string): void {
-    if (turn) this.noteCommand(turn)
+    if (turn) turn.ranCommands = true
     const cwd = turn?.cwd ?? this.folder
     const entry = { id, at: Date.now(), agentId: info.id, taskId: turn?.taskId, command, cwd }
     this.setCommands([...this.state.commands, entry].slice(-MOST_COMMANDS))
