@@ -793,6 +793,27 @@ test('a turn that still runs keeps its copies when another one ends', async () =
   expect(textOf(project, 'a.ts')).toBe('before')
 })
 
+test('undo follows a file that the person has renamed, and brings back one that they deleted', async () => {
+  const { folder, git, write } = await temporaryProject({ files: { 'menu.md': menu(), 'gone.md': menu() } })
+  const project = await openOffice({ folder })
+  const { office } = project
+  const turn = turnOf('t1')
+  for (const file of ['menu.md', 'gone.md']) edit(project, turn, file)
+  await write({ 'menu.md': menu(AGENTS), 'gone.md': menu(MORE) })
+  office.recordTurn(office.mustGet('lead'), turn)
+  await git('mv', 'menu.md', 'carte.md')
+  rmSync(join(folder, 'gone.md'))
+  expect(office.lostWithUndo('t1')).toEqual([])
+  expect(office.undoTurn('t1')).toHaveLength(2)
+  expect(['menu.md', 'carte.md', 'gone.md'].map(file => textOf(project, file))).toEqual([
+    undefined,
+    menu(),
+    menu(),
+  ])
+  await lockIndex(folder, () => Promise.resolve())
+  expect(await git('diff', '--cached', '--name-status', '-M')).toBe('R100\tmenu.md\tcarte.md')
+})
+
 test('an undo that can put nothing back says so, and can be tried again', async () => {
   const project = await opened()
   const { office } = project

@@ -231,7 +231,7 @@ const isLink = (path: string): boolean => {
 }
 
 /** The first thousand or so in a folder and below. */
-const filesBelow = (folder: string): readonly string[] => {
+export const filesBelow = (folder: string): readonly string[] => {
   const files: string[] = []
   const folders = [folder]
   for (const at of folders) {

@@ -1,5 +1,5 @@
 /** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { unique } from '../../../shared/basics/lists'
@@ -26,6 +26,7 @@ import { fileMark } from '../../files/replaceFile'
 import { onDisk, unstageUndone } from '../../git/undoneStaging'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { movedTo } from './movedFile'
 
 type EditingTurn = Pick<
   TurnRecord,
@@ -243,9 +244,12 @@ export const undoMethods = {
     const unheard = apart.byHand.filter(path => !giveUp.includes(path))
     const refusal = this.whyNotUndo(turn) ?? this.builtOn(apart.mixed) ?? this.editedByHand(unheard)
     const before = refusal ? undefined : onDisk(files)
-    const restored = refusal ? [] : this.restoreTurn(turn, apart.texts)
+    const restored = refusal ? [] : this.restoreTurn(turn, apart)
     if (before && restored.length)
-      this.soon(() => unstageUndone(before.filter(({ path }) => restored.includes(path))))
+      // A renamed file is staged, if at all, under its new name.
+      this.soon(() =>
+        unstageUndone(before.filter(({ path }) => restored.includes(path) && !apart.places.has(path))),
+      )
     const named = (paths: readonly string[]): string =>
       paths.map(path => relative(this.folder, path)).join(', ')
     // On a full disk, or while another program holds them.
@@ -294,6 +298,7 @@ export const undoMethods = {
     const { turns } = this.state
     const later = [...turns.slice(turns.indexOf(turn) + 1), ...this.editsUnderWay()]
     const texts = new Map<string, string>()
+    const places = new Map<string, string>()
     const mixed: TurnChanges[] = []
     const byHand: string[] = []
     for (const file of turn.files) {
@@ -301,7 +306,9 @@ export const undoMethods = {
       if (isMixed) byHand.push(path)
       if (left !== undefined && contentMark(path) === left) continue
       const next = later.find(({ undone, files }) => !undone && files.some(other => other.path === path))
-      const taken = this.textWithout(turn, file, next)
+      const place = this.placeNow(file)
+      const taken = this.textWithout(turn, file, { next, place })
+      if (taken && place !== path) places.set(path, place)
       if (taken) texts.set(path, taken.text)
       if (taken && !taken.clashes) continue
       if (next) mixed.push(next)
@@ -309,7 +316,17 @@ export const undoMethods = {
       else if (!isMixed && left !== undefined && statSync(path, { throwIfNoEntry: false })?.isFile())
         byHand.push(path)
     }
-    return { texts, mixed, byHand }
+    return { texts, places, mixed, byHand }
+  },
+
+  /** Where a file is that a turn has edited: the person may have renamed it since. */
+  placeNow(this: Office, { path, existed }: TurnChanges['files'][number]): string {
+    if (!existed || existsSync(path)) return path
+    const last = this.state.turns.findLast(
+      ({ undone, files }) => !undone && files.some(other => other.path === path),
+    )
+    const left = last?.files.find(other => other.path === path)?.left
+    return (last && left !== undefined && movedTo(path, { left, at: last.at }, this.folder)) || path
   },
 
   /** A file's text without what a turn changed in it, and whether others changed the same lines after it. */
@@ -317,7 +334,7 @@ export const undoMethods = {
     this: Office,
     turn: TurnChanges,
     file: TurnChanges['files'][number],
-    next: TurnChanges | undefined,
+    { next, place }: { readonly next: TurnChanges | undefined; readonly place: string },
   ): ReturnType<typeof takeOut> {
     if (!file.existed) return undefined
     const edit = next?.files.find(({ path }) => path === file.path)
@@ -326,7 +343,7 @@ export const undoMethods = {
       leftText(this.checkpointDir, turn.id, file) ??
       // As the next turn found it.
       (next && edit && originalText(this.checkpointDir, next.id, edit))
-    const now = textIn(file.path)
+    const now = textIn(place)
     return before === undefined || after === undefined || now === undefined
       ? undefined
       : takeOut(before, after, now)
@@ -349,7 +366,7 @@ export const undoMethods = {
     return `Nothing was undone: ${andList(titles)} changed the same files after it, and would lose that. Undo that first.`
   },
 
-  restoreTurn(this: Office, { id, files }: TurnChanges, texts: Apart['texts']): readonly string[] {
+  restoreTurn(this: Office, { id, files }: TurnChanges, { texts, places }: Apart): readonly string[] {
     const changed = files.filter(({ existed }) => existed)
     const back = new Set(
       restore(
@@ -360,7 +377,7 @@ export const undoMethods = {
     )
     for (const [path, text] of texts) {
       try {
-        putBackText(id, path, text)
+        putBackText(id, places.get(path) ?? path, text)
         back.add(path)
       } catch (error) {
         console.error(`Couldn't take a change out of ${path}`, error)
@@ -384,6 +401,8 @@ export const undoMethods = {
 type Apart = {
   /** By path: what is there now, without the turn's own change and what clashes with it. */
   readonly texts: ReadonlyMap<string, string>
+  /** The new places of those that the person has renamed. */
+  readonly places: ReadonlyMap<string, string>
   /** The turns whose work would be lost, */
   readonly mixed: readonly TurnChanges[]
   /** and the files where that is only what was edited by hand. */
