@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
@@ -765,10 +766,16 @@ test('what is written in a file after a quit has cut off the turn that made it i
   Object.assign(office.mustGet('lead'), { turn })
   edit(project, turn, 'recipe.md')
   office.noteEdit(turn, join(office.folder, 'recipe.md'))
+  // These are being changed at that moment, and the person writes in one of them later.
+  for (const file of ['a.ts', 'b.ts']) edit(project, turn, file)
   office.persist()
   writeFileSync(join(office.folder, 'recipe.md'), 'by t1 and me')
+  const later = Date.now() / 1000 + 60
+  utimesSync(join(office.folder, 'a.ts'), later, later)
   const again = await project.reopen()
-  expect(again.office.lostWithUndo('t1')).toEqual([join(office.folder, 'recipe.md')])
+  expect(again.office.lostWithUndo('t1')).toEqual(
+    ['recipe.md', 'a.ts'].map(file => join(office.folder, file)),
+  )
 })
 
 test('a turn that still runs keeps its copies when another one ends', async () => {

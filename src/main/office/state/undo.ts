@@ -1,4 +1,4 @@
-/** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
+/** Undoing a turn: files are kept as they were before an agent first edits them, and its changes are taken out again. */
 import { existsSync, statSync } from 'node:fs'
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
@@ -213,7 +213,7 @@ export const undoMethods = {
   recordCutOff(this: Office, edits: readonly TurnChanges[]): void {
     const recorded = new Set(this.state.turns.map(({ id }) => id))
     const cutOff = edits.filter(({ id }) => !recorded.has(id))
-    if (cutOff.length) this.recordChanges(cutOff.map(turn => this.withLeft(turn)))
+    if (cutOff.length) this.recordChanges(cutOff.map(turn => this.withLeft(markChangedSince(turn))))
   },
 
   recordChanges(this: Office, changes: readonly TurnChanges[]): void {
@@ -408,6 +408,18 @@ type Apart = {
   /** and the files where that is only what was edited by hand. */
   readonly byHand: readonly string[]
 }
+
+/**
+ * A turn that was cut off in the middle of an edit or a command, whose files may have been changed by the person since it
+ * was saved last.
+ */
+const markChangedSince = (turn: TurnChanges): TurnChanges => ({
+  ...turn,
+  files: turn.files.map(file => {
+    const changedAt = statSync(file.path, { throwIfNoEntry: false })?.mtimeMs ?? 0
+    return file.left === undefined && Math.floor(changedAt) > turn.at ? { ...file, isMixed: true } : file
+  }),
+})
 
 /** A turn as if something else had been staged before it. */
 const foundWith = (staged: NonNullable<TurnRecord['staged']>, turn: TurnChanges): TurnChanges =>

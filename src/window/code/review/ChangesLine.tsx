@@ -143,7 +143,7 @@ const lostWords = (
     edited.length > 0 &&
       `Later edits to ${listed(edited)} will be lost where they are in the same lines as this turn's.`,
     mixed.length > 0 &&
-      `What others wrote in ${listed(mixed)} while this turn ran can't all be told from its own edits, and may be lost.`,
+      `Not all that was written in ${listed(mixed)} while this turn ran can be told from its own edits. What others wrote there may be lost.`,
     made.length > 0 &&
       `This turn made ${listed(made)}. What was written there since will be deleted as well.`,
   ]
