@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import type { StagedFile } from '../../shared/chat/work'
 import { repositoryOf } from './gitSettings'
+import { realPath } from './isWithin'
 import { readIfThere } from './readFile'
 
 /** The last form of the list that has each name whole. */
@@ -16,19 +17,38 @@ export const mayBeTracked = (file: string): boolean => {
   return !index || !hasWholeNames(index) || index.includes(`${basename(dirname(file))}/${basename(file)}`)
 }
 
+/**
+ * Where git has a file: the top of its checkout, its path from there, and git's own places. Git lists no file by a way that
+ * leads through a link.
+ */
+export const placeInGit = (
+  file: string,
+): { readonly top: string; readonly name: string; readonly places: readonly string[] } | undefined => {
+  const real = whereItLies(file)
+  const found = repositoryOf(dirname(real))
+  if (!found) return undefined
+  const name = relative(found.top, real).replaceAll('\\', '/')
+  // The project's folder may itself be reached through a link, and is known by that path.
+  const known = repositoryOf(dirname(file))?.top
+  return { ...found, name, top: known !== undefined && realPath(known) === found.top ? known : found.top }
+}
+
+const whereItLies = (file: string): string =>
+  realPath(file) ?? (dirname(file) === file ? file : join(whereItLies(dirname(file)), basename(file)))
+
 /** What git lists of a file that it doesn't have. */
 export const NOTHING_STAGED = `000000 ${'0'.repeat(40)}`
 
 /** What git has staged of a file, or has of it from the last commit. Undefined where that can't be told. */
 export const stagedOf = (file: string): StagedFile | undefined => {
-  const { top, places: [own, shared] = [] } = repositoryOf(dirname(file)) ?? {}
-  if (top === undefined || own === undefined) return undefined
+  const { name, places: [own, shared] = [] } = placeInGit(file) ?? {}
+  if (name === undefined || own === undefined) return undefined
   try {
     const index = listIn(own)
     const head = headIn(own, shared ?? own)
     // With longer names for commits and contents, the list has another form.
     if (!index || (head && head.length > 40)) return undefined
-    const entry = entryIn(index, relative(top, file).replaceAll('\\', '/'))
+    const entry = entryIn(index, name)
     return entry === undefined ? undefined : { entry, head }
   } catch {
     return undefined

@@ -13,7 +13,7 @@ import { gitFolders } from './plainHead'
 export type GitOptions = {
   /** 15 seconds unless given. */
   readonly timeoutMs?: number
-  readonly input?: string
+  readonly input?: string | Uint8Array
   /** Variables on top of the app's own. */
   readonly env?: Environment
   /** UTF-8 unless given. */

@@ -1,19 +1,18 @@
 /**
  * Taking out of git's index what an undo has taken back on disk: somebody may have staged it, and the next commit would
- * bring it after all.
+ * bring it after all. What is staged gets the same change as the file.
  */
-import { existsSync } from 'node:fs'
-import { dirname, relative } from 'node:path'
+import { readFileSync } from 'node:fs'
 import { unique } from '../../shared/basics/lists'
 import type { StagedFile, TurnChanges } from '../../shared/chat/work'
 import { worktreesFolder } from '../files/dataDir'
-import { NOTHING_STAGED } from '../files/gitIndex'
-import { repositoryOf } from '../files/gitSettings'
+import { NOTHING_STAGED, placeInGit } from '../files/gitIndex'
 import { isWithin } from '../files/isWithin'
 import { lockIndex, lockWorktree } from './checkouts/lock'
-import { PLAIN_DIFF } from './fileDiff'
-import { git, gitEntries } from './git'
+import { contentIds } from './contentIds'
+import { git, gitEntries, tryGit } from './git'
 import { literal } from './names'
+import { stagedWithoutUndone } from './undoneLines'
 import { underWayIn } from './underWay'
 
 type FileBefore = {
@@ -21,53 +20,74 @@ type FileBefore = {
   /** The top of its checkout, and its path from there. */
   readonly top: string
   readonly name: string
-  /** Whether it was on disk. */
-  readonly isThere: boolean
+  /** What was on disk, if it was there. */
+  readonly before: Buffer | undefined
+  /** What the turn left of it, where that is known. */
+  readonly left: string | undefined
   /** What was staged of it before the turn, where that is known. */
   readonly staged?: StagedFile | undefined
 }
 
+type File = FileBefore & { readonly after: Buffer | undefined }
+
 /** A file of which the next commit would change something, with what git has of it in the last one and staged. */
-type Change = FileBefore & { readonly committed: string; readonly now: string }
+type Change = File & { readonly committed: string; readonly now: string }
 
 /** What there is before an undo. It starts no git, so that nothing comes between this and the undo. */
-export const onDisk = (files: TurnChanges['files']): readonly FileBefore[] =>
-  files.flatMap(({ path, staged }) => {
-    const top = repositoryOf(dirname(path))?.top
-    if (top === undefined) return []
-    return { path, top, name: relative(top, path).replaceAll('\\', '/'), isThere: existsSync(path), staged }
+export const onDisk = (
+  files: TurnChanges['files'],
+  known: {
+    readonly leftOf: (file: TurnChanges['files'][number]) => string | undefined
+    /** Where a file is by now. */
+    readonly placeOf: (path: string) => string
+  },
+): readonly FileBefore[] =>
+  files.flatMap(file => {
+    const path = known.placeOf(file.path)
+    const place = placeInGit(path)
+    if (!place) return []
+    const { top, name } = place
+    return { path, top, name, before: contentOf(path), left: known.leftOf(file), staged: file.staged }
   })
 
+const contentOf = (path: string): Buffer | undefined => {
+  try {
+    return readFileSync(path)
+  } catch {
+    return undefined
+  }
+}
+
 /**
- * Has the next commit bring nothing that an undo has taken back. A file stays staged as it is if all of that is still on
- * disk, or was staged before the turn. Otherwise it is staged again as it was then, or not at all if it was committed since.
+ * Has the next commit bring nothing that an undo has taken back, and nothing either that is neither on disk nor staged. All
+ * else stays staged. A conflict that is back on disk is one for git as well.
  */
 export const unstageUndone = async (before: readonly FileBefore[]): Promise<void> => {
-  for (const top of unique(before.map(file => file.top))) {
-    const files = before.filter(file => file.top === top)
+  const all = before.map((file): File => ({ ...file, after: contentOf(file.path) }))
+  for (const top of unique(all.map(file => file.top))) {
+    const files = all.filter(file => file.top === top)
     const unstage = (): Promise<void> => lockIndex(top, () => unstageIn(top, files))
     // The landing of a card commits in its checkout under that one's own lock.
     await (isWithin(worktreesFolder(), top) ? lockWorktree(top, unstage) : unstage())
   }
 }
 
-const unstageIn = async (top: string, before: readonly FileBefore[]): Promise<void> => {
-  // Amid a merge, a file that is taken out no longer counts as one in conflict, and the other side's changes would be lost.
-  if (underWayIn(top)) return
-  const changes = (await stagedChanges(top, before)).filter(({ now, staged }) => now !== staged?.entry)
-  if (!changes.length) return
-  // What can't be compared may hold what was undone.
-  const undone = await notOnDisk(top, changes).catch(() => changes)
-  if (!undone.length) return
-  const again = await stagedAgain(top, undone)
-  const entries = undone.map(
-    ({ name, committed, staged }, at) => `${(again[at] && staged?.entry) || committed}\t${name}\0`,
-  )
-  await git(top, ['update-index', '-z', '--index-info'], { input: entries.join('') })
+const unstageIn = async (top: string, files: readonly File[]): Promise<void> => {
+  const changes = (await stagedChanges(top, files)).filter(({ now, staged }) => now !== staged?.entry)
+  const conflicts = await conflictsAgain(top, files, changes)
+  const entries = [...conflicts.values()].flat()
+  for (const change of changes.filter(({ name }) => !conflicts.has(name))) {
+    // What can't be compared may hold what was undone.
+    const entry = await entryWithoutUndone(top, change).catch(() => change.committed)
+    if (entry !== change.now) entries.push(`${entry}\t${change.name}`)
+  }
+  if (!entries.length) return
+  const input = entries.map(entry => `${entry}\0`).join('')
+  await git(top, ['update-index', '-z', '--index-info'], { input })
 }
 
 /** Those files that are staged otherwise than in the last commit, but for conflicts. */
-const stagedChanges = async (top: string, files: readonly FileBefore[]): Promise<readonly Change[]> => {
+const stagedChanges = async (top: string, files: readonly File[]): Promise<readonly Change[]> => {
   const listed = await gitEntries(top, ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z'])
   const byName = new Map(files.map(file => [file.name, file]))
   // Each is two entries: ":100644 100644 <id in the commit> <id staged> M", and then the path.
@@ -78,67 +98,98 @@ const stagedChanges = async (top: string, files: readonly FileBefore[]): Promise
   })
 }
 
-/** Those of which something is staged that the disk hasn't, or not any more. */
-const notOnDisk = async (top: string, changes: readonly Change[]): Promise<readonly Change[]> => {
-  const [staged, later] = await Promise.all([
-    changedLines(top, changes, ['--cached', '-R']),
-    changedLines(top, changes, []),
-  ])
-  return changes.filter(({ name, now, isThere }) => {
-    // Whoever takes a file out of git alone means to keep it on disk.
-    if (now.startsWith('0')) return !isThere
-    const isChanged = (own: Lines): boolean =>
-      later.get(name)?.some(other => own.from <= other.to && other.from <= own.to) === true
-    return staged.get(name)?.some(isChanged) !== false
-  })
-}
-
-type Lines = { readonly from: number; readonly to: number }
-
-/** By file, which of its staged lines differ from another side. */
-const changedLines = async (
-  top: string,
-  changes: readonly Change[],
-  side: readonly string[],
-): Promise<ReadonlyMap<string, readonly Lines[]>> => {
-  const form = ['-U0', '--inter-hunk-context=0', '--no-renames', '--no-textconv']
-  const paths = changes.map(({ name }) => literal(name))
-  const diff = await git(top, ['-c', 'core.quotePath=false', ...PLAIN_DIFF, ...form, ...side, '--', ...paths])
-  return new Map(
-    diff
-      .split(/^diff --git /m)
-      .slice(1)
-      .map(text => {
-        // "a/menu.md b/menu.md"
-        const names = text.slice(0, text.indexOf('\n'))
-        const hunks = Array.from(text.matchAll(/^@@ -(\d+)(?:,(\d+))? /gm), ([, line, count = 1]) => {
-          const from = Number(line) - (Number(count) ? 1 : 0)
-          return { from, to: from + Number(count) }
-        })
-        // A photo has no lines.
-        return [names.slice(2, (names.length - 1) / 2), hunks.length ? hunks : [{ from: 0, to: Infinity }]]
-      }),
-  )
-}
-
 /**
- * Whether each can be staged again as it was before the turn: git still has that, and the last commit has the same of the
- * file as then. Otherwise the next one would take back what was committed since.
+ * What makes conflicts again of files whose solution was undone, by their names. Git remembers the sides of one that was
+ * solved, even past the commit, so they only count while the last commit still has this side.
  */
-const stagedAgain = async (top: string, changes: readonly Change[]): Promise<readonly boolean[]> => {
-  const asked = changes.flatMap(({ name, staged }) => [
-    // A line end would make two questions of it.
-    `${staged?.head ?? NO_ID}:${name.replaceAll('\n', '?')}`,
-    idOf(staged?.entry),
-  ])
-  const answers = await git(top, ['cat-file', '--batch-check=%(objectname)'], { input: asked.join('\n') })
-  const ids = answers.split('\n').map(answer => (answer.endsWith(' missing') ? NO_ID : answer))
-  return changes.map(
-    ({ committed, staged }, at) => ids[2 * at] === idOf(committed) && ids[2 * at + 1] === idOf(staged?.entry),
-  )
+const conflictsAgain = async (
+  top: string,
+  files: readonly File[],
+  changes: readonly Change[],
+): Promise<ReadonlyMap<string, readonly string[]>> => {
+  // Of a file in conflict nothing counts as staged. A merge may also be solved by what the last commit has.
+  const asked = (underWayIn(top) ? files : changes).filter(({ staged }) => !staged)
+  const found = new Map<string, readonly string[]>()
+  if (!asked.length) return found
+  const paths = asked.map(({ name }) => literal(name))
+  const sides = await gitEntries(top, ['ls-files', '--resolve-undo', '-z', '--', ...paths])
+  for (const { name, after } of asked) {
+    // "100644 <id> 2", a tab, and the path.
+    const own = sides.filter(side => side.slice(side.indexOf('\t') + 1) === name)
+    const idOfSide = (side: number): string | undefined =>
+      own.map(entry => new RegExp(`^\\d+ (\\w+) ${side}\\t`).exec(entry)?.[1]).find(Boolean)
+    if (!own.length) continue
+    const committed = (await tryGit(top, ['rev-parse', '--verify', '--quiet', `HEAD:${name}`])).trim()
+    if (committed !== (idOfSide(2) ?? '')) continue
+    const hasMarks = /^<{7}/m.test(after?.toString('latin1') ?? '')
+    const isText = idOfSide(2) && idOfSide(3) && !after?.includes(0)
+    // The person may have solved it in other lines than those that were undone.
+    if (isText && !hasMarks) continue
+    // Its solution has to leave first.
+    found.set(name, [`0 ${own[0]?.split(' ')[1]}\t${name}`, ...own])
+  }
+  return found
+}
+
+/** What is to be staged of a file after the undo. */
+const entryWithoutUndone = async (top: string, change: Change): Promise<string> => {
+  const { name, before, after, left, staged, committed, now } = change
+  const isGone = now.startsWith('0')
+  // Whoever takes a file out of git alone means to keep it on disk.
+  if (isGone && before) return now
+  if (await wasTakenOut(top, change)) return `0 ${idOf(committed)}`
+  const isOdd = [committed, now].some(entry => !/^(?:0+|100\d+) /.test(entry))
+  if (!after || isOdd) return committed
+  const mode = (isGone ? committed : now).replace(/^0+ .*/, '100644').split(' ')[0]
+  const ids = contentIds(after)
+  const known = [staged?.entry ?? committed, committed].filter(entry => !entry.startsWith('0'))
+  if (isGone) {
+    // The person's own edits weren't staged, and needn't be.
+    if (!staged || staged.entry === committed) return committed
+    return known.find(entry => ids.includes(idOf(entry))) ?? `${mode} ${await store(top, after, name)}`
+  }
+  if (ids.includes(idOf(now))) return now
+  const text = await textOf(top, idOf(now))
+  const [old, fresh] = [await asStored(top, name, before, text), await asStored(top, name, after, text)]
+  const others = await Promise.all(known.map(entry => textOf(top, idOf(entry)).catch(() => undefined)))
+  const next = stagedWithoutUndone({
+    staged: text,
+    before: old,
+    after: fresh,
+    left: left === undefined ? undefined : await asStored(top, name, Buffer.from(left), text),
+    known: others.filter(other => other !== undefined),
+  })
+  if (next === undefined) return committed
+  return next === text ? now : `${mode} ${await store(top, Buffer.from(next, 'latin1'))}`
+}
+
+/** Whether the person had taken a file out of git before the turn, and hasn't committed anything else of it since. */
+const wasTakenOut = async (top: string, { name, staged, committed }: Change): Promise<boolean> => {
+  if (staged?.entry !== NOTHING_STAGED || !staged.head || committed.startsWith('0')) return false
+  const then = await tryGit(top, ['rev-parse', '--verify', '--quiet', `${staged.head}:${name}`])
+  return then.trim() === idOf(committed)
+}
+
+/** A content as git has it, with every byte as a letter of its own. */
+const textOf = (top: string, id: string): Promise<string> =>
+  git(top, ['cat-file', 'blob', id], { encoding: 'latin1' })
+
+/** The same for what is on disk. Git changes no line ends in a file where it has them already. */
+const asStored = async (
+  top: string,
+  name: string,
+  content: Buffer | undefined,
+  staged: string,
+): Promise<string> => {
+  if (!content?.length) return ''
+  return staged.includes('\r\n') ? content.toString('latin1') : textOf(top, await store(top, content, name))
+}
+
+/** Gives git a content, and its name there. With that of its file it is changed as when that one is staged. */
+const store = async (top: string, input: Buffer, name?: string): Promise<string> => {
+  const as = name === undefined ? [] : [`--path=${name}`]
+  return (await git(top, ['hash-object', '-w', '--stdin', ...as], { input })).trim()
 }
 
 /** The name of the content in what git has of a file. */
-const idOf = (entry = NOTHING_STAGED): string => entry.slice(entry.indexOf(' ') + 1)
-
-const NO_ID = idOf()
+const idOf = (entry: string): string => entry.slice(entry.indexOf(' ') + 1)

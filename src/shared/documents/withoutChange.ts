@@ -3,7 +3,7 @@ import { align, MAX_ALIGNED } from '../basics/align'
 import { sum } from '../basics/lists'
 
 /** Some lines of the old text, from `from` up to `to`, that gave way to others. */
-type Hunk = { readonly from: number; readonly to: number; readonly lines: readonly string[] }
+export type Hunk = { readonly from: number; readonly to: number; readonly lines: readonly string[] }
 
 /**
  * What is there `now` without what made `before` into `after`. Nothing where that can't be told apart: others have changed
@@ -65,10 +65,10 @@ export const changedLines = (
   }
 }
 
-const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
+export const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 
 /** What makes one list of lines into another; nothing for texts that are too long to compare. */
-const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] | undefined => {
+export const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] | undefined => {
   let head = 0
   while (head < old.length && head < now.length && old[head] === now[head]) head++
   let tail = 0

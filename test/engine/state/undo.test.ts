@@ -94,7 +94,7 @@ test('what an undo takes back is staged no more, and whatever else was staged st
   expect(await git('status', '--short', '--', '*.ts')).toBe('M  own.ts\nM  part.ts')
 })
 
-test('an undo stages a file again as it was before the turn, whatever drafts of it were staged since', async () => {
+test('an undo leaves staged what is the person’s own, whatever drafts of the files were staged since', async () => {
   const files = { 'draft.md': 'before', 'prices.md': 'before', 'landed.md': 'before', 'half.md': 'before' }
   const { folder, git, write } = await temporaryProject({ files })
   const project = await openOffice({ folder })
@@ -116,7 +116,10 @@ test('an undo stages a file again as it was before the turn, whatever drafts of 
   expect(project.office.undoTurn('t1')).toHaveLength(5)
   await vi.waitFor(async () => {
     expect(await staged()).toBe('half.md\nprices.md')
-    expect([await git('show', ':prices.md'), await git('show', ':half.md')]).toEqual(['mine', 'mine'])
+    expect([await git('show', ':prices.md'), await git('show', ':half.md')]).toEqual([
+      'mine',
+      'mine, and more',
+    ])
   })
   expect(textOf(project, 'half.md')).toBe('mine, and more')
 })
@@ -138,10 +141,10 @@ test('a draft of a turn that was undone isn’t staged again by undoing a later 
   await turnWith('t2', { 'a.md': 'one\n2\nmine\n4\nfive\n', 'own.md': 'theirs' })
 
   expect(project.office.undoTurn('t1')).toHaveLength(1)
-  await vi.waitFor(async () => expect(await git('diff', '--cached', '--name-only')).toBe('own.md'))
+  await vi.waitFor(async () => expect(await git('show', ':a.md')).toBe('1\n2\nmine\n4\nfive'))
   expect(project.office.undoTurn('t2')).toHaveLength(2)
   await vi.waitFor(async () => expect(await git('show', ':own.md')).toBe('mine'))
-  expect(await git('diff', '--cached', '--name-only')).toBe('own.md')
+  expect(await git('show', ':a.md')).toBe('1\n2\nmine\n4\n5')
 })
 
 const MENU = ['Soup', 'Bread', 'Fish', 'Rice', 'Cake', 'Tea', '']
@@ -157,6 +160,9 @@ type Staging = {
   readonly does: string
   /** What the person has on disk when the turn begins. */
   readonly found?: Readonly<Record<number, string>>
+  /** What the agent stages on its way. */
+  readonly drafts?: Readonly<Record<number, string>>
+  readonly ends?: string
   readonly before?: (project: TemporaryProject) => Promise<unknown>
   readonly since: (project: TemporaryProject) => Promise<unknown>
   /** The lines that the next commit adds and takes away. */
@@ -217,24 +223,24 @@ test.each<Staging>([
     next: ['-Fish', '+Fish, mine'],
   },
   {
-    does: 'stages a draft again from a list with short names',
+    does: 'keeps staged what a list with short names has from before the turn',
     found: { ...OWN, ...MORE },
     before: async project => {
       await project.git('update-index', '--index-version', '4')
       await stage(project, OWN)
     },
-    since: ({ git }) => git('add', '-A'),
+    since: project => stage(project, { ...AGENTS, ...OWN }),
     next: ['-Fish', '+Fish, mine'],
   },
   {
-    does: 'stages a draft again before the first commit',
+    does: 'takes the agent’s lines out before the first commit',
     found: { ...OWN, ...MORE },
     before: async project => {
       await project.git('update-ref', '-d', 'HEAD')
       await stage(project, OWN)
     },
     since: ({ git }) => git('add', '-A'),
-    next: menu(OWN)
+    next: menu({ ...OWN, ...MORE })
       .trim()
       .split('\n')
       .map(line => `+${line}`),
@@ -249,14 +255,11 @@ test.each<Staging>([
       .map(line => `-${line}`),
   },
   {
-    does: 'stages a draft again of a repository that was just packed',
+    does: 'keeps the person’s own lines staged that came with the agent’s, and those from before',
     found: { ...OWN, ...MORE },
-    before: async project => {
-      await project.git('pack-refs', '--all')
-      await stage(project, OWN)
-    },
+    before: project => stage(project, OWN),
     since: ({ git }) => git('add', '-A'),
-    next: ['-Fish', '+Fish, mine'],
+    next: ['-Fish', '+Fish, mine', '-Tea', '+Tea, mine'],
   },
   {
     does: 'stages no empty file where one was only announced',
@@ -265,6 +268,51 @@ test.each<Staging>([
       await git('commit', '-qm', 'Untracked')
       await git('add', '-N', 'café menu.md')
     },
+    since: ({ git }) => git('add', '-A'),
+    next: menu()
+      .trim()
+      .split('\n')
+      .map(line => `+${line}`),
+  },
+  {
+    does: 'never stages again what the person has replaced since',
+    found: { 5: 'SECRET=abc' },
+    before: project => stage(project, { 5: 'SECRET=abc' }),
+    since: project => stage(project, { ...AGENTS, 5: 'SECRET=env' }),
+    next: ['-Tea', '+SECRET=env'],
+  },
+  {
+    does: 'stages none of the person’s lines that they have left out',
+    found: { 1: 'SECRET=abc', ...OWN, ...MORE },
+    since: async project => {
+      await stage(project, { ...AGENTS, ...OWN })
+      await project.write({ 'café menu.md': menu({ ...AGENTS, 1: 'SECRET=abc', ...OWN, ...MORE }) })
+    },
+    next: ['-Fish', '+Fish, mine'],
+  },
+  {
+    does: 'keeps staged what the person has changed on disk once more',
+    since: async project => {
+      await stage(project, { ...AGENTS, ...MORE })
+      await project.write({ 'café menu.md': menu({ ...AGENTS, 5: 'Tea, not yet' }) })
+    },
+    next: ['-Tea', '+Tea, mine'],
+  },
+  {
+    does: 'takes out a draft that the agent had staged and then dropped',
+    found: OWN,
+    drafts: { ...AGENTS, 4: 'Draft of the agent’s', ...OWN },
+    since: () => Promise.resolve(),
+    next: ['-Fish', '+Fish, mine'],
+  },
+  {
+    does: 'leaves line ends as git has them',
+    before: async ({ git, write }) => {
+      await write({ 'café menu.md': menu().replaceAll('\n', '\r\n') })
+      await git('commit', '-qam', 'Line ends')
+      await git('config', 'core.autocrlf', 'true')
+    },
+    ends: '\r\n',
     since: ({ git }) => git('add', '-A'),
     next: [],
   },
@@ -276,14 +324,16 @@ test.each<Staging>([
       .split('\n')
       .map(line => `-${line}`),
   },
-])('an undo $does', async ({ found, before, since, next }) => {
+])('an undo $does', async ({ found, drafts, ends = '\n', before, since, next }) => {
   const project = await temporaryProject({ files: { 'café menu.md': menu(), 'old/café menu.md': 'Wine\n' } })
   await before?.(project)
-  await project.write({ 'café menu.md': menu(found) })
+  const withEnds = (lines: Staging['found']): string => menu(lines).replaceAll('\n', ends)
+  await project.write({ 'café menu.md': withEnds(found) })
   const { office } = await openOffice({ folder: project.folder })
   const turn = turnOf('t1')
   for (const file of ['café menu.md', 'new.md']) edit({ office }, turn, file)
-  await project.write({ 'café menu.md': menu({ ...found, ...AGENTS }) })
+  if (drafts) await stage(project, drafts)
+  await project.write({ 'café menu.md': withEnds({ ...found, ...AGENTS }) })
   office.recordTurn(office.mustGet('lead'), turn)
   await since(project)
   await project.git('add', 'new.md')
@@ -292,6 +342,68 @@ test.each<Staging>([
   await lockIndex(project.folder, () => Promise.resolve())
   const diff = await project.git('diff', '--cached', '-U0', '--', 'café menu.md')
   expect(diff.match(/^[-+](?![-+]).*/gm) ?? []).toEqual(next)
+})
+
+type Solved = {
+  readonly amid: string
+  readonly begin: (git: TemporaryProject['git']) => Promise<unknown>
+  /** What the agent makes of the file in conflict. */
+  readonly solution: string
+}
+
+test.each<Solved>([
+  { amid: 'a merge', begin: git => git('merge', 'theirs'), solution: 'Both\n' },
+  { amid: 'a merge that keeps this side', begin: git => git('merge', 'theirs'), solution: 'Ours\n' },
+  { amid: 'a rebase', begin: git => git('rebase', 'theirs'), solution: 'Both\n' },
+])(
+  'undoing a solution amid $amid brings the conflict back, and other files lose only what was undone',
+  async each => {
+    const files = { 'menu.md': 'Old\n', 'other.md': menu(), 'theirs.md': menu() }
+    const { folder, git, write } = await temporaryProject({ files })
+    await git('checkout', '-qb', 'theirs')
+    await write({ 'menu.md': 'Theirs\n', 'theirs.md': menu(MORE) })
+    await git('commit', '-qam', 'Theirs')
+    await git('checkout', '-q', '-')
+    await write({ 'menu.md': 'Ours\n' })
+    await git('commit', '-qam', 'Ours')
+    await each.begin(git).catch(() => undefined)
+    const inConflict = readFileSync(join(folder, 'menu.md'), 'utf8')
+    expect(inConflict).toContain('<<<<<<<')
+    const project = await openOffice({ folder })
+    const turn = turnOf('t1')
+    for (const file of ['menu.md', 'other.md', 'theirs.md']) edit(project, turn, file)
+    await write({
+      'menu.md': each.solution,
+      'other.md': menu(AGENTS),
+      'theirs.md': menu({ ...AGENTS, ...MORE }),
+    })
+    project.office.recordTurn(project.office.mustGet('lead'), turn)
+    await git('add', ...Object.keys(files))
+    expect(project.office.undoTurn('t1')).toHaveLength(3)
+
+    await vi.waitFor(async () => expect(await git('diff', '--name-only', '--diff-filter=U')).toBe('menu.md'))
+    expect(readFileSync(join(folder, 'menu.md'), 'utf8')).toBe(inConflict)
+    expect(await git('show', ':other.md')).toBe(menu().trim())
+    expect(await git('show', ':theirs.md')).toBe(menu(MORE).trim())
+    await expect(git('commit', '-qm', 'Undone')).rejects.toThrow()
+  },
+)
+
+test('an undo takes out what was edited through a linked folder', async () => {
+  const { folder, git, write } = await temporaryProject({ files: { 'packages/ui/i.js': menu() } })
+  mkdirSync(join(folder, 'node_modules/@shop'), { recursive: true })
+  symlinkSync(join(folder, 'packages/ui'), join(folder, 'node_modules/@shop/ui'), 'junction')
+  await write({ 'packages/ui/i.js': menu(OWN) })
+  await git('add', 'packages')
+  const project = await openOffice({ folder })
+  const turn = turnOf('t1')
+  for (const file of ['i.js', 'new.js']) edit(project, turn, join('node_modules/@shop/ui', file))
+  await write({ 'packages/ui/i.js': menu({ ...AGENTS, ...OWN }) })
+  project.office.recordTurn(project.office.mustGet('lead'), turn)
+  await git('add', 'packages')
+  expect(project.office.undoTurn('t1')).toHaveLength(2)
+  await vi.waitFor(async () => expect(await git('show', ':packages/ui/i.js')).toBe(menu(OWN).trim()))
+  expect(await git('ls-files', 'packages')).toBe('packages/ui/i.js')
 })
 
 test('a turn that still runs finds nothing staged any more of one that is undone meanwhile', async () => {

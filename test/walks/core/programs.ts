@@ -17,7 +17,8 @@ type Job = {
   /** What the shell does there. */
   readonly line: string
   readonly env?: Environment
-  readonly input?: string | undefined
+  readonly input?: string | Uint8Array | undefined
+  readonly encoding?: BufferEncoding | undefined
 }
 
 type Ended = { readonly exitCode: number; readonly stdout: string; readonly stderr: string }
@@ -43,7 +44,7 @@ class Shell {
     return this.#waiting.size
   }
 
-  async run({ folder, line, env = process.env, input = '' }: Job): Promise<Ended> {
+  async run({ folder, line, env = process.env, input = '', encoding = 'utf8' }: Job): Promise<Ended> {
     this.#count += 1
     const job = String(this.#count)
     const file = join(this.#folder, job)
@@ -56,7 +57,7 @@ class Shell {
       // Asked for its jobs, the shell lets go of those that have ended.
       this.#program.stdin.write(`{ (\n${script}\n) ${streams}; echo ${job} $?; } &\njobs >/dev/null\n`)
     })
-    const ended = { exitCode, stdout: readFileSync(stdout, 'utf8'), stderr: readFileSync(stderr, 'utf8') }
+    const ended = { exitCode, stdout: readFileSync(stdout, encoding), stderr: readFileSync(stderr, 'utf8') }
     for (const used of [stdin, stdout, stderr]) rmSync(used, { force: true })
     return ended
   }
@@ -115,9 +116,9 @@ export const programs = {
       ...real,
       runProgram: async (start, how) => {
         if (how.endsWithApp) return real.runProgram(start, how)
-        const { folder = process.env.HOME ?? '/', env, input } = how
+        const { folder = process.env.HOME ?? '/', env, input, encoding } = how
         const line = `exec ${[start.file, ...start.args].map(arg => quoteArg(arg)).join(' ')}`
-        const { exitCode, stdout, stderr } = await run({ folder, line, env, input })
+        const { exitCode, stdout, stderr } = await run({ folder, line, env, input, encoding })
         if (exitCode === 0) return stdout
         throw new real.ProgramFailure({ stdout, stderr, exitCode, ending: `It ended with code ${exitCode}.` })
       },

@@ -243,13 +243,15 @@ export const undoMethods = {
     const apart = this.apartFromLater(turn)
     const unheard = apart.byHand.filter(path => !giveUp.includes(path))
     const refusal = this.whyNotUndo(turn) ?? this.builtOn(apart.mixed) ?? this.editedByHand(unheard)
-    const before = refusal ? undefined : onDisk(files)
+const placeOf = (path: string): string => apart.places.get(path) ?? path
+    const leftOf = (file: TurnChanges['files'][number]): string | undefined =>
+      leftText(this.checkpointDir, turnId, file)
+    const before = refusal ? undefined : onDisk(files, { leftOf, placeOf })
     const restored = refusal ? [] : this.restoreTurn(turn, apart)
-    if (before && restored.length)
-      // A renamed file is staged, if at all, under its new name.
-      this.soon(() =>
-        unstageUndone(before.filter(({ path }) => restored.includes(path) && !apart.places.has(path))),
-      )
+    if (before && restored.length) {
+      const places = new Set(restored.map(placeOf))
+      this.soon(() => unstageUndone(before.filter(({ path }) => places.has(path))))
+    }
     const named = (paths: readonly string[]): string =>
       paths.map(path => relative(this.folder, path)).join(', ')
     // On a full disk, or while another program holds them.
