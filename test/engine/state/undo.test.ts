@@ -921,6 +921,7 @@ test('undo follows a file that the person has renamed, and brings back one that 
   await write({ 'menu.md': menu(AGENTS), 'gone.md': menu(MORE) })
   office.recordTurn(office.mustGet('lead'), turn)
   await git('mv', 'menu.md', 'carte.md')
+  await git('add', 'carte.md')
   rmSync(join(folder, 'gone.md'))
   expect(office.lostWithUndo('t1')).toEqual([])
   expect(office.undoTurn('t1')).toHaveLength(2)
@@ -929,8 +930,9 @@ test('undo follows a file that the person has renamed, and brings back one that 
     menu(),
     menu(),
   ])
-  await lockIndex(folder, () => Promise.resolve())
-  expect(await git('diff', '--cached', '--name-status', '-M')).toBe('R100\tmenu.md\tcarte.md')
+  await vi.waitFor(async () =>
+    expect(await git('diff', '--cached', '--name-status', '-M')).toBe('R100\tmenu.md\tcarte.md'),
+  )
 })
 
 test('an undo that can put nothing back says so, and can be tried again', async () => {

@@ -243,7 +243,7 @@ export const undoMethods = {
     const apart = this.apartFromLater(turn)
     const unheard = apart.byHand.filter(path => !giveUp.includes(path))
     const refusal = this.whyNotUndo(turn) ?? this.builtOn(apart.mixed) ?? this.editedByHand(unheard)
-const placeOf = (path: string): string => apart.places.get(path) ?? path
+    const placeOf = (path: string): string => apart.places.get(path) ?? path
     const leftOf = (file: TurnChanges['files'][number]): string | undefined =>
       leftText(this.checkpointDir, turnId, file)
     const before = refusal ? undefined : onDisk(files, { leftOf, placeOf })
