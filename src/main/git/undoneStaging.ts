@@ -149,6 +149,9 @@ const entryWithoutUndone = async (top: string, change: Change): Promise<string> 
     return known.find(entry => ids.includes(idOf(entry))) ?? `${mode} ${await store(top, after, name)}`
   }
   if (ids.includes(idOf(now))) return now
+  // Mostly all was staged, and the undo has brought back what git had before. That asks git nothing.
+  const [found = ''] = known
+  if (before && contentIds(before).includes(idOf(now)) && ids.includes(idOf(found))) return found
   const text = await textOf(top, idOf(now))
   const [old, fresh] = [await asStored(top, name, before, text), await asStored(top, name, after, text)]
   const others = await Promise.all(known.map(entry => textOf(top, idOf(entry)).catch(() => undefined)))

@@ -104,8 +104,8 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   const planned = needsYou(card, autopilot, office.board)
   if (planned) return { kind: 'plan', why: planned }
   if (awaitsMe(card, office)) return { kind: 'review' }
-  // What they put off is the waiting card's to tell, and an agent still does what runs with another card.
-  const isTheirs = card.assignee === 'me' && card.column !== 'backlog' && !card.bundledWith
+  // What they put off is the waiting card's to tell.
+  const isTheirs = card.assignee === 'me' && card.column !== 'backlog'
   if (isTheirs && isWaitedFor(card, office))
     return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined

@@ -252,7 +252,7 @@ test('a finished job that the owner takes over waits for their look, and no chec
   expect(scene.needs().items.map(({ kind }) => kind)).toEqual(['review'])
 })
 
-test('a job that a hire does along with another one is not asked of the owner who takes it over', async () => {
+test('a job that a hire was to do along with another one is the owner’s once they take it over', async () => {
   const scene = await openScene(false)
   scene.add({ Soup: { assignee: 'ada' }, Flyer: { assignee: 'ben', blockedBy: ['Soup'] } })
   scene.start('Menu', { runsWith: ['Soup'] })
@@ -260,9 +260,9 @@ test('a job that a hire does along with another one is not asked of the owner wh
   await scene.settle()
   await scene.act({ type: 'card_save', card: { id: 'Soup', assignee: 'me' } })
   await scene.settle()
-  expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []])
-  await scene.end('Menu', 'Error: no disk', false)
-  expect(scene.needs().items.map(({ title }) => title)).toContain('Soup')
+  expect([scene.working(), scene.needs().items.map(reads)]).toEqual([['Menu'], ['You do it']])
+  await scene.end('Menu')
+  expect(scene.cardOf('Soup')).toMatchObject({ column: 'doing', assignee: 'me' })
 })
 
 test('what the owner does themselves is listed while a job that was started waits for it, and can be done', async () => {

@@ -9,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
@@ -802,47 +802,67 @@ test.each([
 })
 
 test.each([
-  ['waits for their yes and runs', true],
+  ['waits for their yes', true],
   ['waits until they refuse it', false],
 ])('what the person writes while a command %s isn’t the turn’s', async (_, allow) => {
   setAppView('developer')
   atEnd(() => setAppView('simple'))
-  const files = { 'recipe.md': 'Flour\n\nEggs\n\nSalt\n\nMilk\n' }
+  const files = { 'recipe.md': 'Flour\n\nEggs\n\nSalt\n' }
   const model = await scriptedModel()
   const project = await openOffice(await temporaryProject({ files, git: false }))
   const { office } = project
   const [recipe, made] = [join(office.folder, 'recipe.md'), join(office.folder, 'made.md')]
-  const write = (from: string, to: string): void =>
-    writeFileSync(recipe, readFileSync(recipe, 'utf8').replace(from, to))
   model.replies(
     tool('Read', { file_path: recipe }),
     tool('Edit', { file_path: recipe, old_string: 'Flour', new_string: 'Spelt' }),
     tool('Write', { file_path: made, content: 'By the agent\n' }),
-    tool('Write', { file_path: join(office.folder, 'list.md'), content: 'Tea\n' }),
-    tool('Bash', { command: 'echo Cocoa >> list.md' }),
     () => {
       office.act({ type: 'set_permission_mode', agentId: 'lead', mode: 'default' })
-      return tool('Bash', { command: 'touch begun; until [ -e go ]; do sleep 0.1; done' })
+      return tool('Bash', { command: 'touch ran' })
     },
     'Done.',
   )
   say(project, 'Improve the recipe')
   await vi.waitFor(() => expect(office.permissions.size).toBe(1))
-  write('Eggs', 'Eggs, mine')
+  writeFileSync(recipe, readFileSync(recipe, 'utf8').replace('Eggs', 'Eggs, mine'))
   writeFileSync(made, 'By the agent\nAnd me\n')
   for (const id of office.permissions.keys()) office.act({ type: 'permission_decision', id, allow })
-  if (allow) {
-    await vi.waitFor(() => expect(textOf(project, 'begun')).toBe(''))
-    write('Milk', 'Milk, mine')
-    writeFileSync(join(office.folder, 'go'), '')
-  }
   await idle(project)
   const id = office.state.turns[0]?.id ?? ''
-  // What a command was to change in the turn's files is the turn's as well.
-  expect(textOf(project, 'list.md')).toBe('Tea\nCocoa\n')
   expect(office.lostWithUndo(id)).toEqual([made])
   office.undoTurn(id, [made])
-  expect(textOf(project, 'recipe.md')).toBe(`Flour\n\nEggs, mine\n\nSalt\n\nMilk${allow ? ', mine' : ''}\n`)
+  expect(textOf(project, 'recipe.md')).toBe('Flour\n\nEggs, mine\n\nSalt\n')
+})
+
+test.each([
+  ['goes back with them', 0, []],
+  ['is asked about after a long one, when others may have written as well', 6000, ['recipe.md']],
+])('what a program did to a turn’s files %s', async (_, longerMs, asked) => {
+  const files = { 'recipe.md': 'Flour\n\nEggs\n\nSalt\n' }
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files, git: false }))
+  const { office } = project
+  const recipe = join(office.folder, 'recipe.md')
+  const format = `const fs = require('fs'); fs.writeFileSync('recipe.md', fs.readFileSync('recipe.md', 'utf8').replaceAll('\\n\\n', '\\n- '))`
+  model.replies(
+    tool('Read', { file_path: recipe }),
+    tool('Edit', { file_path: recipe, old_string: 'Eggs', new_string: 'Milk' }),
+    tool('Bash', { command: `touch begun; until [ -e go ]; do sleep 0.1; done; node -e "${format}"` }),
+    'Done.',
+  )
+  say(project, 'Improve the recipe')
+  await vi.waitFor(() => expect(textOf(project, 'begun')).toBe(''))
+  const now = Date.now()
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now + longerMs)
+  atEnd(() => clock.mockRestore())
+  writeFileSync(join(office.folder, 'go'), '')
+  await idle(project)
+  expect(textOf(project, 'recipe.md')).toBe('Flour\n- Milk\n- Salt\n')
+  const id = office.state.turns[0]?.id ?? ''
+  const lost = office.lostWithUndo(id)
+  expect(lost.map(path => basename(path))).toEqual(asked)
+  office.undoTurn(id, lost)
+  expect(textOf(project, 'recipe.md')).toBe(files['recipe.md'])
 })
 
 test('undo asks also where a file that others wrote in was moved by the turn, before or after that', async () => {

@@ -38,7 +38,7 @@ export const cardMethods = {
       if (card.assignee !== before.assignee) {
         this.replanAssignee(card)
         this.soon(() => this.followAssignee(card.taskId, true))
-        this.soon(() => this.leaveBundle(card.id))
+        this.soon(() => this.leaveBundle(card.id, before.bundledWith))
         if (isPerson(by)) this.soon(() => this.followPick(card.id))
         if (isPerson(by) && isPerson(before.assignee)) this.soon(() => this.followGivenBack(card.id))
       }

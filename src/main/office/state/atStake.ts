@@ -12,13 +12,14 @@ import { mayBeTracked } from '../../files/gitIndex'
 import { pathWithin } from '../../files/isWithin'
 import { LARGEST_FILE, textIn } from '../../files/project/checkpoints'
 import { namesInFolder } from '../../files/readFile'
+import { fileMark } from '../../files/replaceFile'
 import { hasCommand } from '../../steps/commandLine/commandText'
 import { expandHome, LONGEST_PATH } from '../../steps/commandLine/paths'
 import type { SimpleCommand } from '../../steps/commandLine/shellCommands'
 import { commandsOf, whereItRuns } from '../../steps/commandsOf'
 import { isBuilt, isMadeByTools } from '../../steps/places/builtFiles'
 import { changedPaths } from '../../steps/places/changedPaths'
-import { changesNothing } from '../../steps/readOnlyCommand'
+import { changesNothing, readOnlyCommand } from '../../steps/readOnlyCommand'
 import type { Ground, StepInput } from '../../steps/scene'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -26,9 +27,8 @@ import type { Office } from '../office'
 export type AtStake = {
   /** The files that were kept for it. */
   readonly kept: readonly string[]
-  /** The files that it may change too, and the turn had changed before. */
-  readonly own: readonly string[]
-  readonly since: Timestamp
+  /** Since when it runs, if it does more than look at things: any program may write in the turn's files. */
+  readonly writesSince: Timestamp | undefined
   /** What tells the files that the turn has changed so far, or that were kept, from all others wherever they are. */
   readonly marks: ReadonlyMap<string, string>
   /** Where it moves files to, by their old paths. */
@@ -40,7 +40,7 @@ const MOST_FILES = 50
 const MOST_BYTES = 100 * 1024 ** 2
 const MOST_NAMES = 1000
 
-/** While a command runs for longer than this, the person may well write in the text that it changes. */
+/** While a command runs for longer than this, the person may well write in the same files. */
 const BRIEF_MS = 5000
 
 export const atStakeMethods = {
@@ -49,7 +49,6 @@ export const atStakeMethods = {
     if (turn.runner) return
     try {
       const at = ground.allowance.within(() => filesAtStake(input, ground), [])
-      const own = at.filter(path => turn.files.get(path) !== undefined)
       const kept = keepable(this.ownersAmong(at, turn))
       for (const path of turn.left?.keys() ?? []) this.takeInOthers(turn, path)
       for (const path of kept) this.rememberOriginal(turn, path)
@@ -60,16 +59,17 @@ export const atStakeMethods = {
         }),
       )
       const goTo = ground.allowance.within(() => newPlaces(input, ground), new Map())
+      const writesSince = readOnlyCommand(input, ground) ? undefined : Date.now()
       if (kept.length || marks.size)
-        (turn.atStake ??= new Map()).set(callId, { kept, own, since: Date.now(), marks, goTo })
+        (turn.atStake ??= new Map()).set(callId, { kept, writesSince, marks, goTo })
     } catch (error) {
       console.error("Couldn't keep copies for undo", error)
     }
   },
 
   /**
-   * The command has come back, or doesn't run yet. What it left alone isn't the turn's, whoever changes it from now on. Nor
-   * is what changed in the turn's files, but for those that it was to change.
+   * The command has come back, or doesn't run yet. What it left alone isn't the turn's, whoever changes it from now on. What
+   * changed in the turn's files while it ran is the turn's, and others' as well where that took long.
    */
   settleAtStake(this: Office, turn: TurnRecord, callId: string): void {
     const atStake = turn.atStake?.get(callId)
@@ -83,12 +83,17 @@ export const atStakeMethods = {
     }
     for (const path of placesNow(mixed, atStake, turn.cwd)) turn.mixed?.add(path)
     for (const path of [...atStake.kept, ...gone]) this.forgetUnchanged(turn, path)
-    const isShared = (path: string): boolean =>
-      Date.now() - atStake.since > BRIEF_MS && textIn(path) !== undefined
-    for (const path of [...atStake.kept, ...gone, ...atStake.own.filter(one => !isShared(one))])
-      this.noteEdit(turn, path)
-    for (const path of atStake.kept)
-      if (turn.files.has(path) && isShared(path)) (turn.mixed ??= new Set()).add(path)
+    const { writesSince } = atStake
+    const written = writesSince === undefined ? [] : this.writtenSinceEdits(turn)
+    for (const path of [...atStake.kept, ...gone, ...written]) this.noteEdit(turn, path)
+    if (writesSince === undefined || Date.now() - writesSince <= BRIEF_MS) return
+    const changed = [...atStake.kept.filter(path => turn.files.has(path)), ...written]
+    for (const path of changed) if (textIn(path) !== undefined) (turn.mixed ??= new Set()).add(path)
+  },
+
+  /** A turn's files that are otherwise than its edits have left them. */
+  writtenSinceEdits(this: Office, { left }: TurnRecord): readonly string[] {
+    return [...(left ?? [])].flatMap(([path, { mark }]) => (mark === fileMark(path) ? [] : path))
   },
 
   /** The person's files that a command line deletes for good: they are too large for copies, or too many. */

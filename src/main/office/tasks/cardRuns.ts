@@ -300,14 +300,14 @@ export const cardRunsMethods = {
     })
   },
 
-  /** A person does a card that runs in another one's task, whose agent hears to leave it out. */
-  leaveBundle(this: Office, cardId: string): void {
+  /** A person takes over a card that ran in another one's task, whose agent hears to leave it out. */
+  leaveBundle(this: Office, cardId: string, headId: string | undefined): void {
     const card = this.board.get(cardId)
-    if (card?.bundledWith === undefined || !isPerson(card.assignee)) return
-    const { taskId } = this.board.get(card.bundledWith) ?? {}
-    this.saveCard({ id: cardId, bundledWith: undefined })
+    if (headId === undefined || !card || !isPerson(card.assignee)) return
+    if (card.bundledWith) this.saveCard({ id: cardId, bundledWith: undefined })
     if (card.column === 'doing' && card.assignee !== 'me') this.moveCard(cardId, 'todo')
-    if (taskId) this.messageTask(taskId, `The user does “${card.title}” themselves now. Leave it out.`)
+    const { taskId = '' } = this.board.get(headId) ?? {}
+    this.messageTask(taskId, `The user does “${card.title}” themselves now. Leave it out.`)
   },
 
   /** Compares what a run changed with the files that its card had named. */

@@ -121,6 +121,7 @@ export const teammatesMethods = {
     if (card.assignee !== before.assignee) {
       this.replanAssignee(this.withGivenBack(card))
       this.soon(() => this.followAssignee(card.taskId, true))
+      this.soon(() => this.leaveBundle(card.id, before.bundledWith))
     }
     if (card.column !== before.column && card.column !== 'doing') this.endAssigning(card)
     else if (card.assignee !== before.assignee || card.taskId !== before.taskId) this.followPick(card.id)
