@@ -102,3 +102,14 @@ test('a last word that passes a budget is a reply like any other', async () => {
   await team.taskIs('c', 'done')
   expect(team.taskOf('c').result).toBe('Written.')
 })
+
+test('a turn that was cut off once its card’s budget was used up isn’t taken up by itself', async () => {
+  budget(50, 0.5)
+  team.start('c')
+  team.office.updateTask(team.taskOf('c'), { costUsd: 0.6, turnsUsed: 1 })
+  await team.taskIs('c', 'input')
+  expect(team.cardOf('c').needsInput?.question).toMatch(/^It reached its \$0\.50 budget/)
+  expect(model.requests).toHaveLength(0)
+  team.office.answerCard('c', 'Carry on')
+  await team.taskIs('c', 'done')
+})

@@ -86,8 +86,9 @@ export const runItemMethods = {
       return undefined
     }
     if (task.status === 'queued' && !task.escalation) this.startStep(agent, task)
-    // What the person answered has to be heard first.
-    const park = this.modelLimitOf(agent, item) ?? (item.answersCard ? undefined : this.runaway(taskId))
+    // What the person answered has to be heard first. A turn that was cut off may have used up the task's budget.
+    const stop = item.answersCard ? undefined : (this.ownStop(taskId) ?? this.runaway(taskId))
+    const park = this.modelLimitOf(agent, item) ?? stop
     if (park?.reason === 'turns' && outOfTurns(task) === 'carry-on') this.carryOn(task, { queue: false })
     else if (park) {
       this.keepUnheard(taskId, [item])
