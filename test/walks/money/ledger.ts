@@ -231,9 +231,14 @@ export class Ledger {
   #goesOn(call: Call): boolean {
     // The app stops a turn itself for a limit or a budget that holds back all work.
     const isByApp = call.end === 'stopped' && !this.#stopped.has(call)
-    const isOtherDay = localDay(call.at) !== localDay(Date.now())
-    const wasOutToday = call.end === 'no budget' && isOtherDay
-    return GOES_ON.has(call.end) || this.#forgotten.has(call) || isByApp || wasOutToday
+    // With a clock that was wrong, one call may have spent on several days.
+    const spentAt = (): readonly number[] => [
+      call.at,
+      ...model.requests.filter(request => request.call === call).map(({ at }) => at),
+    ]
+    const today = localDay(Date.now())
+    const wasOutThen = call.end === 'no budget' && spentAt().some(at => localDay(at) !== today)
+    return GOES_ON.has(call.end) || this.#forgotten.has(call) || isByApp || wasOutThen
   }
 
   #problemOf(office: Office, call: Call): Breach | undefined {
