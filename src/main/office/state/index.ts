@@ -11,6 +11,7 @@ import { settingsMethods } from './settings'
 import { snapshotMethods } from './snapshot'
 import { thrownTextsMethods } from './thrownTexts'
 import { turnChangesMethods } from './turnChanges'
+import { turnEditsMethods } from './turnEdits'
 import { undoMethods } from './undo'
 import { WrittenFields } from './writtenFields'
 
@@ -43,6 +44,7 @@ export const stateRoom = {
     snapshotMethods,
     thrownTextsMethods,
     turnChangesMethods,
+    turnEditsMethods,
     undoMethods,
   ],
   fields: () => new StateFields(),

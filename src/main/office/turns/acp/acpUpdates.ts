@@ -8,7 +8,7 @@ import { prettyInput, summarizeTool } from '../../../../shared/chat/toolSummarie
 import { saveOriginalContent } from '../../../files/project/checkpoints'
 import { textOf } from '../../../runtimes/acp/protocol'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
-import { noteBefore } from '../../state/undo'
+import { noteBefore } from '../../state/turnEdits'
 import type { Office } from '../../office'
 import { MOST_INPUT, MOST_OUTPUT } from '../claude/stream'
 import { outOfTurnsPark } from '../claude/turnResult'
