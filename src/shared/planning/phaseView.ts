@@ -42,9 +42,9 @@ export const cardState = (
   if (card.needsInput) return waitsByItself(card.needsInput, known) ? 'queued' : 'waiting on you'
   if (blockers.some(({ askerId, cardId: held }) => askerId && held === cardId)) return 'waiting on you'
   if (skipped) {
+    if (needOfCard(card, known)) return 'waiting on you'
     // The person may have started it since.
-    if (isWorkedOn(card, tasks)) return 'running'
-    return needOfCard(card, known) ? 'waiting on you' : 'skipped'
+    return isWorkedOn(card, tasks) ? 'running' : 'skipped'
   }
   if (tag === 'needs-you' && status !== 'awaiting')
     return isPerson(card.assignee) && !needOfCard(card, known) ? 'queued' : 'waiting on you'
