@@ -94,6 +94,16 @@ export const play = <Place extends World>(name: string, walk: Walk<Place>): void
 
 const randomSeed = (): number => Math.floor(Math.random() * 2 ** 30)
 
+/** Numbers from 0 to 1 that look random, and are the same for the same seed. */
+const chancesOf = (seed: number): (() => number) => {
+  const most = 2 ** 31 - 1
+  let last = (seed % (most - 1)) + 1
+  return () => {
+    last = (last * 48_271) % most
+    return last / most
+  }
+}
+
 /** How often each known fault was met. */
 const met = new Map<string, number>()
 
@@ -147,6 +157,8 @@ const goOnce = async <Place extends World>(
     // Ended by the package, a walk would go on while its project is removed.
     if (performance.now() > until) return
     story = []
+    // The app checks some finished work by chance.
+    const random = vi.spyOn(Math, 'random').mockImplementation(chancesOf(seed))
     const world = await start(seed)
     try {
       await fc.asyncModelRun(() => ({ model: world, real: world }), played)
@@ -156,6 +168,7 @@ const goOnce = async <Place extends World>(
       throw error
     } finally {
       await world.close()
+      random.mockRestore()
     }
   })
   // What goes wrong on purpose, such as a full disk, fills the log.
