@@ -337,8 +337,10 @@ export class Ledger {
     const first = last && this.#calls.find(({ asker }) => asker?.task?.id === last.asker?.task?.id)
     if (first && localDay(first.at) === localDay(call.at))
       return breach(ASKED_FOR, `${begins} twice on one day.`)
-    // One that the person put off, or whose report they put away, waits for nothing any more.
-    const isOff = last && (this.#held.has(last.asker?.card?.id ?? '') || this.#stopped.has(last))
+    // One that the person put off or did themselves, or whose report they put away, waits for nothing any more.
+    const lastCard = last?.asker?.card?.id ?? ''
+    const isOver = this.#held.has(lastCard) || office.board.get(lastCard)?.column === 'done'
+    const isOff = last && (isOver || this.#stopped.has(last))
     if (last && GOES_ON.has(last.end) && !isOff) {
       return breach(ASKED_FOR, `${begins} anew, though the one before still waits (${last.end}).`)
     }
