@@ -20,7 +20,10 @@ export const runStartMethods = {
   runAutopilot(this: Office): void {
     if (this.state.autopilot.status !== 'awaiting') return
     this.splitting = undefined
-    this.saveRun(applySelection(this.withExclusions(this.state.autopilot), this.doneInRun()))
+    const shown = this.withExclusions(this.state.autopilot)
+    // Whoever unticks a card chooses, whatever has become of that one since.
+    const isForChosen = shown.runWhenPlanned || shown.plan.some(({ excluded }) => excluded)
+    this.saveRun(applySelection(shown, this.doneInRun()))
     // Before the merges, or a draft would take the place of what its card got from another.
     for (const { entry, card } of this.openRunCards()) if (!entry.skipped) this.applyDraft(card)
     this.applyMerges()
@@ -29,8 +32,7 @@ export const runStartMethods = {
     const live = plan.filter(({ skipped }) => !skipped)
     this.putFirstInToDo(live.map(({ cardId }) => cardId))
 
-    const { budgetUsd, runWhenPlanned } = this.state.autopilot
-    const isForChosen = runWhenPlanned || plan.some(({ unchecked }) => unchecked)
+    const { budgetUsd } = this.state.autopilot
     const planned = new Set(plan.map(({ cardId }) => cardId))
     const { bundles, estimateUsd } = this.withBundles({ ...this.state.autopilot, plan, merges: [] })
     this.saveRun({
