@@ -142,7 +142,7 @@ const entryWithoutUndone = async (top: string, change: Change): Promise<string> 
   if (!after || isOdd) return committed
   const mode = (isGone ? committed : now).replace(/^0+ .*/, '100644').split(' ')[0]
   const ids = contentIds(after)
-  const known = [staged?.entry ?? committed, committed].filter(entry => !entry.startsWith('0'))
+  const known = unique([staged?.entry ?? committed, committed]).filter(entry => !entry.startsWith('0'))
   if (isGone) {
     // The person's own edits weren't staged, and needn't be.
     if (!staged || staged.entry === committed) return committed

@@ -767,18 +767,24 @@ test('undo asks first where others’ corrections can’t be told from what the 
   for (const file of ['a.ts', 'b.ts']) expect(textOf(project, file)).toBe('one\n\ntwo, mine\n\nthree\n')
 })
 
+const RECIPE = 'Flour\n\nEggs\n\nSalt\n'
+
+/** The lead is about to work on the person's recipe. */
+const openRecipe = async () => {
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files: { 'recipe.md': RECIPE }, git: false }))
+  const { office } = project
+  return { model, project, office, recipe: join(office.folder, 'recipe.md') }
+}
+
 test.each([
   ['refuse', false],
   ['allow', true],
 ])('what the person writes around an edit that they %s isn’t the turn’s', async (_, allow) => {
   setAppView('developer')
   atEnd(() => setAppView('simple'))
-  const files = { 'recipe.md': 'Flour\n\nEggs\n\nSalt\n' }
-  const model = await scriptedModel()
-  const project = await openOffice(await temporaryProject({ files, git: false }))
-  const { office } = project
+  const { model, project, office, recipe } = await openRecipe()
   office.act({ type: 'set_permission_mode', agentId: 'lead', mode: 'default' })
-  const recipe = join(office.folder, 'recipe.md')
   const change = (from: string, to: string) =>
     tool('Edit', { file_path: recipe, old_string: from, new_string: to })
   const answer = async (allow: boolean): Promise<void> => {
@@ -807,11 +813,8 @@ test.each([
 ])('what the person writes while a command %s isn’t the turn’s', async (_, allow) => {
   setAppView('developer')
   atEnd(() => setAppView('simple'))
-  const files = { 'recipe.md': 'Flour\n\nEggs\n\nSalt\n' }
-  const model = await scriptedModel()
-  const project = await openOffice(await temporaryProject({ files, git: false }))
-  const { office } = project
-  const [recipe, made] = [join(office.folder, 'recipe.md'), join(office.folder, 'made.md')]
+  const { model, project, office, recipe } = await openRecipe()
+  const made = join(office.folder, 'made.md')
   model.replies(
     tool('Read', { file_path: recipe }),
     tool('Edit', { file_path: recipe, old_string: 'Flour', new_string: 'Spelt' }),
@@ -838,11 +841,7 @@ test.each([
   ['goes back with them', 0, []],
   ['is asked about after a long one, when others may have written as well', 6000, ['recipe.md']],
 ])('what a program did to a turn’s files %s', async (_, longerMs, asked) => {
-  const files = { 'recipe.md': 'Flour\n\nEggs\n\nSalt\n' }
-  const model = await scriptedModel()
-  const project = await openOffice(await temporaryProject({ files, git: false }))
-  const { office } = project
-  const recipe = join(office.folder, 'recipe.md')
+  const { model, project, office, recipe } = await openRecipe()
   const format = `const fs = require('fs'); fs.writeFileSync('recipe.md', fs.readFileSync('recipe.md', 'utf8').replaceAll('\\n\\n', '\\n- '))`
   model.replies(
     tool('Read', { file_path: recipe }),
@@ -862,7 +861,7 @@ test.each([
   const lost = office.lostWithUndo(id)
   expect(lost.map(path => basename(path))).toEqual(asked)
   office.undoTurn(id, lost)
-  expect(textOf(project, 'recipe.md')).toBe(files['recipe.md'])
+  expect(textOf(project, 'recipe.md')).toBe(RECIPE)
 })
 
 test('undo asks also where a file that others wrote in was moved by the turn, before or after that', async () => {

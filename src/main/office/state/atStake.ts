@@ -84,16 +84,11 @@ export const atStakeMethods = {
     for (const path of placesNow(mixed, atStake, turn.cwd)) turn.mixed?.add(path)
     for (const path of [...atStake.kept, ...gone]) this.forgetUnchanged(turn, path)
     const { writesSince } = atStake
-    const written = writesSince === undefined ? [] : this.writtenSinceEdits(turn)
-    for (const path of [...atStake.kept, ...gone, ...written]) this.noteEdit(turn, path)
+    const written = writesSince === undefined ? [] : writtenSinceEdits(turn)
+    for (const path of unique([...atStake.kept, ...gone, ...written])) this.noteEdit(turn, path)
     if (writesSince === undefined || Date.now() - writesSince <= BRIEF_MS) return
     const changed = [...atStake.kept.filter(path => turn.files.has(path)), ...written]
     for (const path of changed) if (textIn(path) !== undefined) (turn.mixed ??= new Set()).add(path)
-  },
-
-  /** A turn's files that are otherwise than its edits have left them. */
-  writtenSinceEdits(this: Office, { left }: TurnRecord): readonly string[] {
-    return [...(left ?? [])].flatMap(([path, { mark }]) => (mark === fileMark(path) ? [] : path))
   },
 
   /** The person's files that a command line deletes for good: they are too large for copies, or too many. */
@@ -133,6 +128,10 @@ export const atStakeMethods = {
     return inProject === undefined ? isInSight(path, homeFolder()) : !inProject.startsWith('.')
   },
 }
+
+/** A turn's files that are otherwise than its edits have left them. */
+const writtenSinceEdits = ({ left }: TurnRecord): readonly string[] =>
+  [...(left ?? [])].flatMap(([path, { mark }]) => (mark === fileMark(path) ? [] : path))
 
 const keepable = (paths: readonly string[]): readonly string[] => {
   let bytes = 0
