@@ -113,6 +113,20 @@ test('what the person stopped stays stopped until they try it again', async () =
   expect([team.working(), team.blockers()]).toEqual([['a'], []])
 })
 
+test('a plan’s start begins what the person stopped or took off the queue while it was a draft', async () => {
+  await team.plan([{ a: { assignee: 'ada' }, b: { assignee: 'ada' } }])
+  for (const id of ['a', 'b']) await team.office.startCardFromBoard(id)
+  await team.settle()
+  await team.act({ type: 'task_remove', taskId: team.taskOf('b').id }, { type: 'stop', agentId: 'ada' })
+  const ticks = ['a', 'b'].map(cardId => ({ type: 'autopilot_select', cardId, selected: true }) as const)
+  await team.act(...ticks)
+  expect(team.working()).toEqual([])
+  await team.act({ type: 'autopilot_run' })
+  expect([team.working(), team.blockers()]).toEqual([['a'], []])
+  await team.end('a')
+  expect(team.working()).toEqual(['b'])
+})
+
 test('a paused run asks no more about a card that the person has started themselves', async () => {
   await team.run([{ a: {} }])
   await team.act({ type: 'stop', agentId: 'ada' })

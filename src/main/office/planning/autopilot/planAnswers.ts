@@ -5,7 +5,7 @@ import { unique } from '../../../../shared/basics/lists'
 import { newId } from '../../../../shared/basics/newId'
 import { withFields } from '../../../../shared/basics/withFields'
 import { plural } from '../../../../shared/basics/words'
-import { spentOn } from '../../../../shared/board/board'
+import { isUnstartedColumn, spentOn } from '../../../../shared/board/board'
 import { isPerson } from '../../../../shared/board/people'
 import { onlyFolders } from '../../../../shared/board/touches'
 import type { AutopilotRun, PlanEntry, PlanMerge, RunPhase } from '../../../../shared/planning/autopilot'
@@ -133,6 +133,9 @@ export const planAnswersMethods = {
   adoptEntries(this: Office, entries: readonly PlanEntry[]): readonly PlanEntry[] {
     this.releaseCards(entries.flatMap(({ cardId, skipped }) => (skipped ? [] : cardId)))
     return entries.map(entry => {
+      const found = this.board.get(entry.cardId)
+      // The person may have started it by hand since it was planned, and stopped it again.
+      if (found && !entry.skipped && isUnstartedColumn(found.column)) this.readyAnew(found)
       const card = this.board.get(entry.cardId)
       if (!card) return entry
       if (!entry.skipped) {

@@ -186,24 +186,28 @@ export const planningMethods = {
     return kind === 'update' ? `${prompt}\n\n${updateRequest(sprints)}` : prompt
   },
 
-  /**
-   * The cards to plan. What an earlier run left on one is closed, unless it only waits for the cards before it or for its
-   * account: it goes on then, whatever becomes of the plan.
-   */
+  /** The cards to plan. */
   gatherCards(this: Office, cardIds: readonly string[]): readonly BoardCard[] {
     const cards = this.board.withIds(cardIds)
     const stopped = cards.filter(card => this.isStopped(card)).map(({ id }) => id)
-    for (const card of cards) {
-      const task = this.taskById(card.taskId)
-      const isYetToStart = task?.status === 'waiting' && card.waiting?.kind === 'after'
-      if (task && STALE.has(task.status) && !isYetToStart && !this.waitsForAccount(card))
-        this.supersede(card, task, 'put in an Autopilot plan')
-      else this.allowUndone(card)
-    }
+    for (const card of cards) this.readyAnew(card)
     // The person has yet to start the plan, so a sprint mustn't take them up meanwhile.
     if (stopped.length && !this.state.autopilot.runWhenPlanned)
       this.saveRun({ heldBack: this.withHeldBack(stopped) })
     return this.board.withIds(cardIds)
+  },
+
+  /**
+   * Closes what an earlier run left on a card, unless it only waits for the cards before it or for its account: it goes on
+   * then, whatever becomes of the plan.
+   */
+  readyAnew(this: Office, card: BoardCard): void {
+    const task = this.taskById(card.taskId)
+    const isYetToStart = task?.status === 'waiting' && card.waiting?.kind === 'after'
+    if (task?.status === 'declined') this.saveCard({ id: card.id, taskId: undefined })
+    else if (task && STALE.has(task.status) && !isYetToStart && !this.waitsForAccount(card))
+      this.supersede(card, task, 'put in an Autopilot plan')
+    else this.allowUndone(card)
   },
 
   /** Gives how many of the cards got a brief. The others are planned as they are. */
