@@ -32,6 +32,29 @@ test.each([
   expect(withoutChange(before, after, now)).toBe(left)
 })
 
+/** A text that is too long to be lined up as a whole. */
+const long = (change: Readonly<Record<number, string>> = {}): readonly string[] =>
+  Array.from({ length: 100_000 }, (_, at) => change[at] ?? (at % 3 ? `line ${at}` : ''))
+
+test.each([
+  ['far from one another', long({ 10: 'its' }), long({ 10: 'its', 5000: 'mine', 90_000: 'mine' }), [10]],
+  [
+    'where lines have moved as well',
+    long({ 10: 'its', 60_000: 'its' }),
+    ['mine', ...long({ 10: 'its', 60_000: 'its' }).slice(0, 70_000), 'line 1', 'mine'],
+    [11, 60_001],
+  ],
+])('a change comes out of a long text with others %s', (_, after, now, places) => {
+  const left = withoutChange(lines(...long()), lines(...after), lines(...now))?.split('\n')
+  expect(now.flatMap((line, at) => (line === left?.[at] ? [] : at))).toEqual(places)
+})
+
+test('a long text that others have rewritten can’t keep any of that', () => {
+  const text = lines(...long())
+  const after = lines(...long({ 10: 'its' }))
+  expect(takeOut(text, after, after.replaceAll(/^/gm, '  '))).toEqual({ text, clashes: true })
+})
+
 test.each([
   [
     'the same line',

@@ -10,32 +10,45 @@ export type Hunk = { readonly from: number; readonly to: number; readonly lines:
  * the same lines, or lines right beside them.
  */
 export const withoutChange = (before: string, after: string, now: string): string | undefined => {
-  const taken = takeOut(before, after, now)
-  return taken?.clashes ? undefined : taken?.text
+  const { text, clashes } = takeOut(before, after, now)
+  return clashes ? undefined : text
 }
 
 /**
  * The same where others may have changed the same lines as well: these become what they were before, and nothing else that
- * others wrote is lost. Nothing for texts that are too long to compare.
+ * others wrote is lost.
  */
 export const takeOut = (
   before: string,
   after: string,
   now: string,
-): { readonly text: string; readonly clashes: boolean } | undefined => {
+): { readonly text: string; readonly clashes: boolean } => {
   if (now === after) return { text: before, clashes: false }
   const base = linesOf(after)
-  const back = hunksOf(base, linesOf(before))?.flatMap(byLine)
-  const since = hunksOf(base, linesOf(now))?.flatMap(byLine)
-  if (!back || !since) return undefined
+  const back = allHunksOf(base, linesOf(before)).flatMap(byLine)
+  const since = allHunksOf(base, linesOf(now)).flatMap(byLine)
   // What others have taken back already is done.
-  const later = since.filter(other => !back.some(own => isSame(own, other)))
-  const clashes = back.some(own => later.some(other => own.from <= other.to && other.from <= own.to))
-  const kept = later.filter(other => !back.some(own => own.from < other.to && other.from < own.to))
-  const lines = [...base]
-  const changes = [...back, ...kept].toSorted((a, b) => b.from - a.from || b.to - a.to)
-  for (const { from, to, lines: instead } of changes) lines.splice(from, to - from, ...instead)
-  return { text: lines.join(''), clashes }
+  const done = new Set(back.map(nameOf))
+  const later = since.filter(other => !done.has(nameOf(other)))
+  const clashes = later.some(other => {
+    const own = back[firstPlace(back, ({ to }) => to >= other.from)]
+    return own !== undefined && own.from <= other.to
+  })
+  const kept = later.filter(other => {
+    const own = back[firstPlace(back, ({ to }) => to > other.from)]
+    return own === undefined || own.from >= other.to
+  })
+  return { text: withHunks(base, [...kept, ...back]), clashes }
+}
+
+const withHunks = (base: readonly string[], hunks: readonly Hunk[]): string => {
+  const texts: string[] = []
+  let at = 0
+  for (const { from, to, lines } of hunks.toSorted((a, b) => a.from - b.from || a.to - b.to)) {
+    texts.push(base.slice(at, from).join(''), lines.join(''))
+    at = to
+  }
+  return [...texts, base.slice(at).join('')].join('')
 }
 
 /** A change that takes lines away, or puts as many in their place, is one of each line. */
@@ -49,16 +62,26 @@ const byLine = (hunk: Hunk): readonly Hunk[] => {
   }))
 }
 
-const isSame = (one: Hunk, other: Hunk): boolean =>
-  one.from === other.from && one.to === other.to && one.lines.join('') === other.lines.join('')
+const nameOf = ({ from, to, lines }: Hunk): string => `${from}-${to} ${lines.join('')}`
+
+/** Where the things begin of which this is true, in a list that has them last. */
+const firstPlace = <Thing>(things: readonly Thing[], isTrue: (thing: Thing) => boolean): number => {
+  let [low, high] = [0, things.length]
+  while (low < high) {
+    const middle = Math.floor((low + high) / 2)
+    const thing = things[middle]
+    if (thing !== undefined && isTrue(thing)) high = middle
+    else low = middle + 1
+  }
+  return low
+}
 
 /** How many lines a change adds and removes. */
 export const changedLines = (
   before: string,
   after: string,
 ): { readonly insertions: number; readonly deletions: number } => {
-  const [old, now] = [linesOf(before), linesOf(after)]
-  const hunks = hunksOf(old, now) ?? [{ from: 0, to: old.length, lines: now }]
+  const hunks = allHunksOf(linesOf(before), linesOf(after))
   return {
     insertions: sum(hunks.map(({ lines }) => lines.length)),
     deletions: sum(hunks.map(({ from, to }) => to - from)),
@@ -69,12 +92,8 @@ export const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n
 
 /** What makes one list of lines into another; nothing for texts that are too long to compare. */
 export const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] | undefined => {
-  let head = 0
-  while (head < old.length && head < now.length && old[head] === now[head]) head++
-  let tail = 0
-  const rest = Math.min(old.length, now.length) - head
-  while (tail < rest && old.at(-1 - tail) === now.at(-1 - tail)) tail++
-  const [gone, added] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)]
+  const { head, gone, added } = middleOf(old, now)
+  if (!gone.length && !added.length) return []
   if (Math.max(gone.length, added.length) > MAX_ALIGNED) return undefined
   const hunks: { from: number; to: number; lines: string[] }[] = []
   let place = head
@@ -89,4 +108,65 @@ export const hunksOf = (old: readonly string[], now: readonly string[]): readonl
     }
   }
   return hunks
+}
+
+/** The same for texts of any length. Of a long part without a line to go by, all counts as changed. */
+const allHunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
+  const short = hunksOf(old, now)
+  if (short) return short
+  const { head, gone, added } = middleOf(old, now)
+  const marks = landmarks(gone, added)
+  if (!marks.length) return [{ from: head, to: head + gone.length, lines: added }]
+  const hunks: Hunk[] = []
+  let [from, fromNow] = [0, 0]
+  for (const { place, placeNow } of [...marks, { place: gone.length, placeNow: added.length }]) {
+    const start = head + from
+    for (const hunk of allHunksOf(gone.slice(from, place), added.slice(fromNow, placeNow)))
+      hunks.push({ ...hunk, from: start + hunk.from, to: start + hunk.to })
+    ;[from, fromNow] = [place + 1, placeNow + 1]
+  }
+  return hunks
+}
+
+/** What two texts have between the lines that are the same in both at their beginning, and at their end. */
+const middleOf = (old: readonly string[], now: readonly string[]) => {
+  let head = 0
+  while (head < old.length && head < now.length && old[head] === now[head]) head++
+  let tail = 0
+  const rest = Math.min(old.length, now.length) - head
+  while (tail < rest && old.at(-1 - tail) === now.at(-1 - tail)) tail++
+  return { head, gone: old.slice(head, old.length - tail), added: now.slice(head, now.length - tail) }
+}
+
+type Landmark = { readonly place: number; readonly placeNow: number; readonly last?: Landmark | undefined }
+
+/**
+ * The lines that stand once in each of two long texts, as many as come in the same order. What lies between them is short
+ * enough to be aligned, mostly.
+ */
+const landmarks = (old: readonly string[], now: readonly string[]): readonly Landmark[] => {
+  const placesNow = placesOfSingles(now)
+  /** By how many come in order up to there: the one that leaves the most room for more. */
+  const furthest: Landmark[] = []
+  for (const [line, place] of placesOfSingles(old)) {
+    const placeNow = placesNow.get(line)
+    if (placeNow === undefined) continue
+    const count = firstPlace(furthest, mark => mark.placeNow > placeNow)
+    furthest[count] = { place, placeNow, last: furthest[count - 1] }
+  }
+  const marks: Landmark[] = []
+  for (let mark = furthest.at(-1); mark; mark = mark.last) marks.push(mark)
+  return marks.toReversed()
+}
+
+/** The lines that stand in a text only once, from the top down. */
+const placesOfSingles = (lines: readonly string[]): ReadonlyMap<string, number> => {
+  const places = new Map<string, number>()
+  const repeated = new Set<string>()
+  for (const [place, line] of lines.entries()) {
+    if (places.has(line)) repeated.add(line)
+    else places.set(line, place)
+  }
+  for (const line of repeated) places.delete(line)
+  return places
 }
