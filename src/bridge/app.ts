@@ -8,6 +8,7 @@ export const appApi = {
   getProfile: request('profile:get'),
   setProfile: request('profile:set'),
   lostWithUndo: request('turn:lost-with-undo'),
+  lostWithCard: request('card:lost-with-undo'),
   turnFiles: request('turn:files'),
   act: oneWay('office:act'),
   onEvent: event('office:event'),

@@ -32,6 +32,7 @@ export const registerApp = (): void => {
   handle('profile:set', writeProfile)
 
   handle('turn:lost-with-undo', (projectId, turnId) => officeOf(projectId).lostWithUndo(turnId))
+  handle('card:lost-with-undo', (projectId, cardId) => officeOf(projectId).lostWithCard(cardId))
   handle('turn:files', (projectId, turnId) => officeOf(projectId).turnFiles(turnId))
   listen('office:act', (projectId, action) => {
     try {

@@ -26,6 +26,9 @@ export type FieldsOf<Type extends ActionType> = WithoutType<ActionOf<Type>>
 
 type WithoutType<Action> = Action extends OfficeAction ? Omit<Action, 'type'> : never
 
+/** The files whose later edits the person gives up with an undo: see `turn:lost-with-undo`. */
+type GivenUp = readonly string[]
+
 /** Talking to agents and setting them up. */
 export type ChatAction =
   | {
@@ -81,8 +84,7 @@ export type ChatAction =
   | {
       readonly type: 'turn_undo'
       readonly turnId: string
-      /** The files whose later edits by hand the person gives up: see `turn:lost-with-undo`. */
-      readonly giveUp?: readonly string[]
+      readonly giveUp?: GivenUp
     }
   /** Back to the default when no model is given. */
   | { readonly type: 'set_model'; readonly agentId: string; readonly model?: string }
@@ -165,8 +167,8 @@ export type CardAction =
       readonly choice: 'delete' | 'keep' | 'retry' | 'merge'
     }
   | { readonly type: 'card_land'; readonly id: string; readonly how: 'merge' | 'pr' | 'discard' }
-  | { readonly type: 'card_undo'; readonly id: string }
-  | { readonly type: 'card_revert'; readonly id: string }
+  | { readonly type: 'card_undo'; readonly id: string; readonly giveUp?: GivenUp }
+  | { readonly type: 'card_revert'; readonly id: string; readonly giveUp?: GivenUp }
   /** Commits the person's own edits that are in the way, then lands the card. */
   | { readonly type: 'card_save_edits'; readonly id: string }
   | { readonly type: 'cards_merge'; readonly cardIds: readonly string[]; readonly draft: MergeDraft }

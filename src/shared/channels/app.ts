@@ -1,6 +1,7 @@
 /** The channels of the app itself: the snapshot, the window's one write path, and the office's events. */
 import type { Profile } from '../agents/profile'
 import type { Project } from '../app/projects'
+import type { UndoLoss } from '../chat/undo'
 import type { OfficeAction } from './actions'
 import type { FileChange } from './git'
 import type { Snapshot, WindowEvent } from './officeEvents'
@@ -72,8 +73,10 @@ export type AppRequests = {
   'subscription:status': (runtime: string) => SubscriptionStatus
   'profile:get': () => Profile
   'profile:set': (profile: Profile) => void
-  /** The files that were edited by hand after a turn, in ways that undoing it would lose. */
-  'turn:lost-with-undo': (projectId: string, turnId: string) => readonly string[]
+  /** What undoing a turn loses of what others have written since. */
+  'turn:lost-with-undo': (projectId: string, turnId: string) => readonly UndoLoss[]
+  /** The same for a card's turns. */
+  'card:lost-with-undo': (projectId: string, cardId: string) => readonly UndoLoss[]
   /** What a turn itself changed in the project's folder, whatever else its files hold. Their paths begin there. */
   'turn:files': (projectId: string, turnId: string) => readonly FileChange[]
 }

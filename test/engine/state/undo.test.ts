@@ -9,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, dirname, join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
@@ -40,6 +40,10 @@ const textOf = ({ office }: OpenedOffice, file: string): string | undefined => {
   const path = join(office.folder, file)
   return existsSync(path) ? readFileSync(path, 'utf8') : undefined
 }
+
+/** The files of which undoing a turn would lose something, with what that is. */
+const lostFrom = ({ office }: Pick<OpenedOffice, 'office'>, id: string): Readonly<Record<string, string>> =>
+  Object.fromEntries(office.lostWithUndo(id).map(({ path, kind }) => [relative(office.folder, path), kind]))
 
 test('undo puts back what a turn changed, once, and tells its agent', async () => {
   const project = await opened()
@@ -528,7 +532,7 @@ test('a renamed file stays where it is while the old one can’t come back, or h
 
   rmSync(join(office.folder, 'notes.md'), { recursive: true })
   writeFileSync(join(office.folder, 'plan.md'), 'Tea\nCocoa\n')
-  expect(office.lostWithUndo(id)).toEqual([join(office.folder, 'plan.md')])
+  expect(lostFrom(project, id)).toEqual({ 'plan.md': 'made' })
   expect(office.undoTurn(id)).toEqual([])
   expect(textOf(project, 'plan.md')).toBe('Tea\nCocoa\n')
 })
@@ -668,10 +672,10 @@ test('what was written by hand in the same file since stays, or is lost only onc
   edit(again, third, 'b.ts')
   again.office.recordTurn(again.office.mustGet('lead'), third)
   writeFileSync(made, 'by third and me')
-  expect(again.office.lostWithUndo('third')).toEqual([made])
+  expect(lostFrom(again, 'third')).toEqual({ 'made.ts': 'made' })
   expect(again.office.undoTurn('third')).toEqual([])
   expect(again.office.chatOf('lead').list.at(-1)).toMatchObject({
-    text: 'Nothing was undone: made.ts changed since in the same lines, and that would be lost.',
+    text: "Nothing was undone: you haven't agreed yet to what that loses. made.ts will be deleted, with what was written there since. Press Undo again to decide.",
   })
   again.office.act({ type: 'turn_undo', turnId: 'third', giveUp: [made] })
   expect(['made.ts', 'b.ts'].map(name => textOf(again, name))).toEqual([undefined, 'before'])
@@ -734,7 +738,7 @@ test('a file that a turn made isn’t deleted unasked once others have written i
   office.recordTurn(office.mustGet('lead'), turn)
 
   const again = await project.reopen()
-  expect(again.office.lostWithUndo('t1')).toEqual([recipe, plan])
+  expect(lostFrom(again, 't1')).toEqual({ 'recipe.md': 'made', 'plan.md': 'made' })
   expect(again.office.undoTurn('t1')).toEqual([])
   expect(textOf(again, 'recipe.md')).toBe('by t1 and me')
   expect(again.office.undoTurn('t1', [recipe ?? '', plan ?? ''])).toHaveLength(3)
@@ -759,8 +763,7 @@ test('undo asks first where others’ corrections can’t be told from what the 
   office.noteEdit(turn, edited)
   office.recordTurn(office.mustGet('lead'), turn)
 
-  expect(office.editedSince(office.state.turns)).toEqual(files)
-  expect(office.lostWithUndo('t1')).toEqual(files)
+  expect(lostFrom(project, 't1')).toEqual({ 'a.ts': 'mixed', 'b.ts': 'some' })
   expect(office.undoTurn('t1', [edited])).toEqual([])
   expect(textOf(project, 'b.ts')).toBe('One, mine\n\ntwo, mine\n\nthree\n')
   expect(office.undoTurn('t1', [edited, other])).toEqual(files)
@@ -832,14 +835,14 @@ test.each([
   for (const id of office.permissions.keys()) office.act({ type: 'permission_decision', id, allow })
   await idle(project)
   const id = office.state.turns[0]?.id ?? ''
-  expect(office.lostWithUndo(id)).toEqual([made])
+  expect(lostFrom(project, id)).toEqual({ 'made.md': 'made' })
   office.undoTurn(id, [made])
   expect(textOf(project, 'recipe.md')).toBe('Flour\n\nEggs, mine\n\nSalt\n')
 })
 
 test.each([
-  ['goes back with them', 0, []],
-  ['is asked about after a long one, when others may have written as well', 6000, ['recipe.md']],
+  ['goes back with them', 0, {}],
+  ['is asked about after a long one, when others may have written as well', 6000, { 'recipe.md': 'mixed' }],
 ])('what a program did to a turn’s files %s', async (_, longerMs, asked) => {
   const { model, project, office, recipe } = await openRecipe()
   const format = `const fs = require('fs'); fs.writeFileSync('recipe.md', fs.readFileSync('recipe.md', 'utf8').replaceAll('\\n\\n', '\\n- '))`
@@ -858,9 +861,8 @@ test.each([
   await idle(project)
   expect(textOf(project, 'recipe.md')).toBe('Flour\n- Milk\n- Salt\n')
   const id = office.state.turns[0]?.id ?? ''
-  const lost = office.lostWithUndo(id)
-  expect(lost.map(path => basename(path))).toEqual(asked)
-  office.undoTurn(id, lost)
+  expect(lostFrom(project, id)).toEqual(asked)
+  office.undoTurn(id, [recipe])
   expect(textOf(project, 'recipe.md')).toBe(RECIPE)
 })
 
@@ -868,9 +870,7 @@ test('undo asks also where a file that others wrote in was moved by the turn, be
   const model = await scriptedModel()
   const project = await openOffice(await temporaryProject({ git: false }))
   const { office } = project
-  const [early, late, a, b, c] = ['early.md', 'late.md', 'a.md', 'b.md', 'c.md'].map(name =>
-    join(office.folder, name),
-  )
+  const [late, a, b, c] = ['late.md', 'a.md', 'b.md', 'c.md'].map(name => join(office.folder, name))
   const writing = (file: string | undefined) => tool('Write', { file_path: file, content: 'Flour\n' })
   model.replies(
     writing(a),
@@ -887,7 +887,10 @@ test('undo asks also where a file that others wrote in was moved by the turn, be
   )
   say(project, 'Write three recipes')
   await idle(project)
-  expect(new Set(office.lostWithUndo(office.state.turns[0]?.id ?? ''))).toEqual(new Set([early, late]))
+  expect(lostFrom(project, office.state.turns[0]?.id ?? '')).toEqual({
+    'early.md': 'made',
+    'late.md': 'made',
+  })
 })
 
 test('what is written in a file after a quit has cut off the turn that made it isn’t the turn’s', async () => {
@@ -904,9 +907,7 @@ test('what is written in a file after a quit has cut off the turn that made it i
   const later = Date.now() / 1000 + 60
   utimesSync(join(office.folder, 'a.ts'), later, later)
   const again = await project.reopen()
-  expect(again.office.lostWithUndo('t1')).toEqual(
-    ['recipe.md', 'a.ts'].map(file => join(office.folder, file)),
-  )
+  expect(lostFrom(again, 't1')).toEqual({ 'recipe.md': 'made', 'a.ts': 'mixed' })
 })
 
 test('a turn that still runs keeps its copies when another one ends', async () => {
@@ -942,8 +943,8 @@ test('undo follows a file that the person has renamed, and brings back one that 
   await git('mv', 'menu.md', 'carte.md')
   await git('add', 'carte.md')
   rmSync(join(folder, 'gone.md'))
-  expect(office.lostWithUndo('t1')).toEqual([])
-  expect(office.undoTurn('t1')).toHaveLength(2)
+  expect(lostFrom(project, 't1')).toEqual({ 'gone.md': 'gone' })
+  expect(office.undoTurn('t1', [join(folder, 'gone.md')])).toHaveLength(2)
   expect(['menu.md', 'carte.md', 'gone.md'].map(file => textOf(project, file))).toEqual([
     undefined,
     menu(),
@@ -952,6 +953,65 @@ test('undo follows a file that the person has renamed, and brings back one that 
   await vi.waitFor(async () =>
     expect(await git('diff', '--cached', '--name-status', '-M')).toBe('R100\tmenu.md\tcarte.md'),
   )
+})
+
+const FARM = Array.from({ length: 6000 }, (_, at) => `Row ${at}`)
+const farm = (instead: Readonly<Record<number, string>>): string =>
+  FARM.map((row, at) => instead[at] ?? row).join('\n')
+
+test('undo says what becomes of later edits: lost where they touch its lines, or all of them', async () => {
+  const { folder, git, write } = await temporaryProject({
+    files: {
+      'far.md': farm({}),
+      'near.md': menu(),
+      'gone.md': menu(),
+      'latin.md': menu(),
+      'moved.md': menu(),
+    },
+  })
+  const project = await openOffice({ folder })
+  const { office } = project
+  const turn = turnOf('t1')
+  for (const file of ['far.md', 'near.md', 'gone.md', 'latin.md', 'moved.md']) edit(project, turn, file)
+  await write({ 'far.md': farm({ 10: 'By the agent' }), 'near.md': menu(AGENTS), 'moved.md': menu(AGENTS) })
+  rmSync(join(folder, 'gone.md'))
+  office.recordTurn(office.mustGet('lead'), turn)
+  await write({
+    'far.md': farm({ 10: 'By the agent', 1000: 'Mine', 4000: 'Mine' }),
+    'near.md': menu({ 0: 'Soup of mine', ...MORE }),
+    'gone.md': 'New, mine',
+  })
+  writeFileSync(join(folder, 'latin.md'), Buffer.from('Café', 'latin1'))
+  await git('mv', 'moved.md', 'carte.md')
+  await write({ 'carte.md': menu({ ...AGENTS, ...OWN }) })
+  const lost = { 'near.md': 'some', 'gone.md': 'all', 'latin.md': 'all', 'moved.md': 'gone' }
+  expect(lostFrom(project, 't1')).toEqual(lost)
+
+  expect(office.undoTurn('t1')).toEqual([])
+  expect(textOf(project, 'moved.md')).toBeUndefined()
+  expect(
+    office.undoTurn(
+      't1',
+      Object.keys(lost).map(file => join(folder, file)),
+    ),
+  ).toHaveLength(5)
+  expect(textOf(project, 'far.md')).toBe(farm({ 1000: 'Mine', 4000: 'Mine' }))
+  expect(textOf(project, 'near.md')).toBe(menu(MORE))
+  expect(textOf(project, 'carte.md')).toBe(menu({ ...AGENTS, ...OWN }))
+})
+
+test('a photo that the person has renamed is undone in its new place', async () => {
+  const project = await opened()
+  const { office } = project
+  const [photo, renamed] = ['photo.png', 'Shop.png'].map(name => join(office.folder, name))
+  writeFileSync(photo ?? '', 'old\0')
+  const turn = turnOf('t1')
+  office.rememberOriginal(turn, photo ?? '')
+  writeFileSync(photo ?? '', 'new\0')
+  office.recordTurn(office.mustGet('lead'), turn)
+  renameSync(photo ?? '', renamed ?? '')
+  expect(office.undoTurn('t1')).toHaveLength(1)
+  expect(['photo.png', 'Shop.png'].map(file => textOf(project, file))).toEqual([undefined, 'old\0'])
 })
 
 test('an undo that can put nothing back says so, and can be tried again', async () => {
@@ -978,14 +1038,14 @@ test('a file that something is in the way of can be put back later', async () =>
   const blocked = join(office.folder, 'b.ts')
   rmSync(blocked)
   mkdirSync(join(blocked, 'in the way'), { recursive: true })
-  office.undoTurn('t1')
+  office.undoTurn('t1', [blocked])
   expect(textOf(project, 'a.ts')).toBe('before')
   expect(office.state.turns).toEqual([expect.not.objectContaining({ undone: true })])
   expect(office.chatOf('lead').list.at(-1)).toMatchObject({
-    text: expect.stringContaining("Couldn't put back b.ts."),
+    text: expect.stringContaining("b.ts couldn't be put back."),
   })
   rmSync(blocked, { recursive: true })
-  office.undoTurn('t1')
+  office.undoTurn('t1', [blocked])
   expect(textOf(project, 'b.ts')).toBe('before')
   expect(office.state.turns).toMatchObject([{ undone: true }])
 })

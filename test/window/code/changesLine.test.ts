@@ -32,15 +32,18 @@ test('a turn’s change to a file elsewhere in the home folder is named and undo
   const { page, actions } = await openAfterTurn(
     ['/home/lena/Cloud/Thesis.docx', '/home/lena/.cache/notes'],
     'simple',
-    { 'turn:lost-with-undo': () => [] },
+    { 'turn:lost-with-undo': () => [{ path: '/home/lena/Cloud/Thesis.docx', kind: 'all' }] },
   )
   const line = await page.waitForSelector('.changes-line')
   expect(await line?.$$eval('.changes-file', all => all.map(({ textContent }) => textContent))).toEqual([
     'Thesis.docx',
   ])
   await page.locator('.changes-line ::-p-text(Undo)').click()
-  await answerQuestion(page, 'Undo')
-  await expect.poll(() => actions).toContainEqual({ type: 'turn_undo', turnId: 't', giveUp: [] })
+  expect(await answerQuestion(page, 'Undo')).toContain(
+    'All later edits to ~/Cloud/Thesis.docx will be lost.',
+  )
+  const giveUp = ['/home/lena/Cloud/Thesis.docx']
+  await expect.poll(() => actions).toContainEqual({ type: 'turn_undo', turnId: 't', giveUp })
 })
 
 test('a developer reads what a turn changed in a document, of which git may know nothing', async () => {

@@ -62,16 +62,28 @@ export const moveKept = (folder: string, turnId: string, from: string, to: strin
 export const changeOriginal = (folder: string, turnId: string, path: string, text: string): void =>
   replaceFile(slotOf(folder, turnId, path), text)
 
+/** A file of a turn, as undoing that leaves it. */
+export type Restored = {
+  /** The turn's name for it, */
+  readonly path: string
+  readonly existed: boolean
+  /** and where it is by now, if that is elsewhere. */
+  readonly place?: string
+  /** What it holds then; nothing for what the turn found in it. */
+  readonly text?: string | undefined
+}
+
 /**
  * Puts files back as they were before a turn, and gives the paths of those it could. When there are none, nothing
  * was undone, and the person is told so.
  */
-export const restore = (folder: string, turnId: string, files: TurnChanges['files']): readonly string[] =>
+export const restore = (folder: string, turnId: string, files: readonly Restored[]): readonly string[] =>
   files
-    .filter(({ path, existed }) => {
+    .filter(({ path, existed, place = path, text }) => {
       try {
         if (!isKept(folder, turnId, { path, existed })) return false
-        if (existed) putBack(path, turnId, copy => copyFileSync(slotOf(folder, turnId, path), copy))
+        if (text !== undefined) putBack(place, turnId, copy => writeFileSync(copy, text, { flush: true }))
+        else if (existed) putBack(place, turnId, copy => copyFileSync(slotOf(folder, turnId, path), copy))
         else rmSync(path, { force: true })
         return true
       } catch (error) {
@@ -80,10 +92,6 @@ export const restore = (folder: string, turnId: string, files: TurnChanges['file
       }
     })
     .map(({ path }) => path)
-
-/** Has a file hold its text without a turn's change. */
-export const putBackText = (turnId: string, path: string, text: string): void =>
-  putBack(path, turnId, copy => writeFileSync(copy, text, { flush: true }))
 
 /** What a turn kept of a file, as text: empty for one that didn't exist, and nothing where that isn't known. */
 export const originalText = (
@@ -139,7 +147,7 @@ export const leftText = (
 /** Has what a turn left of a file be another text, and gives what stands for that. */
 export const changeLeft = (folder: string, turnId: string, path: string, text: string): string => {
   replaceFile(leftOf(slotOf(folder, turnId, path)), text)
-  return sha1(text)
+  return textMark(text)
 }
 
 /** Whether there still is what a turn kept of a file. */
@@ -156,7 +164,7 @@ export const isKept = (
 export const contentMark = (path: string): string | undefined => {
   try {
     const file = statSync(path, { throwIfNoEntry: false })
-    if (!file) return NO_FILE
+    if (!file?.isFile()) return NO_FILE
     return file.size > LARGEST_FILE ? undefined : sha1(readFileSync(path))
   } catch {
     return undefined // What can't be read isn't compared.
@@ -202,7 +210,10 @@ export const prune = (folder: string, turnIds: ReadonlySet<string>): void => {
 /** The largest file that is kept, in bytes. */
 export const LARGEST_FILE = 5 * 1024 ** 2
 
-const NO_FILE = 'none'
+export const NO_FILE = 'none'
+
+/** What stands for a text, as `contentMark` does for a file's. */
+export const textMark = (text: string): string => sha1(text)
 
 const sha1 = (content: string | Buffer): string => createHash('sha1').update(content).digest('hex')
 

@@ -1,8 +1,8 @@
 /** What the person can do with a card's work by hand: land it, offer it on GitHub, undo it, or throw it away. */
-import { relative } from 'node:path'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import type { FieldsOf } from '../../../shared/channels/actions'
+import type { UndoLoss } from '../../../shared/chat/undo'
 import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
 import { cardOutcome, hasMerged } from '../../../shared/landing/outcome'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
@@ -119,13 +119,13 @@ export const undoingMethods = {
   },
 
   /** Undoes a finished card in the way that it offers. Work on its own branch is kept under another name. */
-  async revertCard(this: Office, id: string): Promise<void> {
+  async revertCard(this: Office, id: string, giveUp?: readonly string[]): Promise<void> {
     const card = this.board.get(id)
     const record = this.state.worktrees.get(id)
     if (!card) return
     this.noteKept(card, undefined)
     const { undo } = cardOutcome(card, this.state)
-    if (undo === 'checkpoints') return this.undoCard(id)
+    if (undo === 'checkpoints') return this.undoCard(id, giveUp)
     if (undo !== 'branch' || !record) return
     try {
       await this.endCheckout(id, record, async () => {
@@ -142,8 +142,11 @@ export const undoingMethods = {
     await this.leaveOffer(card)
   },
 
-  /** Puts back every file that a card without a branch, or a child of it, has edited. */
-  undoCard(this: Office, id: string): void {
+  /**
+   * Puts back every file that a card without a branch, or a child of it, has edited. The later edits of others are lost
+   * only in the files that `giveUp` names.
+   */
+  undoCard(this: Office, id: string, giveUp?: readonly string[]): void {
     const card = this.board.get(id)
     if (!card || this.state.worktrees.has(id)) return
     const { title } = card
@@ -152,18 +155,22 @@ export const undoingMethods = {
     const turns = this.turnsToUndo(cards)
     if (hasMerged(card)) return refuse(MERGED)
     if (cards.some(each => this.isRunning(each))) return refuse(AT_WORK)
-    if (turns.some(turn => this.isInLostCheckout(turn))) return refuse(GONE)
-    const edited = this.editedSince(turns).map(path => relative(this.folder, path))
-    if (edited.length) return refuse(`${edited.join(', ')} changed since, and that would be lost.`)
+    if (!turns.every(turn => this.hasCopies(turn)))
+      return refuse('there are no copies to put back of some files that it changed.')
+    const { refusal, stuck } = this.undoTurns(turns, giveUp)
+    if (refusal) return refuse(refusal)
     for (const each of cards) this.endReview(each.id)
-    const putBack = ({ id, files }: TurnChanges): boolean =>
-      files.length > 0 && this.undoTurn(id).length === files.length
-    if (!turns.every(putBack)) return refuse("Some of its files couldn't be put back.")
+    if (stuck.size) return refuse(this.notPutBack(stuck))
     this.takeBack(card)
     const text = turns.length
       ? `Undid “${title}”: its files are back as they were.`
       : `“${title}” had no edits to undo.`
     tellLead(this, 'info', text)
+  },
+
+  /** What is lost for good when a card is undone. */
+  lostWithCard(this: Office, id: string): readonly UndoLoss[] {
+    return this.state.worktrees.has(id) ? [] : this.lossesOf(this.turnsToUndo(this.cardsIn(id)))
   },
 
   /** The reason stands where the person pressed the button, and in the lead's chat. */

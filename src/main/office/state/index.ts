@@ -13,6 +13,7 @@ import { thrownTextsMethods } from './thrownTexts'
 import { turnChangesMethods } from './turnChanges'
 import { turnEditsMethods } from './turnEdits'
 import { undoMethods } from './undo'
+import { undoPlanMethods } from './undoPlan'
 import { WrittenFields } from './writtenFields'
 
 class StateFields {
@@ -46,6 +47,7 @@ export const stateRoom = {
     turnChangesMethods,
     turnEditsMethods,
     undoMethods,
+    undoPlanMethods,
   ],
   fields: () => new StateFields(),
 } as const satisfies Room

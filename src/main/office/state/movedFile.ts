@@ -10,14 +10,16 @@ const LAG_MS = 100
 
 /**
  * The one file that holds what a missing one held last, and has been changed or moved since then. Nothing where there are
- * none or several: whether the missing one was deleted isn't known then. It is sought beside that one and in the project.
+ * none or several: whether the missing one was deleted isn't known then. It is sought beside that one and in the project,
+ * among all but those that turns have edited: they may well have written the same into two files.
  */
 export const movedTo = (
   missing: string,
   last: { readonly left: string; readonly at: Timestamp },
-  folder: string,
+  { folder, edited }: { readonly folder: string; readonly edited: ReadonlySet<string> },
 ): string | undefined => {
-  const found = new Set([dirname(missing), folder].flatMap(filesBelow).filter(path => holdsSince(path, last)))
+  const others = [dirname(missing), folder].flatMap(filesBelow).filter(path => !edited.has(path))
+  const found = new Set(others.filter(path => holdsSince(path, last)))
   const [place, ...more] = found
   return more.length ? undefined : place
 }

@@ -16,8 +16,10 @@ import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
+import { api } from '../../app/state/api'
 import { standingsOf } from '../../app/state/standings'
 import { isBelow } from '../../code/files/fileRef'
+import { askToUndo } from '../../code/review/askToUndo'
 import { changesOf } from '../../code/review/cardChanges'
 import { useRepoState } from '../../code/useRepoState'
 import { visibleText } from '../../markdown/visibleText'
@@ -183,6 +185,7 @@ export const UndoCard = ({
   card: { id, title, parentId, taskId },
   task,
   office: { worktrees, turns },
+  projectId,
   folder = '',
   act,
 }: CardScene) => {
@@ -195,9 +198,12 @@ export const UndoCard = ({
   const own = turns.filter(turn => turn.taskId === taskId && !turn.undone)
   if (!own.length || !own.every(isUndoable)) return null
   const undo = async (): Promise<void> => {
-    const question = `Undo “${visibleText(title)}”?`
-    const text = 'Every file it changed goes back to how it was, and the card returns to To do.'
-    if (await askFirst({ question, text, deed: 'Undo', danger: true })) act({ type: 'card_undo', id })
+    const giveUp = await askToUndo(api.lostWithCard(projectId, id), {
+      question: `Undo “${visibleText(title)}”?`,
+      text: 'Every file it changed goes back to how it was, and the card returns to To do.',
+      folder,
+    })
+    if (giveUp) act({ type: 'card_undo', id, giveUp })
   }
   return (
     <div>

@@ -1,20 +1,20 @@
 /** Under a turn: the files that it changed, to look at, to review and to put back. */
 import { useContext, useState } from 'react'
 import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
-import { andList, plural } from '../../../shared/basics/words'
-import { isInSight, saidChanges, type TurnChanges } from '../../../shared/chat/work'
+import { plural } from '../../../shared/basics/words'
+import { isInSight, saidChanges } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
 import { useView } from '../../app/view'
 import { tildify } from '../../ui/format'
-import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
 import { FileLinkContext } from '../files/fileLinks'
 import { isBelow, within } from '../files/fileRef'
 import { noteTitle } from '../files/noteTitle'
+import { askToUndo } from './askToUndo'
 import { changesIn, changesOf, checkoutOf } from './cardChanges'
 import type { ReviewSource } from './useReviewFiles'
 import './ChangesLine.css'
@@ -70,21 +70,13 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
     else setReview(whole ? { source: whole, path: shown } : { source: changesTo([shown], shown) })
   }
   const undo = async (): Promise<void> => {
-    const question = `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`
-    // Without an answer the engine undoes nothing that would lose any.
-    const giveUp: readonly string[] = await api.lostWithUndo(projectId, turnId).catch(() => [])
-    const text = [
-      ...lostWords(
-        turn.files.filter(({ path }) => giveUp.includes(path)),
-        path => within(path, root),
-      ),
-      giveUp.length === 0 && 'What you and others have written in them since stays.',
-      turn.ranCommands && 'This turn also ran commands; anything else they changed stays.',
-    ]
-      .filter(Boolean)
-      .join('\n\n')
-    if (await askFirst({ question, text, deed: 'Undo', danger: true }))
-      act?.({ type: 'turn_undo', turnId, giveUp })
+    const giveUp = await askToUndo(api.lostWithUndo(projectId, turnId), {
+      question: `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`,
+      text: turn.ranCommands && 'This turn also ran commands; anything else they changed stays.',
+      kept: 'What you and others have written in them since stays.',
+      folder: root,
+    })
+    if (giveUp) act?.({ type: 'turn_undo', turnId, giveUp })
   }
   return (
     <div className={classes('changes-line', turn.undone && 'changes-line-undone')}>
@@ -128,25 +120,6 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
       {review && <DiffViewer {...{ projectId }} {...review} onClose={() => setReview(undefined)} />}
     </div>
   )
-}
-
-/** What the person gives up with some of a turn's files. A command of the turn's may have written it as well as they. */
-const lostWords = (
-  files: TurnChanges['files'],
-  nameOf: (path: string) => string,
-): readonly (string | false)[] => {
-  const listed = (some: TurnChanges['files']): string => andList(some.map(({ path }) => nameOf(path)))
-  const made = files.filter(({ existed }) => !existed)
-  const mixed = files.filter(({ existed, isMixed }) => existed && isMixed)
-  const edited = files.filter(({ existed, isMixed }) => existed && !isMixed)
-  return [
-    edited.length > 0 &&
-      `Later edits to ${listed(edited)} will be lost where they are in the same lines as this turn's.`,
-    mixed.length > 0 &&
-      `Not all that was written in ${listed(mixed)} while this turn ran can be told from its own edits. What others wrote there may be lost.`,
-    made.length > 0 &&
-      `This turn made ${listed(made)}. What was written there since will be deleted as well.`,
-  ]
 }
 
 /** Branches that the app cut begin with its name, now or formerly. */

@@ -1,11 +1,14 @@
+import { useContext } from 'react'
 import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { cardOutcome } from '../../../shared/landing/outcome'
+import { OfficeContext } from '../../app/officeContext'
+import { api } from '../../app/state/api'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
+import { askToUndo } from '../../code/review/askToUndo'
 import { visibleText } from '../../markdown/visibleText'
-import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 
 type UndoJobProps = {
@@ -16,13 +19,17 @@ type UndoJobProps = {
 
 /** Takes back what a finished job changed in the business's folder, for as long as that can be done. */
 export const UndoJob = ({ card, office, act }: UndoJobProps) => {
+  const { projectId = '', folder = '' } = useContext(OfficeContext)
   const { id, title } = card
   const { tasks, worktrees, turns } = office
   if (!cardOutcome(card, { tasks: tasksById(tasks), worktrees, turns }).undo) return null
   const undo = async (): Promise<void> => {
-    const question = `Undo “${visibleText(title)}”?`
-    const text = 'Every file it changed goes back to how it was, and the job is back under Planned.'
-    if (await askFirst({ question, text, deed: 'Undo', danger: true })) act({ type: 'card_revert', id })
+    const giveUp = await askToUndo(api.lostWithCard(projectId, id), {
+      question: `Undo “${visibleText(title)}”?`,
+      text: 'Every file it changed goes back to how it was, and the job is back under Planned.',
+      folder,
+    })
+    if (giveUp) act({ type: 'card_revert', id, giveUp })
   }
   const { keptWhy } = findTask(tasksById(tasks), card.taskId) ?? {}
   return (

@@ -51,9 +51,8 @@ export const checkpointsMethods = {
     const { work, byHand } = undoable(this, shown)
     const files = new Set<string>()
     const restored = new Set<string | undefined>()
-    const turns = this.state.turns.filter(turn => work.some(each => each.turns.includes(turn))).toReversed()
-    for (const { id, taskId } of turns) {
-      const paths = this.undoTurn(id)
+    const turns = turnsOf(this, work)
+    for (const [{ taskId }, paths] of this.undoTurns(turns).restored) {
       for (const path of paths) files.add(path)
       if (paths.length) restored.add(taskId)
     }
@@ -127,33 +126,24 @@ const undoable = (office: Office, shown: readonly BoardCard[]): Undoable => {
         riders: done.filter(other => isRider(other, `“${card.title}”`)),
       }
     })
-
-  const beingEdited = new Set(
-    [...office.agents.values()].flatMap(({ turn }) => [...(turn?.files.keys() ?? [])]),
-  )
-  const byHand = new Map(
-    work.flatMap(({ card, turns: own }) => {
-      const edited = office.editedSince(own).filter(path => !beingEdited.has(path))
-      return edited.length ? [[card, edited] as const] : []
-    }),
-  )
-  work = work.filter(({ card }) => !byHand.has(card))
+  const byHand = new Map<BoardCard, readonly string[]>()
   // A card that stays is other work too, for those that wrote to its files before it.
   for (let known = Infinity; work.length < known;) {
     known = work.length
-    const undone = new Set(work.flatMap(each => each.turns))
-    const isBuiltOn = (turn: TurnChanges): boolean => {
-      const later = turns.slice(turns.indexOf(turn)).filter(other => !undone.has(other))
-      const written = new Set([
-        ...beingEdited,
-        ...later.flatMap(({ files }) => files.map(({ path }) => path)),
-      ])
-      return turn.files.some(({ path }) => written.has(path))
-    }
-    work = work.filter(each => !each.turns.some(isBuiltOn))
+    const refused = office.planUndo(turnsOf(office, work)).filter(step => office.whyNotUndo([step]))
+    work = work.filter(({ card, turns: own }) => {
+      const steps = refused.filter(({ turn }) => own.includes(turn))
+      const edited = steps.flatMap(({ losses }) => losses.map(({ path }) => path))
+      if (edited.length) byHand.set(card, edited)
+      return !steps.length
+    })
   }
   return { work, byHand }
 }
+
+/** All turns of some work, the newest first. */
+const turnsOf = (office: Office, work: readonly Work[]): readonly TurnChanges[] =>
+  office.state.turns.filter(turn => work.some(({ turns }) => turns.includes(turn))).toReversed()
 
 const undoneText = ({ kind, title }: CheckpointResult, files: number, note: string): string =>
   [

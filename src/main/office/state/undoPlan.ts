@@ -1,0 +1,187 @@
+/**
+ * What undoing some turns would make of their files, and what it would lose. Everything that undoes turns goes by this, and
+ * nothing is touched before it is known.
+ */
+import { relative } from 'node:path'
+import { unique } from '../../../shared/basics/lists'
+import { andList } from '../../../shared/basics/words'
+import type { TurnChanges } from '../../../shared/chat/work'
+import { lossWords, type UndoLoss } from '../../../shared/chat/undo'
+import { takeOut } from '../../../shared/documents/withoutChange'
+import {
+  contentMark,
+  isKept,
+  leftText,
+  NO_FILE,
+  originalMark,
+  originalText,
+  type Restored,
+  textIn,
+  textMark,
+} from '../../files/project/checkpoints'
+import type { Office } from '../office'
+import { movedTo } from './movedFile'
+
+type TurnFile = TurnChanges['files'][number]
+
+/** One of the turns that are undone together. */
+export type UndoStep = {
+  readonly turn: TurnChanges
+  readonly files: readonly Restored[]
+  /** What it loses of what was written by hand, */
+  readonly losses: readonly UndoLoss[]
+  /** and the other turns of which it would lose something, with the files. */
+  readonly builtOn: readonly BuiltOn[]
+}
+
+type BuiltOn = { readonly path: string; readonly by: TurnChanges }
+
+/** What a file holds once the turns after one are undone. */
+type Content = {
+  /** Where it is: the person may have renamed it. */
+  readonly place: string
+  readonly mark: string | undefined
+  readonly text: () => string | undefined
+}
+
+type PlannedFile = {
+  readonly restored: Restored
+  readonly becomes: Content
+  readonly loss?: UndoLoss
+  readonly builtOn?: BuiltOn
+}
+
+export const undoPlanMethods = {
+  /** Plans to undo some turns, which come the newest first. */
+  planUndo(this: Office, turns: readonly TurnChanges[]): readonly UndoStep[] {
+    const all = [...this.state.turns, ...this.editsUnderWay()]
+    const contents = new Map<string, Content>()
+    return turns.map(turn => {
+      const others = all.slice(all.indexOf(turn) + 1).filter(other => !other.undone && !turns.includes(other))
+      const files = turn.files.map(file => {
+        const { path } = file
+        const by = others.find(other => other.files.some(each => each.path === path))
+        const planned = this.planFile(turn, file, { now: contents.get(path) ?? this.contentNow(file), by })
+        contents.set(path, planned.becomes)
+        return planned
+      })
+      return {
+        turn,
+        files: files.map(({ restored }) => restored),
+        losses: files.flatMap(({ loss }) => loss ?? []),
+        builtOn: files.flatMap(({ builtOn }) => builtOn ?? []),
+      }
+    })
+  },
+
+  /** The same for one of its files. `by` is the next turn that edited it and stays. */
+  planFile(
+    this: Office,
+    turn: TurnChanges,
+    file: TurnFile,
+    { now, by }: { readonly now: Content; readonly by: TurnChanges | undefined },
+  ): PlannedFile {
+    const { path, existed, left } = file
+    const { place } = now
+    const isAsLeft = now.mark !== undefined && now.mark === left
+    const taken = isAsLeft ? undefined : this.textWithout(turn, file, { now, next: by })
+    const found = originalMark(this.checkpointDir, turn.id, file)
+    const becomes: Content = taken
+      ? { place, mark: textMark(taken.text), text: () => taken.text }
+      : {
+          place,
+          mark: found,
+          text: () => (existed ? originalText(this.checkpointDir, turn.id, file) : undefined),
+        }
+    const isLost = !isAsLeft && taken?.clashes !== false
+    const kind = lossOf(file, { now, isLost, isWhole: becomes.mark === found })
+    return {
+      restored: { path, existed, place, text: taken?.text },
+      becomes,
+      ...(isLost && by ? { builtOn: { path, by } } : kind && { loss: { path, kind } }),
+    }
+  },
+
+  /** Why some turns can't be undone, as far as the person gives up no more than the later edits to these files. */
+  whyNotUndo(this: Office, steps: readonly UndoStep[], giveUp: readonly string[] = []): string | undefined {
+    const nameOf = (path: string): string => relative(this.folder, path)
+    if (!this.hasFolder()) return "the project's folder isn't there."
+    if (steps.some(({ turn }) => this.isInLostCheckout(turn)))
+      return "it was done on a branch that has merged or isn't there any more."
+    const builtOn = steps.flatMap(step => step.builtOn)
+    if (builtOn.length) {
+      const who = unique(builtOn.map(({ by }) => this.workOf(by)))
+      const files = unique(builtOn.map(({ path }) => nameOf(path)))
+      return `${andList(who)} changed ${andList(files)} after it, and would lose that. Undo that first.`
+    }
+    const unheard = steps.flatMap(({ losses }) => losses).filter(({ path }) => !giveUp.includes(path))
+    if (!unheard.length) return undefined
+    return `you haven't agreed yet to what that loses. ${lossWords(unheard, nameOf).join(' ')} Press Undo again to decide.`
+  },
+
+  /** What undoing some turns loses, for the person to agree to. Nothing where they can't be undone anyway. */
+  lossesOf(this: Office, turns: readonly TurnChanges[]): readonly UndoLoss[] {
+    const steps = this.planUndo(turns)
+    const losses = steps.flatMap(step => step.losses)
+    const paths = losses.map(({ path }) => path)
+    return this.whyNotUndo(steps, paths) === undefined ? losses : []
+  },
+
+  /** Whether there still is what was kept of all files that a turn edited. */
+  hasCopies(this: Office, { id, files }: TurnChanges): boolean {
+    return files.length > 0 && files.every(file => isKept(this.checkpointDir, id, file))
+  },
+
+  /** A turn's work, as others know it. */
+  workOf(this: Office, { taskId, agentId }: TurnChanges): string {
+    const title = this.cardForTask(taskId)?.title ?? this.taskById(taskId)?.title
+    return title === undefined ? this.nameOf(agentId) : `“${title}”`
+  },
+
+  contentNow(this: Office, { path, existed }: TurnFile): Content {
+    const place = (existed && contentMark(path) === NO_FILE && this.newPlaceOf(path)) || path
+    return { place, mark: contentMark(place), text: () => textIn(place) }
+  },
+
+  /** Where the person has moved a file that turns have edited, as far as that is certain. */
+  newPlaceOf(this: Office, path: string): string | undefined {
+    const turns = this.state.turns.filter(({ undone }) => !undone)
+    const last = turns.findLast(({ files }) => files.some(file => file.path === path))
+    const left = last?.files.find(file => file.path === path)?.left
+    if (!last || left === undefined) return undefined
+    const edited = new Set(turns.flatMap(({ files }) => files.map(file => file.path)))
+    return movedTo(path, { left, at: last.at }, { folder: this.folder, edited })
+  },
+
+  /** A file's text without what a turn changed in it, and whether others changed the same lines after it. */
+  textWithout(
+    this: Office,
+    turn: TurnChanges,
+    file: TurnFile,
+    { now, next }: { readonly now: Content; readonly next: TurnChanges | undefined },
+  ): ReturnType<typeof takeOut> | undefined {
+    if (!file.existed) return undefined
+    const edit = next?.files.find(({ path }) => path === file.path)
+    const before = originalText(this.checkpointDir, turn.id, file)
+    const after =
+      leftText(this.checkpointDir, turn.id, file) ??
+      // As the next turn found it.
+      (next && edit && originalText(this.checkpointDir, next.id, edit))
+    const text = now.text()
+    return before === undefined || after === undefined || text === undefined
+      ? undefined
+      : takeOut(before, after, text)
+  },
+}
+
+const lossOf = (
+  { existed, left, isMixed }: TurnFile,
+  { now, isLost, isWhole }: { readonly now: Content; readonly isLost: boolean; readonly isWhole: boolean },
+): UndoLoss['kind'] | undefined => {
+  // Of older records it isn't known what the turn left.
+  if (!isMixed && (!isLost || left === undefined)) return undefined
+  if (now.mark === NO_FILE) return existed ? 'gone' : undefined
+  if (!existed) return 'made'
+  if (isLost && isWhole) return 'all'
+  return isMixed ? 'mixed' : 'some'
+}

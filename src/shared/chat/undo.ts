@@ -1,0 +1,35 @@
+/** What undoing agents' work loses of what others have written, which the person is asked to give up first. */
+import { unique } from '../basics/lists'
+import { andList } from '../basics/words'
+
+export type UndoLoss = {
+  /** Absolute. */
+  readonly path: string
+  /**
+   * - some: what others have changed since in the same lines.
+   * - all: all that they have changed since.
+   * - mixed: what they may have written in it during the work.
+   * - made: the file, which the work had made and others have written in.
+   * - gone: nothing of it, but it comes back, and may be elsewhere by now.
+   */
+  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone'
+}
+
+/** The same in sentences, one for each kind. */
+export const lossWords = (losses: readonly UndoLoss[], nameOf: (path: string) => string): readonly string[] =>
+  Object.entries(SENTENCES).flatMap(([kind, sentence]) => {
+    const names = unique(losses.filter(loss => loss.kind === kind).map(({ path }) => nameOf(path)))
+    return names.length ? sentence(andList(names), names.length > 1) : []
+  })
+
+const SENTENCES: Readonly<Record<UndoLoss['kind'], (names: string, areMore: boolean) => string>> = {
+  some: names => `Later edits to ${names} will be lost where they touch the same lines.`,
+  all: names => `All later edits to ${names} will be lost.`,
+  mixed: names =>
+    `If others wrote in ${names} while the agent was at work, that may be lost: it can't be told from the agent's own edits.`,
+  made: names => `${names} will be deleted, with what was written there since.`,
+  gone: (names, areMore) =>
+    areMore
+      ? `${names} aren't there any more, and will come back as they were. If you have moved or renamed them, the agent's changes stay in their new places.`
+      : `${names} isn't there any more, and will come back as it was. If you have moved or renamed it, the agent's changes stay in its new place.`,
+}

@@ -1,0 +1,67 @@
+/** Undoing a card that was done in the project's own folder. */
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
+import { openShop } from '../../kit/branches'
+
+const openShared = async () => {
+  const shop = await openShop({
+    files: { 'menu.md': 'Soup\n\nFish\n\nCake\n', 'sign.md': 'Open\n' },
+    settings: { isolation: 'shared', workBranch: undefined },
+  })
+  await shop.finish('menu')
+  const pathOf = (name: string): string => join(shop.folder, name)
+  /** A turn in which an agent writes a file, of the card unless it is the lead's. */
+  const turn = async (agentId: string, name: string, text: string): Promise<TurnRecord['id']> => {
+    const record: Pick<TurnRecord, 'id' | 'taskId' | 'files' | 'mixed'> = {
+      id: `${agentId} ${shop.office.state.turns.length}`,
+      files: new Map(),
+      ...(agentId !== 'lead' && { taskId: shop.taskOf('menu').id }),
+    }
+    shop.office.rememberOriginal(record, pathOf(name))
+    await writeFile(pathOf(name), text)
+    // A command that ran for long has written it once more.
+    if (text.includes('formatted')) record.mixed = new Set([pathOf(name)])
+    shop.office.recordTurn(shop.office.mustGet(agentId), record)
+    return record.id
+  }
+  const texts = () => Promise.all(['menu.md', 'sign.md'].map(name => readFile(pathOf(name), 'utf8')))
+  return { ...shop, pathOf, turn, texts }
+}
+
+test('a card is undone as a whole or not at all, and whoever built on it is named', async () => {
+  const shop = await openShared()
+  const { office } = shop
+  await shop.turn('ada', 'menu.md', 'Leek soup\n\nFish\n\nCake\n')
+  await shop.turn('ada', 'sign.md', 'Closed\n')
+  const later = await shop.turn('lead', 'menu.md', 'Onion soup\n\nFish\n\nCake\n')
+  const before = await shop.texts()
+  expect(office.lostWithCard('menu')).toEqual([])
+  office.act({ type: 'card_undo', id: 'menu' })
+  expect(await shop.texts()).toEqual(before)
+  const { name } = office.mustGet('lead').info
+  expect(shop.notesOf('lead').at(-1)).toBe(
+    `Couldn't undo “menu”: ${name} changed menu.md after it, and would lose that. Undo that first.`,
+  )
+
+  office.undoTurn(later)
+  await writeFile(shop.pathOf('menu.md'), 'Leek soup\n\nFish\n\nCake, mine\n')
+  office.act({ type: 'card_undo', id: 'menu' })
+  expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake, mine\n', 'Open\n'])
+  expect(shop.cardOf('menu').column).toBe('todo')
+})
+
+test('a card whose agent ran a long command over its files is undone once the person agrees', async () => {
+  const shop = await openShared()
+  const { office } = shop
+  await shop.turn('ada', 'menu.md', 'Leek soup, formatted\n')
+  await shop.turn('ada', 'menu.md', 'Leek soup, formatted twice\n')
+  office.act({ type: 'card_undo', id: 'menu' })
+  expect(shop.notesOf('lead').at(-1)).toContain('If others wrote in menu.md while the agent was at work')
+  const losses = office.lostWithCard('menu')
+  expect(new Set(losses.map(({ kind }) => kind))).toEqual(new Set(['mixed']))
+  office.act({ type: 'card_undo', id: 'menu', giveUp: losses.map(({ path }) => path) })
+  expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake\n', 'Open\n'])
+  expect(shop.cardOf('menu').column).toBe('todo')
+})
