@@ -10,9 +10,10 @@ export type UndoLoss = {
    * - all: all that they have changed since.
    * - mixed: what they may have written in it during the work.
    * - made: the file, which the work had made and others have written in.
-   * - gone: nothing of it, but it comes back, and may be elsewhere by now.
+   * - gone: nothing, but it isn't there any more. It comes back, and what the person has moved stays as it is.
+   * - away: the same for one that the work had made, which doesn't come back.
    */
-  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone'
+  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone' | 'away'
 }
 
 /** The same in sentences, one for each kind. */
@@ -32,4 +33,8 @@ const SENTENCES: Readonly<Record<UndoLoss['kind'], (names: string, areMore: bool
     areMore
       ? `${names} aren't there any more, and will come back as they were. If you have moved or renamed them, the agent's changes stay in their new places.`
       : `${names} isn't there any more, and will come back as it was. If you have moved or renamed it, the agent's changes stay in its new place.`,
+  away: (names, areMore) =>
+    areMore
+      ? `${names} aren't there any more. If you have moved or renamed them, they stay in their new places.`
+      : `${names} isn't there any more. If you have moved or renamed it, it stays in its new place.`,
 }

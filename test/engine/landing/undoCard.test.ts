@@ -1,4 +1,5 @@
 /** Undoing a card that was done in the project's own folder. */
+import { rmSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -50,6 +51,20 @@ test('a card is undone as a whole or not at all, and whoever built on it is name
   office.act({ type: 'card_undo', id: 'menu' })
   expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake, mine\n', 'Open\n'])
   expect(shop.cardOf('menu').column).toBe('todo')
+})
+
+test('a card stays as it is while there is no copy of something that it changed', async () => {
+  const shop = await openShared()
+  const { office } = shop
+  await shop.turn('ada', 'menu.md', 'Leek soup\n')
+  const first = await shop.turn('ada', 'sign.md', 'Closed\n')
+  await shop.turn('ada', 'menu.md', 'Onion soup\n')
+  rmSync(join(office.checkpointDir, first), { recursive: true })
+  office.act({ type: 'card_undo', id: 'menu' })
+  expect(await shop.texts()).toEqual(['Onion soup\n', 'Closed\n'])
+  expect(shop.notesOf('lead').at(-1)).toBe(
+    "Couldn't undo “menu”: there are no copies to put back of sign.md.",
+  )
 })
 
 test('a card whose agent ran a long command over its files is undone once the person agrees', async () => {

@@ -972,7 +972,8 @@ test('undo says what becomes of later edits: lost where they touch its lines, or
   const project = await openOffice({ folder })
   const { office } = project
   const turn = turnOf('t1')
-  for (const file of ['far.md', 'near.md', 'gone.md', 'latin.md', 'moved.md']) edit(project, turn, file)
+  for (const file of ['far.md', 'near.md', 'gone.md', 'latin.md', 'moved.md', 'made.md'])
+    edit(project, turn, file)
   await write({ 'far.md': farm({ 10: 'By the agent' }), 'near.md': menu(AGENTS), 'moved.md': menu(AGENTS) })
   rmSync(join(folder, 'gone.md'))
   office.recordTurn(office.mustGet('lead'), turn)
@@ -984,7 +985,14 @@ test('undo says what becomes of later edits: lost where they touch its lines, or
   writeFileSync(join(folder, 'latin.md'), Buffer.from('Café', 'latin1'))
   await git('mv', 'moved.md', 'carte.md')
   await write({ 'carte.md': menu({ ...AGENTS, ...OWN }) })
-  const lost = { 'near.md': 'some', 'gone.md': 'all', 'latin.md': 'all', 'moved.md': 'gone' }
+  renameSync(join(folder, 'made.md'), join(folder, 'kept.md'))
+  const lost = {
+    'near.md': 'some',
+    'gone.md': 'all',
+    'latin.md': 'all',
+    'moved.md': 'gone',
+    'made.md': 'away',
+  }
   expect(lostFrom(project, 't1')).toEqual(lost)
 
   expect(office.undoTurn('t1')).toEqual([])

@@ -4,8 +4,8 @@
  */
 import { relative } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
-import { andList } from '../../../shared/basics/words'
-import type { TurnChanges } from '../../../shared/chat/work'
+import { andList, andMore } from '../../../shared/basics/words'
+import { pathsOf, type TurnChanges } from '../../../shared/chat/work'
 import { lossWords, type UndoLoss } from '../../../shared/chat/undo'
 import { takeOut } from '../../../shared/documents/withoutChange'
 import {
@@ -127,9 +127,18 @@ export const undoPlanMethods = {
     return this.whyNotUndo(steps, paths) === undefined ? losses : []
   },
 
-  /** Whether there still is what was kept of all files that a turn edited. */
-  hasCopies(this: Office, { id, files }: TurnChanges): boolean {
-    return files.length > 0 && files.every(file => isKept(this.checkpointDir, id, file))
+  /** Why some turns can't be undone as a whole: not everything that they changed was kept as it was. */
+  lackOfCopies(this: Office, turns: readonly TurnChanges[]): string | undefined {
+    const isCopied =
+      ({ id, files }: TurnChanges) =>
+      (path: string) =>
+        files.some(file => file.path === path && isKept(this.checkpointDir, id, file))
+    const partly = turns.filter(
+      turn => !turn.files.length || !turn.files.every(({ path }) => isCopied(turn)(path)),
+    )
+    const paths = unique(partly.flatMap(turn => pathsOf(turn).filter(path => !isCopied(turn)(path))))
+    const names = andMore(paths.map(path => relative(this.folder, path))) || 'some of its files'
+    return partly.length ? `there are no copies to put back of ${names}.` : undefined
   },
 
   /** A turn's work, as others know it. */
@@ -180,7 +189,7 @@ const lossOf = (
 ): UndoLoss['kind'] | undefined => {
   // Of older records it isn't known what the turn left.
   if (!isMixed && (!isLost || left === undefined)) return undefined
-  if (now.mark === NO_FILE) return existed ? 'gone' : undefined
+  if (now.mark === NO_FILE) return existed ? 'gone' : 'away'
   if (!existed) return 'made'
   if (isLost && isWhole) return 'all'
   return isMixed ? 'mixed' : 'some'
