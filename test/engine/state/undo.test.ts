@@ -1002,10 +1002,11 @@ test('undo says what becomes of later edits: lost where they touch its lines, or
       't1',
       Object.keys(lost).map(file => join(folder, file)),
     ),
-  ).toHaveLength(5)
+  ).toHaveLength(6)
   expect(textOf(project, 'far.md')).toBe(farm({ 1000: 'Mine', 4000: 'Mine' }))
   expect(textOf(project, 'near.md')).toBe(menu(MORE))
   expect(textOf(project, 'carte.md')).toBe(menu({ ...AGENTS, ...OWN }))
+  expect(textOf(project, 'kept.md')).toBe('by t1')
 })
 
 test('a photo that the person has renamed is undone in its new place', async () => {
