@@ -121,8 +121,14 @@ const LOCK_WAITS_MS = [50, 150, 400, 1000]
 /** Whether git found the index locked before it did anything. Halfway through, a rebase says so in a merge's words. */
 const isLockedOut = (error: unknown, args: readonly string[]): boolean =>
   error instanceof ProgramFailure &&
-  /^(?:fatal|error): Unable to create '.*index\.lock': File exists/.test(error.stderr) &&
+  lockInTheWay(error) !== undefined &&
   (error.stderr.startsWith('fatal') || args.includes('merge'))
+
+/** The lock on the index that kept git from doing what it was asked, if that is why it failed. */
+export const lockInTheWay = (error: unknown): string | undefined =>
+  error instanceof ProgramFailure
+    ? /^(?:fatal|error): Unable to create '(.*index\.lock)': File exists/.exec(error.stderr)?.[1]
+    : undefined
 
 /** The same, where a failure reads as no answer. Never ask so before something is deleted. */
 export const tryGit = (folder: string, args: readonly string[], options?: GitOptions): Promise<string> =>

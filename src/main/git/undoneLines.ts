@@ -1,91 +1,164 @@
-/** What stays staged of a file's text when an undo changes that file on disk. */
+/** What stays staged of a file's text when a turn that changed the file is undone. */
 import { type Hunk, hunksOf, linesOf } from '../../shared/documents/withoutChange'
 
-type Texts = {
+export type Texts = {
   readonly staged: string
   /** What is on disk before the undo and after it, as git would store it. */
   readonly before: string
   readonly after: string
-  /** What the undone turn left on disk, where that is known. */
-  readonly left: string | undefined
-  /** What git had of it otherwise than through the turn: staged before that, and in the last commit. */
-  readonly known: readonly string[]
+  /** What the undone turn found on disk and left there, and what was staged at its end. Nothing where that isn't known. */
+  readonly turn?:
+    { readonly found: string; readonly left: string; readonly staged?: string | undefined } | undefined
+  /** What the last commit has of it, and what was staged before the turn, if anything. */
+  readonly committed?: string | undefined
+  readonly earlier?: string | undefined
 }
 
 /**
- * The staged text with the same change that the undo made on disk. Nothing comes in that is neither staged nor on disk.
- * Lines that are staged otherwise than on disk stay, unless the turn may have written them. Nothing for texts that are too
- * long to compare.
+ * The staged text without the turn's own change, which is taken out of it as it is out of the file. What else is staged
+ * stays. Nothing comes in that is neither on disk nor committed. Nothing for texts that are too long to compare.
  */
-export const stagedWithoutUndone = ({ staged, before, after, left, known }: Texts): string | undefined => {
+export const stagedWithoutUndone = (texts: Texts): string | undefined => {
   // A photo has no lines.
-  const isWhole = [staged, before, after].some(text => text.includes('\0'))
-  const split = (text: string): readonly string[] => (isWhole ? [text] : linesOf(text))
-  const [base, now] = [split(before), split(staged)]
-  const undone = hunksOf(base, split(after))
-  const others = hunksOf(base, now)
-  const since = left === undefined ? [] : hunksOf(base, split(left))
-  const sinceKnown = known.flatMap(text => {
-    const hunks = hunksOf(now, split(text))
-    return hunks ? [hunks] : []
-  })
-  if (!undone || !others || !since || sinceKnown.length < known.length)
-    return staged === before ? after : undefined
-
-  const lines: string[] = []
-  let at = 0
-  /** How much further down a line is in the staged text. */
-  let shift = 0
-  for (const { from, to, back, other } of placesOf(undone, others)) {
-    const instead = withHunks(base, { from, to }, other)
-    const place = { from: from + shift, to: from + shift + instead.length }
-    shift += instead.length - (to - from)
-    const isNear = back.length ? belongTogether : meet
-    const isKnown = sinceKnown.some(hunks => !hunks.some(hunk => isNear(hunk, place)))
-    // The person has staged it since the turn, and changed it on disk once more.
-    const isOwn = !back.length && since.some(hunk => hunk.from <= to && from <= hunk.to)
-    lines.push(...base.slice(at, from), ...(isKnown || isOwn ? instead : withHunks(base, { from, to }, back)))
-    at = to
+  const isWhole = [texts.staged, texts.before, texts.after].some(text => text.includes('\0'))
+  const split = (text: string): Lines => (isWhole ? [text] : linesOf(text))
+  const after = split(texts.after)
+  const committed = split(texts.committed ?? '')
+  const known = [texts.committed, texts.earlier].flatMap(text => (text === undefined ? [] : [split(text)]))
+  const allowed = new Set([...after, ...committed])
+  let [staged, disk] = [split(texts.staged), split(texts.before)]
+  try {
+    for (const change of changesOf(texts, { split, known })) {
+      staged = withoutStaged(staged, change, { known, allowed })
+      disk = withoutStaged(disk, change, { known: [], allowed })
+    }
+  } catch (error) {
+    if (!(error instanceof TooLong)) throw error
+    return texts.staged === texts.before ? texts.after : undefined
   }
-  return [...lines, ...base.slice(at)].join('')
+  // An undo may also take away what the person has made of the turn's lines.
+  return (isSame(staged, disk) ? after : staged).join('')
 }
 
-type Lines = Pick<Hunk, 'from' | 'to'>
+type Lines = readonly string[]
 
-const meet = (a: Lines, b: Lines): boolean =>
-  (a.from < b.to && b.from < a.to) || (a.from === b.from && a.to === b.to)
+type Change = { readonly from: Lines; readonly to: Lines }
 
-/** Beside lines that only one side has, the other side's can't be told apart from them. */
-const belongTogether = (a: Lines, b: Lines): boolean =>
-  meet(a, b) || ((a.from === a.to || b.from === b.to) && a.from <= b.to && b.from <= a.to)
+/** What is to be taken out: from what the turn left, to what there would be without it. */
+const changesOf = (
+  { before, after, turn }: Texts,
+  { split, known }: { readonly split: (text: string) => Lines; readonly known: readonly Lines[] },
+): readonly Change[] => {
+  if (!turn) return [{ from: split(before), to: split(after) }]
+  const to = split(turn.found)
+  const onDisk = { from: split(turn.left), to }
+  if (turn.staged === undefined) return [onDisk]
+  // It may have staged a draft that it has replaced on disk since.
+  const from = split(turn.staged)
+  return [{ from, to: withoutStaged(from, { from, to }, { known }) }, onDisk]
+}
 
-type Place = Lines & { readonly back: readonly Hunk[]; readonly other: readonly Hunk[] }
+/**
+ * Some lines without a change that may be in them in part, and among others. What git had already isn't the change's, and
+ * only what is allowed comes back.
+ */
+const withoutStaged = (
+  lines: Lines,
+  { from, to }: Change,
+  { known, allowed }: { readonly known: readonly Lines[]; readonly allowed?: ReadonlySet<string> },
+): Lines => {
+  const places = placesIn(from, lines)
+  const news = known.map(text => compare(lines, text))
+  const isNew = (start: number, end: number): boolean =>
+    news.every(hunks => hunks.some(hunk => hunk.from < end && start < hunk.to))
+  const isLost = (start: number, end: number): boolean =>
+    news.every(hunks => hunks.some(hunk => hunk.lines.length && hunk.from <= end && start <= hunk.to))
 
-/** Where the two texts differ from what was on disk, from the top down. */
-const placesOf = (undone: readonly Hunk[], others: readonly Hunk[]): readonly Place[] => {
-  const places: Place[] = []
-  const each = [
-    ...undone.map((hunk): Place => ({ ...hunk, back: [hunk], other: [] })),
-    ...others.map((hunk): Place => ({ ...hunk, back: [], other: [hunk] })),
-  ]
-  for (const next of each.toSorted((a, b) => a.from - b.from || a.to - b.to)) {
-    const last = places.at(-1)
-    if (!last || !belongTogether(last, next)) places.push(next)
-    else
-      places[places.length - 1] = {
-        from: last.from,
-        to: Math.max(last.to, next.to),
-        back: [...last.back, ...next.back],
-        other: [...last.other, ...next.other],
-      }
+  const edits = compare(from, to).flatMap((hunk): readonly Hunk[] => {
+    const own = places.slice(hunk.from, hunk.to).filter(place => place !== undefined)
+    const start = (nearest(places, hunk.from - 1, -1) ?? -1) + 1
+    const end = nearest(places, hunk.to, 1) ?? lines.length
+    const size = hunk.to - hunk.from
+    // Line for line, so that one can be taken back alone.
+    if (size === hunk.lines.length && size === end - start)
+      return hunk.lines.flatMap((line, at) => {
+        const place = places[hunk.from + at]
+        return place !== undefined && isNew(place, place + 1)
+          ? [{ from: place, to: place + 1, lines: [line] }]
+          : []
+      })
+    const [first, last] = [own[0], own.at(-1)]
+    if (first === undefined || last === undefined) {
+      // Others have put their own lines there.
+      if ((size && start < end) || !isLost(start, end)) return []
+    } else if (!isNew(first, last + 1)) return []
+    return [
+      ...broughtBack(hunk.lines, { lines, start, end, place: first ?? end }),
+      ...own.map(place => ({ from: place, to: place + 1, lines: [] })),
+    ]
+  })
+
+  const next: string[] = []
+  let at = 0
+  for (const edit of edits.toSorted((a, b) => a.from - b.from || a.to - b.to)) {
+    next.push(...lines.slice(at, edit.from), ...edit.lines.filter(line => allowed?.has(line) ?? true))
+    at = edit.to
+  }
+  return [...next, ...lines.slice(at)]
+}
+
+/** Lines that come back between `start` and `end`, each before the next one that is there already. */
+const broughtBack = (
+  back: Lines,
+  {
+    lines,
+    start,
+    end,
+    place,
+  }: { readonly lines: Lines; readonly start: number; readonly end: number; readonly place: number },
+): readonly Hunk[] => {
+  const there = lines.slice(start, end)
+  let at = Math.max(place, start + there.findLastIndex(line => back.includes(line)) + 1)
+  const hunks = back.toReversed().flatMap(line => {
+    const found = there.indexOf(line)
+    if (found >= 0) at = start + found
+    return found >= 0 ? [] : [{ from: at, to: at, lines: [line] }]
+  })
+  return hunks.toReversed()
+}
+
+class TooLong extends Error {}
+
+const compare = (old: Lines, now: Lines): readonly Hunk[] => {
+  const hunks = hunksOf(old, now)
+  if (!hunks) throw new TooLong()
+  return hunks
+}
+
+/** Where each line of a text is in another one, if it is. */
+type Places = readonly (number | undefined)[]
+
+const placesIn = (text: Lines, other: Lines): Places => {
+  const places: (number | undefined)[] = text.map((_, at) => at)
+  let shift = 0
+  let at = 0
+  for (const { from, to, lines } of [
+    ...compare(text, other),
+    { from: text.length, to: text.length, lines: [] },
+  ]) {
+    for (; at < from; at++) places[at] = at + shift
+    places.fill(undefined, from, to)
+    at = to
+    shift += lines.length - (to - from)
   }
   return places
 }
 
-/** Some lines after the changes in them. */
-const withHunks = (base: readonly string[], place: Lines, hunks: readonly Hunk[]): readonly string[] => {
-  const lines = base.slice(place.from, place.to)
-  for (const { from, to, lines: instead } of hunks.toReversed())
-    lines.splice(from - place.from, to - from, ...instead)
-  return lines
+/** The place of the first line that is in the other text, going up or down from one. */
+const nearest = (places: Places, from: number, step: 1 | -1): number | undefined => {
+  let at = from
+  while (at >= 0 && at < places.length && places[at] === undefined) at += step
+  return places[at]
 }
+
+const isSame = (one: Lines, other: Lines): boolean => one.join('') === other.join('')

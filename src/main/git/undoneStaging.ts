@@ -2,17 +2,19 @@
  * Taking out of git's index what an undo has taken back on disk: somebody may have staged it, and the next commit would
  * bring it after all. What is staged gets the same change as the file.
  */
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { unique } from '../../shared/basics/lists'
 import type { StagedFile, TurnChanges } from '../../shared/chat/work'
 import { worktreesFolder } from '../files/dataDir'
 import { NOTHING_STAGED, placeInGit } from '../files/gitIndex'
 import { isWithin } from '../files/isWithin'
+import { sha1 } from '../files/project/checkpoints'
 import { lockIndex, lockWorktree } from './checkouts/lock'
 import { contentIds } from './contentIds'
-import { git, gitEntries, tryGit } from './git'
+import { git, gitEntries, lockInTheWay, tryGit } from './git'
 import { literal } from './names'
-import { stagedWithoutUndone } from './undoneLines'
+import { stagedWithoutUndone, type Texts } from './undoneLines'
 import { underWayIn } from './underWay'
 
 type FileBefore = {
@@ -22,21 +24,26 @@ type FileBefore = {
   readonly name: string
   /** What was on disk, if it was there. */
   readonly before: Buffer | undefined
-  /** What the turn left of it, where that is known. */
+  /** The texts that the turn found and left, where they are known. */
+  readonly found: string | undefined
   readonly left: string | undefined
-  /** What was staged of it before the turn, where that is known. */
+  /** What stands for all that the turn left, which may be a photo. */
+  readonly mark: string | undefined
+  /** What was staged of it before the turn and at its end, where that is known. */
   readonly staged?: StagedFile | undefined
+  readonly stagedLeft?: StagedFile | undefined
 }
 
-type File = FileBefore & { readonly after: Buffer | undefined }
+export type UndoneFile = FileBefore & { readonly after: Buffer | undefined }
 
 /** A file of which the next commit would change something, with what git has of it in the last one and staged. */
-type Change = File & { readonly committed: string; readonly now: string }
+type Change = UndoneFile & { readonly committed: string; readonly now: string }
 
 /** What there is before an undo. It starts no git, so that nothing comes between this and the undo. */
 export const onDisk = (
   files: TurnChanges['files'],
   known: {
+    readonly foundOf: (file: TurnChanges['files'][number]) => string | undefined
     readonly leftOf: (file: TurnChanges['files'][number]) => string | undefined
     /** Where a file is by now. */
     readonly placeOf: (path: string) => string
@@ -47,8 +54,14 @@ export const onDisk = (
     const place = placeInGit(path)
     if (!place) return []
     const { top, name } = place
-    return { path, top, name, before: contentOf(path), left: known.leftOf(file), staged: file.staged }
+    const { staged, stagedLeft } = file
+    const texts = { found: known.foundOf(file), left: known.leftOf(file), mark: file.left }
+    return { path, top, name, before: contentOf(path), ...texts, staged, stagedLeft }
   })
+
+/** The same once the undo is done, before anything else changes them. */
+export const undoneOnDisk = (before: readonly FileBefore[]): readonly UndoneFile[] =>
+  before.map(file => ({ ...file, after: contentOf(file.path) }))
 
 const contentOf = (path: string): Buffer | undefined => {
   try {
@@ -62,17 +75,43 @@ const contentOf = (path: string): Buffer | undefined => {
  * Has the next commit bring nothing that an undo has taken back, and nothing either that is neither on disk nor staged. All
  * else stays staged. A conflict that is back on disk is one for git as well.
  */
-export const unstageUndone = async (before: readonly FileBefore[]): Promise<void> => {
-  const all = before.map((file): File => ({ ...file, after: contentOf(file.path) }))
-  for (const top of unique(all.map(file => file.top))) {
-    const files = all.filter(file => file.top === top)
-    const unstage = (): Promise<void> => lockIndex(top, () => unstageIn(top, files))
+export const unstageUndone = async (
+  all: readonly UndoneFile[],
+  /** Hears once of files that have to wait: somebody else has git's list locked, maybe with a commit open in an editor. */
+  onWait: (files: readonly UndoneFile[]) => void,
+): Promise<void> => {
+  const tops = unique(all.map(file => file.top))
+  await Promise.all(
+    tops.map(top => {
+      const files = all.filter(file => file.top === top)
+      // One undo after the other, also where they wait.
+      return lockWorktree(`${top}#undone`, () => unstageOnceFree(top, files, onWait))
+    }),
+  )
+}
+
+const unstageOnceFree = async (
+  top: string,
+  files: readonly UndoneFile[],
+  onWait: (files: readonly UndoneFile[]) => void,
+): Promise<void> => {
+  const unstage = (): Promise<void> => lockIndex(top, () => unstageIn(top, files))
+  try {
     // The landing of a card commits in its checkout under that one's own lock.
     await (isWithin(worktreesFolder(), top) ? lockWorktree(top, unstage) : unstage())
+  } catch (error) {
+    const lock = lockInTheWay(error)
+    if (lock === undefined) throw error
+    onWait(files)
+    while (existsSync(lock)) await wait(LOOK_AGAIN_MS, undefined, { ref: false })
+    // By then something else may be staged, or committed.
+    await unstageOnceFree(top, files, () => undefined)
   }
 }
 
-const unstageIn = async (top: string, files: readonly File[]): Promise<void> => {
+const LOOK_AGAIN_MS = 200
+
+const unstageIn = async (top: string, files: readonly UndoneFile[]): Promise<void> => {
   const changes = (await stagedChanges(top, files)).filter(({ now, staged }) => now !== staged?.entry)
   const conflicts = await conflictsAgain(top, files, changes)
   const entries = [...conflicts.values()].flat()
@@ -87,7 +126,7 @@ const unstageIn = async (top: string, files: readonly File[]): Promise<void> => 
 }
 
 /** Those files that are staged otherwise than in the last commit, but for conflicts. */
-const stagedChanges = async (top: string, files: readonly File[]): Promise<readonly Change[]> => {
+const stagedChanges = async (top: string, files: readonly UndoneFile[]): Promise<readonly Change[]> => {
   const listed = await gitEntries(top, ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z'])
   const byName = new Map(files.map(file => [file.name, file]))
   // Each is two entries: ":100644 100644 <id in the commit> <id staged> M", and then the path.
@@ -104,7 +143,7 @@ const stagedChanges = async (top: string, files: readonly File[]): Promise<reado
  */
 const conflictsAgain = async (
   top: string,
-  files: readonly File[],
+  files: readonly UndoneFile[],
   changes: readonly Change[],
 ): Promise<ReadonlyMap<string, readonly string[]>> => {
   // Of a file in conflict nothing counts as staged. A merge may also be solved by what the last commit has.
@@ -133,7 +172,7 @@ const conflictsAgain = async (
 
 /** What is to be staged of a file after the undo. */
 const entryWithoutUndone = async (top: string, change: Change): Promise<string> => {
-  const { name, before, after, left, staged, committed, now } = change
+  const { name, before, after, staged, committed, now } = change
   const isGone = now.startsWith('0')
   // Whoever takes a file out of git alone means to keep it on disk.
   if (isGone && before) return now
@@ -154,16 +193,38 @@ const entryWithoutUndone = async (top: string, change: Change): Promise<string> 
   if (before && contentIds(before).includes(idOf(now)) && ids.includes(idOf(found))) return found
   const text = await textOf(top, idOf(now))
   const [old, fresh] = [await asStored(top, name, before, text), await asStored(top, name, after, text)]
-  const others = await Promise.all(known.map(entry => textOf(top, idOf(entry)).catch(() => undefined)))
+  const had = async (entry: string | undefined): Promise<string | undefined> =>
+    entry !== undefined && known.includes(entry)
+      ? textOf(top, idOf(entry)).catch(() => undefined)
+      : undefined
   const next = stagedWithoutUndone({
     staged: text,
     before: old,
     after: fresh,
-    left: left === undefined ? undefined : await asStored(top, name, Buffer.from(left), text),
-    known: others.filter(other => other !== undefined),
+    turn: await turnTexts(top, change, { text, fresh }),
+    committed: await had(committed),
+    earlier: staged?.entry === committed ? undefined : await had(staged?.entry),
   })
   if (next === undefined) return committed
   return next === text ? now : `${mode} ${await store(top, Buffer.from(next, 'latin1'))}`
+}
+
+/** What the turn found and left, as git would store it, and what it left staged. */
+const turnTexts = async (
+  top: string,
+  { name, found, left, mark, stagedLeft }: Change,
+  { text, fresh }: { readonly text: string; readonly fresh: string },
+): Promise<Texts['turn']> => {
+  if (found === undefined || left === undefined)
+    return sha1(Buffer.from(text, 'latin1')) === mark ? { found: fresh, left: text } : undefined
+  const stored = (content: string): Promise<string> => asStored(top, name, Buffer.from(content), text)
+  const isStaged = stagedLeft && !stagedLeft.entry.startsWith('0')
+  return {
+    found: await stored(found),
+    left: await stored(left),
+    // Git throws away what hasn't been staged for weeks.
+    staged: isStaged ? await textOf(top, idOf(stagedLeft.entry)).catch(() => undefined) : undefined,
+  }
 }
 
 /** Whether the person had taken a file out of git before the turn, and hasn't committed anything else of it since. */

@@ -22,6 +22,8 @@ export type TurnChanges = {
     readonly isMixed?: true
     /** What git had staged of it before the turn. */
     readonly staged?: StagedFile | undefined
+    /** The same for when it ended. */
+    readonly stagedLeft?: StagedFile | undefined
   }[]
   /** It also ran commands, most of whose effects can't be undone. */
   readonly ranCommands?: true

@@ -310,6 +310,21 @@ test.each<Staging>([
     next: ['-Fish', '+Fish, mine'],
   },
   {
+    does: 'takes it out also where the person has written in its place since',
+    drafts: { ...AGENTS, 4: 'Draft of the agent’s' },
+    since: ({ write }) => write({ 'café menu.md': menu({ ...AGENTS, 4: 'Cake, mine' }) }),
+    next: [],
+  },
+  {
+    does: 'takes out what the person had already put back on disk, though not in git',
+    found: OWN,
+    since: async project => {
+      await stage(project, { ...AGENTS, ...MORE })
+      await project.write({ 'café menu.md': menu(OWN) })
+    },
+    next: ['-Tea', '+Tea, mine'],
+  },
+  {
     does: 'leaves line ends as git has them',
     before: async ({ git, write }) => {
       await write({ 'café menu.md': menu().replaceAll('\n', '\r\n') })
@@ -346,6 +361,42 @@ test.each<Staging>([
   await lockIndex(project.folder, () => Promise.resolve())
   const diff = await project.git('diff', '--cached', '-U0', '--', 'café menu.md')
   expect(diff.match(/^[-+](?![-+]).*/gm) ?? []).toEqual(next)
+})
+
+test('an undo takes out a staged photo of the agent’s that the person has replaced by the old one', async () => {
+  const { folder, git, write } = await temporaryProject({ files: { 'shop.png': 'A\0' } })
+  const project = await openOffice({ folder })
+  const turn = turnOf('t1')
+  edit(project, turn, 'shop.png')
+  await write({ 'shop.png': 'B\0' })
+  project.office.recordTurn(project.office.mustGet('lead'), turn)
+  await git('add', 'shop.png')
+  await write({ 'shop.png': 'A\0' })
+  expect(project.office.undoTurn('t1', [join(folder, 'shop.png')])).toHaveLength(1)
+  await vi.waitFor(async () => expect(await git('diff', '--cached', '--name-only')).toBe(''))
+})
+
+test('an undo goes on in git once nobody else uses it, and says what may be committed until then', async () => {
+  const { folder, git, write } = await temporaryProject({ files: { 'menu.md': menu() } })
+  const project = await openOffice({ folder })
+  const { office } = project
+  const turn = turnOf('t1')
+  edit(project, turn, 'menu.md')
+  await write({ 'menu.md': menu(AGENTS) })
+  office.recordTurn(office.mustGet('lead'), turn)
+  await git('add', 'menu.md')
+  // As while the message of a commit is being written.
+  const lock = join(folder, '.git', 'index.lock')
+  writeFileSync(lock, '')
+  expect(office.undoTurn('t1')).toHaveLength(1)
+  await vi.waitFor(() =>
+    expect(office.chatOf('lead').list.at(-1)).toMatchObject({
+      kind: 'note',
+      text: expect.stringContaining('it may still bring what you undid in menu.md.'),
+    }),
+  )
+  rmSync(lock)
+  await vi.waitFor(async () => expect(await git('diff', '--cached')).toBe(''))
 })
 
 type Solved = {

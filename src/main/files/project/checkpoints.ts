@@ -215,7 +215,8 @@ export const NO_FILE = 'none'
 /** What stands for a text, as `contentMark` does for a file's. */
 export const textMark = (text: string): string => sha1(text)
 
-const sha1 = (content: string | Buffer): string => createHash('sha1').update(content).digest('hex')
+/** What stands for a content. */
+export const sha1 = (content: string | Buffer): string => createHash('sha1').update(content).digest('hex')
 
 /** Where a turn keeps a file. */
 const slotOf = (folder: string, turnId: string, path: string) => join(folder, turnId, sha1(path))

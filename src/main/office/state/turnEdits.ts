@@ -132,6 +132,7 @@ export const turnEditsMethods = {
     const files = turn.files.map(file => ({
       ...file,
       left: file.left ?? saveLeft(this.checkpointDir, turn.id, file),
+      stagedLeft: stagedOf(file.path),
     }))
     return { ...turn, files }
   },

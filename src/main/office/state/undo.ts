@@ -3,10 +3,11 @@ import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { andList } from '../../../shared/basics/words'
 import type { UndoLoss } from '../../../shared/chat/undo'
-import { isKept, leftText, restore } from '../../files/project/checkpoints'
-import { onDisk, unstageUndone } from '../../git/undoneStaging'
+import { isKept, leftText, originalText, restore } from '../../files/project/checkpoints'
+import { onDisk, undoneOnDisk } from '../../git/undoneStaging'
 import type { TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { followInGit } from './followInGit'
 import type { UndoStep } from './undoPlan'
 
 type Undone = {
@@ -63,9 +64,11 @@ export const undoMethods = {
     const { id, agentId } = turn
     const places = new Map(files.map(({ path, place = path }) => [path, place]))
     const placeOf = (path: string): string => places.get(path) ?? path
-    const leftOf = (file: TurnChanges['files'][number]): string | undefined =>
-      leftText(this.checkpointDir, id, file)
-    const before = onDisk(turn.files, { leftOf, placeOf })
+    const before = onDisk(turn.files, {
+      foundOf: file => originalText(this.checkpointDir, id, file),
+      leftOf: file => leftText(this.checkpointDir, id, file),
+      placeOf,
+    })
     const found = files.filter(({ existed }) => existed)
     const free = (some: UndoStep['files']) => some.filter(({ path }) => !stuck.has(path))
     const back = new Set(restore(this.checkpointDir, id, free(found)))
@@ -77,7 +80,8 @@ export const undoMethods = {
     const restored = files.flatMap(({ path }) => (back.has(path) ? path : []))
     if (!restored.length) return []
     const placesBack = new Set(restored.map(placeOf))
-    this.soon(() => unstageUndone(before.filter(({ path }) => placesBack.has(path))))
+    const onDiskNow = undoneOnDisk(before.filter(({ path }) => placesBack.has(path)))
+    this.soon(() => followInGit(this, agentId, onDiskNow))
     const undone = left.length ? { ...turn, files: left } : ({ ...turn, undone: true } as const)
     const at = this.state.turns.indexOf(turn)
     // A later turn's undo isn't to stage again what this one had staged.
