@@ -36,7 +36,7 @@ export const stagedWithoutUndone = (texts: Texts): string | undefined => {
     if (!(error instanceof TooLong)) throw error
     return texts.staged === texts.before ? texts.after : undefined
   }
-  // An undo may also take away what the person has made of the turn's lines.
+  // The undo may also take away what the person has made of the turn's lines.
   return (isSame(staged, disk) ? after : staged).join('')
 }
 
@@ -93,7 +93,7 @@ const withoutStaged = (
       if ((size && start < end) || !isLost(start, end)) return []
     } else if (!isNew(first, last + 1)) return []
     return [
-      ...broughtBack(hunk.lines, { lines, start, end, place: first ?? end }),
+      ...broughtBack(hunk.lines, { there: lines.slice(start, end), start, place: first ?? end }),
       ...own.map(place => ({ from: place, to: place + 1, lines: [] })),
     ]
   })
@@ -107,17 +107,11 @@ const withoutStaged = (
   return [...next, ...lines.slice(at)]
 }
 
-/** Lines that come back between `start` and `end`, each before the next one that is there already. */
+/** Lines that come back among those from `start` on, each before the next one that is there already. */
 const broughtBack = (
   back: Lines,
-  {
-    lines,
-    start,
-    end,
-    place,
-  }: { readonly lines: Lines; readonly start: number; readonly end: number; readonly place: number },
+  { there, start, place }: { readonly there: Lines; readonly start: number; readonly place: number },
 ): readonly Hunk[] => {
-  const there = lines.slice(start, end)
   let at = Math.max(place, start + there.findLastIndex(line => back.includes(line)) + 1)
   const hunks = back.toReversed().flatMap(line => {
     const found = there.indexOf(line)

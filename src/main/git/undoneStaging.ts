@@ -77,13 +77,14 @@ const contentOf = (path: string): Buffer | undefined => {
  */
 export const unstageUndone = async (
   all: readonly UndoneFile[],
-  /** Hears once of files that have to wait: somebody else has git's list locked, maybe with a commit open in an editor. */
+  /** Hears of files that have to wait: somebody else has git's list locked, maybe with a commit open in an editor. */
   onWait: (files: readonly UndoneFile[]) => void,
 ): Promise<void> => {
   const tops = unique(all.map(file => file.top))
   await Promise.all(
     tops.map(top => {
       const files = all.filter(file => file.top === top)
+      if (waiting.has(top)) onWait(files)
       // One undo after the other, also where they wait.
       return lockWorktree(`${top}#undone`, () => unstageOnceFree(top, files, onWait))
     }),
@@ -103,11 +104,16 @@ const unstageOnceFree = async (
     const lock = lockInTheWay(error)
     if (lock === undefined) throw error
     onWait(files)
+    waiting.add(top)
     while (existsSync(lock)) await wait(LOOK_AGAIN_MS, undefined, { ref: false })
+    waiting.delete(top)
     // By then something else may be staged, or committed.
     await unstageOnceFree(top, files, () => undefined)
   }
 }
+
+/** The checkouts where an undo waits for somebody else's lock. */
+const waiting = new Set<string>()
 
 const LOOK_AGAIN_MS = 200
 
@@ -194,9 +200,7 @@ const entryWithoutUndone = async (top: string, change: Change): Promise<string> 
   const text = await textOf(top, idOf(now))
   const [old, fresh] = [await asStored(top, name, before, text), await asStored(top, name, after, text)]
   const had = async (entry: string | undefined): Promise<string | undefined> =>
-    entry !== undefined && known.includes(entry)
-      ? textOf(top, idOf(entry)).catch(() => undefined)
-      : undefined
+    entry !== undefined && known.includes(entry) ? textOf(top, idOf(entry)).catch(() => undefined) : undefined
   const next = stagedWithoutUndone({
     staged: text,
     before: old,
