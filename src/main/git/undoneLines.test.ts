@@ -48,12 +48,12 @@ test.each([
     next: ends('a', 'OWN'),
   },
   {
-    does: 'says nothing of one where the person has left lines out',
+    does: 'leaves out of a long text what the person has left out',
     committed: ends('a', 'b'),
     before: ends('AGENT', `SECRET\n${LONG}MORE`),
     staged: ends('AGENT', `b\n${LONG}c`),
     after: ends('a', `SECRET\n${LONG}MORE`),
-    next: undefined,
+    next: ends('a', `b\n${LONG}c`),
   },
 ])('what is staged after an undo $does', ({ committed, next, ...texts }) => {
   const turn = { found: texts.after, left: texts.before }
@@ -69,7 +69,7 @@ type Step = (file: File, newLine: () => string) => File
 
 /** One text with some of the changes that make it another: each bit of `picked` stands for a hunk. */
 const partly = (old: Lines, now: Lines, picked: number): Lines => {
-  const hunks = (hunksOf(old, now) ?? []).filter((_, at) => (picked >> at) & 1)
+  const hunks = hunksOf(old, now).filter((_, at) => (picked >> at) & 1)
   return hunks.reduceRight(
     (lines: Lines, { from, to, lines: fresh }) => lines.toSpliced(from, to - from, ...fresh),
     old,
@@ -115,7 +115,7 @@ test('an undo leaves staged all that is the person’s, nothing of the turn’s,
         turn: { found: text(found.disk), left: text(left.disk), staged: text(left.staged) },
         committed: text(now.committed),
         earlier: text(found.staged),
-      }) ?? '',
+      }),
     )
     const isOnDisk = (line: string): boolean => disk.includes(line)
     const isCommitted = (line: string): boolean => now.committed.includes(line)

@@ -16,9 +16,9 @@ export type Texts = {
 
 /**
  * The staged text without the turn's own change, which is taken out of it as it is out of the file. What else is staged
- * stays. Nothing comes in that is neither on disk nor committed. Nothing for texts that are too long to compare.
+ * stays. Nothing comes in that is neither on disk nor committed.
  */
-export const stagedWithoutUndone = (texts: Texts): string | undefined => {
+export const stagedWithoutUndone = (texts: Texts): string => {
   // A photo has no lines.
   const isWhole = [texts.staged, texts.before, texts.after].some(text => text.includes('\0'))
   const split = (text: string): Lines => (isWhole ? [text] : linesOf(text))
@@ -27,14 +27,9 @@ export const stagedWithoutUndone = (texts: Texts): string | undefined => {
   const known = [texts.committed, texts.earlier].flatMap(text => (text === undefined ? [] : [split(text)]))
   const allowed = new Set([...after, ...committed])
   let [staged, disk] = [split(texts.staged), split(texts.before)]
-  try {
-    for (const change of changesOf(texts, { split, known })) {
-      staged = withoutStaged(staged, change, { known, allowed })
-      disk = withoutStaged(disk, change, { known: [], allowed })
-    }
-  } catch (error) {
-    if (!(error instanceof TooLong)) throw error
-    return texts.staged === texts.before ? texts.after : undefined
+  for (const change of changesOf(texts, { split, known })) {
+    staged = withoutStaged(staged, change, { known, allowed })
+    disk = withoutStaged(disk, change, { known: [], allowed })
   }
   // The undo may also take away what the person has made of the turn's lines.
   return (isSame(staged, disk) ? after : staged).join('')
@@ -68,13 +63,13 @@ const withoutStaged = (
   { known, allowed }: { readonly known: readonly Lines[]; readonly allowed?: ReadonlySet<string> },
 ): Lines => {
   const places = placesIn(from, lines)
-  const news = known.map(text => compare(lines, text))
+  const news = known.map(text => hunksOf(lines, text))
   const isNew = (start: number, end: number): boolean =>
     news.every(hunks => hunks.some(hunk => hunk.from < end && start < hunk.to))
   const isLost = (start: number, end: number): boolean =>
     news.every(hunks => hunks.some(hunk => hunk.lines.length && hunk.from <= end && start <= hunk.to))
 
-  const edits = compare(from, to).flatMap((hunk): readonly Hunk[] => {
+  const edits = hunksOf(from, to).flatMap((hunk): readonly Hunk[] => {
     const own = places.slice(hunk.from, hunk.to).filter(place => place !== undefined)
     const start = (nearest(places, hunk.from - 1, -1) ?? -1) + 1
     const end = nearest(places, hunk.to, 1) ?? lines.length
@@ -121,14 +116,6 @@ const broughtBack = (
   return hunks.toReversed()
 }
 
-class TooLong extends Error {}
-
-const compare = (old: Lines, now: Lines): readonly Hunk[] => {
-  const hunks = hunksOf(old, now)
-  if (!hunks) throw new TooLong()
-  return hunks
-}
-
 /** Where each line of a text is in another one, if it is. */
 type Places = readonly (number | undefined)[]
 
@@ -137,7 +124,7 @@ const placesIn = (text: Lines, other: Lines): Places => {
   let shift = 0
   let at = 0
   for (const { from, to, lines } of [
-    ...compare(text, other),
+    ...hunksOf(text, other),
     { from: text.length, to: text.length, lines: [] },
   ]) {
     for (; at < from; at++) places[at] = at + shift

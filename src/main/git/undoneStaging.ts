@@ -209,7 +209,6 @@ const entryWithoutUndone = async (top: string, change: Change): Promise<string> 
     committed: await had(committed),
     earlier: staged?.entry === committed ? undefined : await had(staged?.entry),
   })
-  if (next === undefined) return committed
   return next === text ? now : `${mode} ${await store(top, Buffer.from(next, 'latin1'))}`
 }
 

@@ -25,8 +25,8 @@ export const takeOut = (
 ): { readonly text: string; readonly clashes: boolean } => {
   if (now === after) return { text: before, clashes: false }
   const base = linesOf(after)
-  const back = allHunksOf(base, linesOf(before)).flatMap(byLine)
-  const since = allHunksOf(base, linesOf(now)).flatMap(byLine)
+  const back = hunksOf(base, linesOf(before)).flatMap(byLine)
+  const since = hunksOf(base, linesOf(now)).flatMap(byLine)
   // What others have taken back already is done.
   const done = new Set(back.map(nameOf))
   const later = since.filter(other => !done.has(nameOf(other)))
@@ -81,7 +81,7 @@ export const changedLines = (
   before: string,
   after: string,
 ): { readonly insertions: number; readonly deletions: number } => {
-  const hunks = allHunksOf(linesOf(before), linesOf(after))
+  const hunks = hunksOf(linesOf(before), linesOf(after))
   return {
     insertions: sum(hunks.map(({ lines }) => lines.length)),
     deletions: sum(hunks.map(({ from, to }) => to - from)),
@@ -90,8 +90,8 @@ export const changedLines = (
 
 export const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 
-/** What makes one list of lines into another; nothing for texts that are too long to compare. */
-export const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] | undefined => {
+/** The same for what is short enough to be lined up as a whole. */
+const shortHunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] | undefined => {
   const { head, gone, added } = middleOf(old, now)
   if (!gone.length && !added.length) return []
   if (Math.max(gone.length, added.length) > MAX_ALIGNED) return undefined
@@ -110,9 +110,9 @@ export const hunksOf = (old: readonly string[], now: readonly string[]): readonl
   return hunks
 }
 
-/** The same for texts of any length. Of a long part without a line to go by, all counts as changed. */
-const allHunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
-  const short = hunksOf(old, now)
+/** What makes one list of lines into another. Of a long part without a line to go by, all counts as changed. */
+export const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
+  const short = shortHunksOf(old, now)
   if (short) return short
   const { head, gone, added } = middleOf(old, now)
   const marks = landmarks(gone, added)
@@ -121,7 +121,7 @@ const allHunksOf = (old: readonly string[], now: readonly string[]): readonly Hu
   let [from, fromNow] = [0, 0]
   for (const { place, placeNow } of [...marks, { place: gone.length, placeNow: added.length }]) {
     const start = head + from
-    for (const hunk of allHunksOf(gone.slice(from, place), added.slice(fromNow, placeNow)))
+    for (const hunk of hunksOf(gone.slice(from, place), added.slice(fromNow, placeNow)))
       hunks.push({ ...hunk, from: start + hunk.from, to: start + hunk.to })
     ;[from, fromNow] = [place + 1, placeNow + 1]
   }
