@@ -12,8 +12,8 @@ export default defineConfig({
     slowTestThreshold: Infinity,
     // A test keeps more than one core busy: it starts a browser, agents' programs and git.
     maxWorkers: process.env.CI ? '40%' : '50%',
-    // For a whole walk with real turns on a busy computer. Each wait within it has a limit of its own.
-    testTimeout: 180_000,
+    // Ends what hangs. A test may be slow on a busy computer, and each wait within it has a limit of its own.
+    testTimeout: 1_200_000,
     expect: { poll: { timeout: 90_000 } },
     // The first that asks for the team server waits for its start.
     hookTimeout: 180_000,

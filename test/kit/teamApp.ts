@@ -21,9 +21,6 @@ type Options = {
   readonly env?: Readonly<Record<string, string>>
 }
 
-/** How long many real turns in a real window may take on a busy computer. */
-export const WALK_MS = 180_000
-
 /** The call with which an agent says that its card is done. */
 export const finish = tool('mcp__workspace__finish_card', { status: 'done' })
 

@@ -71,49 +71,45 @@ test.each(['typescript', 'typescript5'])(
   },
 )
 
-test(
-  'Playwright: a failure and its picture, a Stop in the middle, and a fix',
-  { timeout: 240_000 },
-  async () => {
-    const port = await freePort()
-    const spec = (steps: string) => ({
-      'e2e/shop.spec.ts': `import { test } from '@playwright/test'
+test('Playwright: a failure and its picture, a Stop in the middle, and a fix', async () => {
+  const port = await freePort()
+  const spec = (steps: string) => ({
+    'e2e/shop.spec.ts': `import { test } from '@playwright/test'
       test('sells', async ({ page }, { retry }) => { await page.goto('/'); ${steps} })`,
-    })
-    const { folder, write } = await installed({
-      'package.json': '{ "type": "module" }',
-      'server.js': `import { createServer } from 'node:http'
+  })
+  const { folder, write } = await installed({
+    'package.json': '{ "type": "module" }',
+    'server.js': `import { createServer } from 'node:http'
       createServer((_, answer) => answer.end('Shop')).listen(${port}, '127.0.0.1')`,
-      'playwright.config.ts': `export default {
+    'playwright.config.ts': `export default {
       retries: 1,
       webServer: { command: 'node server.js', url: 'http://127.0.0.1:${port}' },
       use: { baseURL: 'http://127.0.0.1:${port}', launchOptions: { executablePath: ${JSON.stringify(findChromium())} } },
     }`,
-    })
+  })
 
-    await write({ 'e2e/shop.spec.ts': 'not a script' })
-    expect((await runQuickChecks(folder, {})).text).toContain("its specs couldn't be listed")
+  await write({ 'e2e/shop.spec.ts': 'not a script' })
+  expect((await runQuickChecks(folder, {})).text).toContain("its specs couldn't be listed")
 
-    await write(
-      spec(
-        `await page.screenshot({ path: '.halvo/screenshots/shop.png' }); test.setTimeout(1); await page.click('#buy')`,
-      ),
-    )
-    const { text } = await runQuickChecks(folder, { failed: true })
-    expect(text).toMatch(/E2E failed: 1 of 1 [^]*e2e\/shop\.spec\.ts > sells\n.*Test timeout[^]*page\.click/)
-    expect(await screenshotContent(join(folder, '.halvo/screenshots'), {}, '')).toMatchObject([
-      {},
-      { type: 'image' },
-    ])
+  await write(
+    spec(
+      `await page.screenshot({ path: '.halvo/screenshots/shop.png' }); test.setTimeout(1); await page.click('#buy')`,
+    ),
+  )
+  const { text } = await runQuickChecks(folder, { failed: true })
+  expect(text).toMatch(/E2E failed: 1 of 1 [^]*e2e\/shop\.spec\.ts > sells\n.*Test timeout[^]*page\.click/)
+  expect(await screenshotContent(join(folder, '.halvo/screenshots'), {}, '')).toMatchObject([
+    {},
+    { type: 'image' },
+  ])
 
-    await write(spec(`await page.screenshot({ path: 'test-results/begun.png' }); await page.click('#buy')`))
-    const stop = new AbortController()
-    const stopped = runQuickChecks(folder, { failed: true }, stop.signal)
-    await vi.waitUntil(() => existsSync(join(folder, 'test-results/begun.png')), 60_000)
-    stop.abort()
-    expect((await stopped).ok).toBe(false)
+  await write(spec(`await page.screenshot({ path: 'test-results/begun.png' }); await page.click('#buy')`))
+  const stop = new AbortController()
+  const stopped = runQuickChecks(folder, { failed: true }, stop.signal)
+  await vi.waitUntil(() => existsSync(join(folder, 'test-results/begun.png')), 60_000)
+  stop.abort()
+  expect((await stopped).ok).toBe(false)
 
-    await write(spec(`if (!retry) throw new Error('Not yet.')`))
-    expect((await runQuickChecks(folder, { failed: true })).text).toContain('E2E passed (1 test in 1 spec')
-  },
-)
+  await write(spec(`if (!retry) throw new Error('Not yet.')`))
+  expect((await runQuickChecks(folder, { failed: true })).text).toContain('E2E passed (1 test in 1 spec')
+})

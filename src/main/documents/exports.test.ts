@@ -15,11 +15,8 @@ import { docDocx } from './wordFile'
 
 const run = promisify(execFile)
 
-test.runIf(hasPrograms('soffice'))(
-  'a Word file opens, and says what the document says',
-  { timeout: 180_000 },
-  async () => {
-    const body = `# Plan
+test.runIf(hasPrograms('soffice'))('a Word file opens, and says what the document says', async () => {
+  const body = `# Plan
 
 <!-- Ask
 
@@ -51,36 +48,32 @@ between
 
 [site]: <https://shop.example/\u0001>
 [^note]: See there.`
-    const { folder, read } = await temporaryProject({
-      git: false,
-      files: { 'a.docx': await docDocx({ title: 'Plan\u0007', body }) },
-    })
-    const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile')).href}`
-    await run('soffice', [profile, '--headless', '--convert-to', 'txt:Text (encoded):UTF8', 'a.docx'], {
-      cwd: folder,
-    })
-    const lines = (await read('a.txt')).split('\n').flatMap(line => line.trim() || [])
-    expect(lines.join(' | ')).toBe(
-      'Plan | Dear <customer name>, [31mred[0m & more.[1] | 1. Install: | cd app | npm test | a | b | short | between | ' +
-        '4. Go on | • ☑ Done | 1. One | • Other | 1. One again | [1] See there.',
-    )
-  },
-)
+  const { folder, read } = await temporaryProject({
+    git: false,
+    files: { 'a.docx': await docDocx({ title: 'Plan\u0007', body }) },
+  })
+  const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile')).href}`
+  await run('soffice', [profile, '--headless', '--convert-to', 'txt:Text (encoded):UTF8', 'a.docx'], {
+    cwd: folder,
+  })
+  const lines = (await read('a.txt')).split('\n').flatMap(line => line.trim() || [])
+  expect(lines.join(' | ')).toBe(
+    'Plan | Dear <customer name>, [31mred[0m & more.[1] | 1. Install: | cd app | npm test | a | b | short | between | ' +
+      '4. Go on | • ☑ Done | 1. One | • Other | 1. One again | [1] See there.',
+  )
+})
 
-test.runIf(hasPrograms('pdftotext'))(
-  'a PDF loses no text and calls nobody',
-  { timeout: 180_000 },
-  async () => {
-    const site = await startSite({})
-    const { folder } = await temporaryProject({
-      git: false,
-      files: { 'logo.svg': '<svg xmlns="http://www.w3.org/2000/svg"/>' },
-    })
-    const pictures = { folder, served: (path: string) => (path.endsWith('logo.svg') ? path : undefined) }
-    const wide = Array.from({ length: 8 }, (_, at) => `${'w'.repeat(30)}${at}`)
-    const note = {
-      title: 'Bread & Butter',
-      body: `# Bread & Butter
+test.runIf(hasPrograms('pdftotext'))('a PDF loses no text and calls nobody', async () => {
+  const site = await startSite({})
+  const { folder } = await temporaryProject({
+    git: false,
+    files: { 'logo.svg': '<svg xmlns="http://www.w3.org/2000/svg"/>' },
+  })
+  const pictures = { folder, served: (path: string) => (path.endsWith('logo.svg') ? path : undefined) }
+  const wide = Array.from({ length: 8 }, (_, at) => `${'w'.repeat(30)}${at}`)
+  const note = {
+    title: 'Bread & Butter',
+    body: `# Bread & Butter
 
 <!-- Ask
 
@@ -94,26 +87,22 @@ Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3 $\\{a<b\\}$
 
 |${wide.join('|')}|Z|
 |${'-|'.repeat(9)}`,
-    }
-    expect(docHtml(note, pictures)).toMatch(
-      /~\$2–~\$3 \$\\\{a&lt;b\\\}\$[^]*<img src="data:image\/svg\+xml[^]*<a>Run/,
-    )
+  }
+  expect(docHtml(note, pictures)).toMatch(
+    /~\$2–~\$3 \$\\\{a&lt;b\\\}\$[^]*<img src="data:image\/svg\+xml[^]*<a>Run/,
+  )
 
-    const [pdf] = await Promise.all([
-      docPdf(note, pictures),
-      docPdf({ title: 'Another', body: '' }, pictures),
-    ])
-    await writeFile(join(folder, 'a.pdf'), pdf)
-    const { stdout } = await run('pdftotext', ['a.pdf', '-'], { cwd: folder })
-    expect(stdout).toMatch(
-      /^Bread & Butter\s+Dear <customer name>,\nhello <br> ~\$2–~\$3 \$\\\{a<b\\\}\$\s+<meta [^]*A chart A secret Run[^]*Z/,
-    )
-    expect(site.requests).toEqual([])
-    const { stdout: facts } = await run('pdfinfo', ['a.pdf'], { cwd: folder })
-    const [, width] = /^Page size: +([\d.]+)/m.exec(facts) ?? []
-    expect(Number(width) / 72).toBeCloseTo((await personsPaper()).width, 1)
-  },
-)
+  const [pdf] = await Promise.all([docPdf(note, pictures), docPdf({ title: 'Another', body: '' }, pictures)])
+  await writeFile(join(folder, 'a.pdf'), pdf)
+  const { stdout } = await run('pdftotext', ['a.pdf', '-'], { cwd: folder })
+  expect(stdout).toMatch(
+    /^Bread & Butter\s+Dear <customer name>,\nhello <br> ~\$2–~\$3 \$\\\{a<b\\\}\$\s+<meta [^]*A chart A secret Run[^]*Z/,
+  )
+  expect(site.requests).toEqual([])
+  const { stdout: facts } = await run('pdfinfo', ['a.pdf'], { cwd: folder })
+  const [, width] = /^Page size: +([\d.]+)/m.exec(facts) ?? []
+  expect(Number(width) / 72).toBeCloseTo((await personsPaper()).width, 1)
+})
 
 test("a board's page shows the work, and money only when that is asked for", () => {
   const cards = [

@@ -12,7 +12,7 @@ const poolFor = (folder: string, programs: string): LspPool => {
   return pool
 }
 
-test('pyright follows the disk, and its successor knows the open files', { timeout: 180_000 }, async () => {
+test('pyright follows the disk, and its successor knows the open files', async () => {
   const shop = 'Mein Lädchen (1)'
   const cart = 'def total():\n    """Adds up."""\n'
   const till = 'from cart import total\ntotal()\n'

@@ -47,98 +47,90 @@ const LAYOUTS = {
 }
 
 describe.each(['typescript', 'typescript5'])('with the package %s', compiler => {
-  test.for(Object.entries(LAYOUTS))(
-    'answers fit the disk in %s',
-    { timeout: 180_000 },
-    async ([, { ending, files }]) => {
-      vi.stubEnv('LSP_BIN_DIRS', join(PACKAGES, '.bin'))
-      const [cart, till, desk] = [`a/cart.${ending}`, `b/till.${ending}`, `b/desk.${ending}`]
-      const { folder, write } = await temporaryProject({
-        git: false,
-        files: { ...files, [cart]: CART, [till]: caller('../a/cart') },
-      })
-      install(folder, compiler)
-      const nav = new CodeNav(() => true)
-      nav.timeoutMs = 60_000
-      atEnd(() => nav.stopAll())
+  test.for(Object.entries(LAYOUTS))('answers fit the disk in %s', async ([, { ending, files }]) => {
+    vi.stubEnv('LSP_BIN_DIRS', join(PACKAGES, '.bin'))
+    const [cart, till, desk] = [`a/cart.${ending}`, `b/till.${ending}`, `b/desk.${ending}`]
+    const { folder, write } = await temporaryProject({
+      git: false,
+      files: { ...files, [cart]: CART, [till]: caller('../a/cart') },
+    })
+    install(folder, compiler)
+    const nav = new CodeNav(() => true)
+    nav.timeoutMs = 60_000
+    atEnd(() => nav.stopAll())
 
-      const definition = `${cart}:2
+    const definition = `${cart}:2
     1  // The cart.
     2  export function total(prices) {
     3    return prices.length
     4  }
     5  export class Cart {
     6    count() {}`
-      const asked = await Promise.all([
-        nav.findDefinition(folder, 'total'),
-        nav.findDefinition(folder, `${till}:4`),
-      ])
-      expect(asked).toEqual([definition, definition])
-      expect(await nav.findDefinition(folder, 'Cart.count')).toContain(`${cart}:6\n`)
-      expect(await nav.findDefinition(folder, 'shelf.count')).toContain(`${cart}:9\n`)
-      expect(await nav.findDefinition(folder, 'Till.count')).toBe(
-        'No symbol named Till.count in this project. Close matches: count.',
-      )
-      expect(await nav.symbolOutline(folder, cart)).toMatch(
-        /\n2: export function total\n5: export class Cart\n {2}6: method count\n8: export \w+ shelf\n {2}9: method count$/,
-      )
-      expect(await nav.symbolOutline(folder, till)).toBe(`${till} has no top-level symbols.`)
-      expect(await nav.symbolOutline(folder, '../x.ts')).toBe("../x.ts isn't a file in this project.")
-
-      await write({
-        [cart]: `export const tax = 1\n${CART}`,
-        [desk]: caller('../a/cart') + 'total([])\n'.repeat(50),
-      })
-      rmSync(join(folder, till))
-      const references = await nav.findReferences(folder, 'total')
-      expect(references).toMatch(/^53 references to total [^]*\n… and 3 more \(showing the first 50\)\.$/)
-      expect(references).toContain(`${desk}:4: total([])`)
-      expect(references).not.toContain(till)
-
-      const killed = (await nav.service(folder, []))?.client
-      killed?.proc.kill('SIGKILL')
-      await vi.waitFor(() => expect(killed?.dead).toBe(true))
-      expect(await nav.findDefinition(folder, 'tax')).toContain(`${cart}:1\n`)
-    },
-  )
-})
-
-test(
-  'answers follow the settings, pass over copies, and say when they may be partial',
-  { timeout: 180_000 },
-  async () => {
-    const copies = ['.claude/worktrees/one/src/cart.ts', 'lib/cart.js']
-    const { folder, write } = await temporaryProject({
-      files: {
-        '.gitignore': 'node_modules\nlib',
-        'tsconfig.json': '{ "include": ["src"] }',
-        ...Object.fromEntries([...copies, 'src/cart.ts'].map(path => [path, CART])),
-        'src/till.ts': caller('@/cart'),
-        'src/build/desk.ts': caller('../cart'),
-      },
-    })
-    install(folder, 'typescript')
-    const nav = new CodeNav(() => true)
-    nav.timeoutMs = 60_000
-    atEnd(() => nav.stopAll())
-    expect(await nav.findDefinition(folder, 'total')).toMatch(/^src\/cart.ts:2\n/)
+    const asked = await Promise.all([
+      nav.findDefinition(folder, 'total'),
+      nav.findDefinition(folder, `${till}:4`),
+    ])
+    expect(asked).toEqual([definition, definition])
+    expect(await nav.findDefinition(folder, 'Cart.count')).toContain(`${cart}:6\n`)
+    expect(await nav.findDefinition(folder, 'shelf.count')).toContain(`${cart}:9\n`)
+    expect(await nav.findDefinition(folder, 'Till.count')).toBe(
+      'No symbol named Till.count in this project. Close matches: count.',
+    )
+    expect(await nav.symbolOutline(folder, cart)).toMatch(
+      /\n2: export function total\n5: export class Cart\n {2}6: method count\n8: export \w+ shelf\n {2}9: method count$/,
+    )
+    expect(await nav.symbolOutline(folder, till)).toBe(`${till} has no top-level symbols.`)
+    expect(await nav.symbolOutline(folder, '../x.ts')).toBe("../x.ts isn't a file in this project.")
 
     await write({
-      'tsconfig.json': '{ "include": ["src"], "compilerOptions": { "paths": { "@/*": ["./src/*"] } } }',
-      'src/build/desk.ts': `\n${caller('../cart')}`,
+      [cart]: `export const tax = 1\n${CART}`,
+      [desk]: caller('../a/cart') + 'total([])\n'.repeat(50),
     })
+    rmSync(join(folder, till))
     const references = await nav.findReferences(folder, 'total')
-    expect(references).toContain('src/till.ts:4: total([])')
-    expect(references).toContain('src/build/desk.ts:5: total([])')
+    expect(references).toMatch(/^53 references to total [^]*\n… and 3 more \(showing the first 50\)\.$/)
+    expect(references).toContain(`${desk}:4: total([])`)
+    expect(references).not.toContain(till)
 
-    const scripts = (place: string, from: string) =>
-      Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`${place}/${at}.ts`, caller(from)]))
-    await write(scripts('src/shelves', '../cart'))
-    expect(await nav.findReferences(folder, 'src/cart.ts:2:17')).toMatch(/^125 references/)
-    await write(scripts('loose', '../src/cart'))
-    expect(await nav.findReferences(folder, 'total')).toMatch(/\nThis may not be all: .* grep to be sure\.$/)
-  },
-)
+    const killed = (await nav.service(folder, []))?.client
+    killed?.proc.kill('SIGKILL')
+    await vi.waitFor(() => expect(killed?.dead).toBe(true))
+    expect(await nav.findDefinition(folder, 'tax')).toContain(`${cart}:1\n`)
+  })
+})
+
+test('answers follow the settings, pass over copies, and say when they may be partial', async () => {
+  const copies = ['.claude/worktrees/one/src/cart.ts', 'lib/cart.js']
+  const { folder, write } = await temporaryProject({
+    files: {
+      '.gitignore': 'node_modules\nlib',
+      'tsconfig.json': '{ "include": ["src"] }',
+      ...Object.fromEntries([...copies, 'src/cart.ts'].map(path => [path, CART])),
+      'src/till.ts': caller('@/cart'),
+      'src/build/desk.ts': caller('../cart'),
+    },
+  })
+  install(folder, 'typescript')
+  const nav = new CodeNav(() => true)
+  nav.timeoutMs = 60_000
+  atEnd(() => nav.stopAll())
+  expect(await nav.findDefinition(folder, 'total')).toMatch(/^src\/cart.ts:2\n/)
+
+  await write({
+    'tsconfig.json': '{ "include": ["src"], "compilerOptions": { "paths": { "@/*": ["./src/*"] } } }',
+    'src/build/desk.ts': `\n${caller('../cart')}`,
+  })
+  const references = await nav.findReferences(folder, 'total')
+  expect(references).toContain('src/till.ts:4: total([])')
+  expect(references).toContain('src/build/desk.ts:5: total([])')
+
+  const scripts = (place: string, from: string) =>
+    Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`${place}/${at}.ts`, caller(from)]))
+  await write(scripts('src/shelves', '../cart'))
+  expect(await nav.findReferences(folder, 'src/cart.ts:2:17')).toMatch(/^125 references/)
+  await write(scripts('loose', '../src/cart'))
+  expect(await nav.findReferences(folder, 'total')).toMatch(/\nThis may not be all: .* grep to be sure\.$/)
+})
 
 test("a hire's server ends with its task, and a folder that isn't trusted gets none", async () => {
   const model = await scriptedModel()

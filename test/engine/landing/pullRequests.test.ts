@@ -498,37 +498,33 @@ withGitHub("a fork's cards are offered to the team's repository", async () => {
   ])
 })
 
-withGitHub(
-  'where branches must be up to date, only the card is updated that merges next',
-  { timeout: 600_000 },
-  async () => {
-    const { shop, github } = await open()
-    const { office } = shop
-    const ids = ['menu', 'sign', 'maps']
-    const heads = (): readonly string[] => ids.map(id => github.tipOf(`halvo/${id}-${id}`))
-    const pass = async (number: number): Promise<void> => {
-      github.check(number, 'tests', 'SUCCESS')
-      await office.lookAtPullRequests()
-      await shop.quiet()
-    }
-    for (const id of ids) await shop.finish(id, { [`${id}.md`]: id })
-    github.protect('dev', { checks: ['tests'], upToDate: true })
-    for (const id of ids) await shop.review(id, 'VERDICT: PASS')
-    const [, sign, maps] = heads()
-    await pass(1)
-    await shop.columnIs('menu', 'done')
-    await expect
-      .poll(() => waitsOnGitHub(shop.cardOf('maps'), office.state.worktrees), TURNS)
-      .toBe('Waits for the card before it to merge')
-    expect([heads()[1] === sign, heads()[2]]).toEqual([false, maps])
-    await pass(2)
-    await shop.columnIs('sign', 'done')
-    await expect.poll(() => heads()[2], TURNS).not.toBe(maps)
+withGitHub('where branches must be up to date, only the card is updated that merges next', async () => {
+  const { shop, github } = await open()
+  const { office } = shop
+  const ids = ['menu', 'sign', 'maps']
+  const heads = (): readonly string[] => ids.map(id => github.tipOf(`halvo/${id}-${id}`))
+  const pass = async (number: number): Promise<void> => {
+    github.check(number, 'tests', 'SUCCESS')
+    await office.lookAtPullRequests()
     await shop.quiet()
-    await pass(3)
-    await shop.columnIs('maps', 'done')
-  },
-)
+  }
+  for (const id of ids) await shop.finish(id, { [`${id}.md`]: id })
+  github.protect('dev', { checks: ['tests'], upToDate: true })
+  for (const id of ids) await shop.review(id, 'VERDICT: PASS')
+  const [, sign, maps] = heads()
+  await pass(1)
+  await shop.columnIs('menu', 'done')
+  await expect
+    .poll(() => waitsOnGitHub(shop.cardOf('maps'), office.state.worktrees), TURNS)
+    .toBe('Waits for the card before it to merge')
+  expect([heads()[1] === sign, heads()[2]]).toEqual([false, maps])
+  await pass(2)
+  await shop.columnIs('sign', 'done')
+  await expect.poll(() => heads()[2], TURNS).not.toBe(maps)
+  await shop.quiet()
+  await pass(3)
+  await shop.columnIs('maps', 'done')
+})
 
 /** Another person's computer, with a clone of what is on GitHub. */
 const teammate = async () => {

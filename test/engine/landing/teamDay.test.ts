@@ -12,7 +12,6 @@ const RULES = { approvals: 1, checks: ['tests'], dismissStale: true }
 
 test.runIf(hasPrograms('gh'))(
   'ten cards reach a protected main through GitHub alone, and the person hears only of what needs them',
-  { timeout: 600_000 },
   async () => {
     const settings = { workBranch: 'main', landing: 'pr', reviewMode: 'agent' } as const
     const shop = await openShop({ files: REVIEWER_FILES, settings })

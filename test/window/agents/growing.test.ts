@@ -39,74 +39,70 @@ const KICKOFF = tool('mcp__office__propose_kickoff', {
   })),
 })
 
-test(
-  'a first goal becomes a team and a running sprint, as far as the person picks them',
-  { timeout: 180_000 },
-  async () => {
-    const { app, model, project, office } = await openProject({
-      files: {
-        'package.json': '{"dependencies":{"react":"19"}}',
-        'server/package.json': '{"dependencies":{"express":"5"}}',
-      },
+test('a first goal becomes a team and a running sprint, as far as the person picks them', async () => {
+  const { app, model, project, office } = await openProject({
+    files: {
+      'package.json': '{"dependencies":{"react":"19"}}',
+      'server/package.json': '{"dependencies":{"express":"5"}}',
+    },
+  })
+  const { page } = app
+  const leadEnds = hold()
+  model.on(/./, 'On it.', hold())
+  model.on(/Kick off this project/, KICKOFF, 'Have a look.', leadEnds, ' It is yours to decide.')
+  const { named, press, type, choose, sees, textsOf } = screenOf(page)
+
+  await expect
+    .poll(() => textsOf('.kickoff-part'))
+    .toEqual(['Web app · React', 'Backend or API · Express, server/'])
+  await press('Adjust')
+  await named('Website', 'checkbox').click()
+  await sees('Starting roster (6)')
+  expect(await problemsOf(page)).toEqual([])
+  await press('Done')
+  await press('Remove Website')
+  await type('What do you want to get done first?', 'Ship the checkout')
+  await page.locator('.sidebar ::-p-text(Board)').click()
+  await page.waitForSelector('.board')
+  await page.locator('.sidebar ::-p-text(Lead)').click()
+  await press('Plan a team and a first sprint')
+
+  // What is picked while the lead still writes has to outlast its turn.
+  await page.locator('.suggestion ::-p-text(Noor)').click()
+  await choose('Permissions for Rowan', 'acceptEdits')
+  leadEnds.release()
+  await sees('It is yours to decide.')
+  await page.waitForSelector('::-p-aria([name="Stop"])', { hidden: true })
+  expect(model.requests[0]?.text).toMatch(
+    /goal: Ship the checkout\n\n.*\n- Web app \(React\)\n- Backend.*\n\n[^]*\n3\. There is no AGENTS\.md/,
+  )
+  expect(await problemsOf(page)).toEqual([])
+  await press('Add 2 specialists and start the sprint')
+
+  await sees('Added 2')
+  await sees('Where work goes')
+  expect(await readdir(join(project.folder, '.halvo/agents'))).toEqual(['lead.md', 'mika.md', 'rowan.md'])
+  expect(await project.read('.halvo/agents/rowan.md')).toContain('permissionMode: acceptEdits')
+  const { sprints, board } = await office()
+  expect(sprints).toMatchObject([{ status: 'active' }])
+  expect(board.map(({ assignee }) => assignee)).toEqual(['mika', 'rowan', undefined])
+  await named('Auto-start', 'checkbox').click()
+  await sees('Mika is working on Checkout page')
+
+  await named('Decide for me', 'checkbox').click()
+  await page.locator('.segment ::-p-text(Never)').click()
+  await sees('nothing is checked before landing')
+  await expect
+    .poll(async () => JSON.parse(await project.read('.halvo/settings.json')))
+    .toMatchObject({
+      autopilotNeeds: 'decide',
+      autopilotCheckpoints: 'none',
+      profile: { parts: ['webapp', 'backend'] },
     })
-    const { page } = app
-    const leadEnds = hold()
-    model.on(/./, 'On it.', hold())
-    model.on(/Kick off this project/, KICKOFF, 'Have a look.', leadEnds, ' It is yours to decide.')
-    const { named, press, type, choose, sees, textsOf } = screenOf(page)
-
-    await expect
-      .poll(() => textsOf('.kickoff-part'))
-      .toEqual(['Web app · React', 'Backend or API · Express, server/'])
-    await press('Adjust')
-    await named('Website', 'checkbox').click()
-    await sees('Starting roster (6)')
-    expect(await problemsOf(page)).toEqual([])
-    await press('Done')
-    await press('Remove Website')
-    await type('What do you want to get done first?', 'Ship the checkout')
-    await page.locator('.sidebar ::-p-text(Board)').click()
-    await page.waitForSelector('.board')
-    await page.locator('.sidebar ::-p-text(Lead)').click()
-    await press('Plan a team and a first sprint')
-
-    // What is picked while the lead still writes has to outlast its turn.
-    await page.locator('.suggestion ::-p-text(Noor)').click()
-    await choose('Permissions for Rowan', 'acceptEdits')
-    leadEnds.release()
-    await sees('It is yours to decide.')
-    await page.waitForSelector('::-p-aria([name="Stop"])', { hidden: true })
-    expect(model.requests[0]?.text).toMatch(
-      /goal: Ship the checkout\n\n.*\n- Web app \(React\)\n- Backend.*\n\n[^]*\n3\. There is no AGENTS\.md/,
-    )
-    expect(await problemsOf(page)).toEqual([])
-    await press('Add 2 specialists and start the sprint')
-
-    await sees('Added 2')
-    await sees('Where work goes')
-    expect(await readdir(join(project.folder, '.halvo/agents'))).toEqual(['lead.md', 'mika.md', 'rowan.md'])
-    expect(await project.read('.halvo/agents/rowan.md')).toContain('permissionMode: acceptEdits')
-    const { sprints, board } = await office()
-    expect(sprints).toMatchObject([{ status: 'active' }])
-    expect(board.map(({ assignee }) => assignee)).toEqual(['mika', 'rowan', undefined])
-    await named('Auto-start', 'checkbox').click()
-    await sees('Mika is working on Checkout page')
-
-    await named('Decide for me', 'checkbox').click()
-    await page.locator('.segment ::-p-text(Never)').click()
-    await sees('nothing is checked before landing')
-    await expect
-      .poll(async () => JSON.parse(await project.read('.halvo/settings.json')))
-      .toMatchObject({
-        autopilotNeeds: 'decide',
-        autopilotCheckpoints: 'none',
-        profile: { parts: ['webapp', 'backend'] },
-      })
-    await page.locator('.segment ::-p-text(Each phase)').click()
-    await expect.poll(() => project.read('.halvo/settings.json')).not.toContain('autopilotCheckpoints')
-    expect(await problemsOf(page)).toEqual([])
-  },
-)
+  await page.locator('.segment ::-p-text(Each phase)').click()
+  await expect.poll(() => project.read('.halvo/settings.json')).not.toContain('autopilotCheckpoints')
+  expect(await problemsOf(page)).toEqual([])
+})
 
 test.runIf(hasPrograms('zip', 'unzip'))(
   'an empty folder takes a ready-made team, which goes into a pack and comes back',
@@ -140,96 +136,92 @@ const person = (name: string) => ({
 const recommend = (...names: readonly string[]) =>
   tool('mcp__office__recommend_team', { members: names.map(person), reasoning: 'Nobody sells yet.' })
 
-test(
-  'a team grows by recommendations, by a sub-team and by hand, and hands its work on',
-  { timeout: 240_000 },
-  async () => {
-    const { app, model, project, write: send } = await openProject({ files: TEAM_FILES })
-    const { page } = app
-    const explores = hold()
-    model.on(/Recommend specialists we're missing/, explores, recommend('Cleo', 'Dev'))
-    model.on(/Who else\?/, recommend('Eli', 'Fay'), 'These two.')
-    model.on(/Think again/, recommend('Gus', 'Hal'), 'Rather these.')
-    model.on(
-      /We launch/,
-      tool('mcp__office__propose_team', {
-        lead: person('Ivy'),
-        members: [person('Jo')],
-        brief: 'Launch in May.',
-      }),
-      'A team for it.',
-    )
-    model.on(/set up your team/, 'I have the brief.')
-    const { named, press, type, sees, textsOf } = screenOf(page)
-    const write = async (text: string, answer: string): Promise<void> => {
-      await send(text)
-      await sees(answer)
-      await page.waitForSelector('::-p-aria([name="Stop"])', { hidden: true })
-    }
+test('a team grows by recommendations, by a sub-team and by hand, and hands its work on', async () => {
+  const { app, model, project, write: send } = await openProject({ files: TEAM_FILES })
+  const { page } = app
+  const explores = hold()
+  model.on(/Recommend specialists we're missing/, explores, recommend('Cleo', 'Dev'))
+  model.on(/Who else\?/, recommend('Eli', 'Fay'), 'These two.')
+  model.on(/Think again/, recommend('Gus', 'Hal'), 'Rather these.')
+  model.on(
+    /We launch/,
+    tool('mcp__office__propose_team', {
+      lead: person('Ivy'),
+      members: [person('Jo')],
+      brief: 'Launch in May.',
+    }),
+    'A team for it.',
+  )
+  model.on(/set up your team/, 'I have the brief.')
+  const { named, press, type, sees, textsOf } = screenOf(page)
+  const write = async (text: string, answer: string): Promise<void> => {
+    await send(text)
+    await sees(answer)
+    await page.waitForSelector('::-p-aria([name="Stop"])', { hidden: true })
+  }
 
-    await press('Recommend specialists')
-    await sees('Exploring the project…')
-    explores.release()
-    await page.locator('.recommendations .check:has(:enabled) ::-p-text(Dev)').click()
-    await press('Add 1 specialist')
-    await sees('Added Cleo to the team.')
+  await press('Recommend specialists')
+  await sees('Exploring the project…')
+  explores.release()
+  await page.locator('.recommendations .check:has(:enabled) ::-p-text(Dev)').click()
+  await press('Add 1 specialist')
+  await sees('Added Cleo to the team.')
 
-    await write('Who else?', 'These two.')
-    await write('Think again', 'Rather these.')
-    expect(await textsOf('.proposal-head .chip')).toEqual(['Replaced', 'Needs approval'])
-    const blocked = join(project.folder, '.halvo/agents/hal.md.tmp')
-    await mkdir(blocked)
-    await page.locator('.proposal-waits .button-primary').click()
-    await sees("Couldn't add them: ")
-    await rm(blocked, { recursive: true })
-    await page.locator('.proposal-waits .button-primary').click()
-    await sees('Added Gus and Hal to the team.')
-    expect(await project.git('status', '--short', '.halvo/agents')).toMatch(
-      /^.*cleo\.md\n.*gus\.md\n.*hal\.md$/,
-    )
+  await write('Who else?', 'These two.')
+  await write('Think again', 'Rather these.')
+  expect(await textsOf('.proposal-head .chip')).toEqual(['Replaced', 'Needs approval'])
+  const blocked = join(project.folder, '.halvo/agents/hal.md.tmp')
+  await mkdir(blocked)
+  await page.locator('.proposal-waits .button-primary').click()
+  await sees("Couldn't add them: ")
+  await rm(blocked, { recursive: true })
+  await page.locator('.proposal-waits .button-primary').click()
+  await sees('Added Gus and Hal to the team.')
+  expect(await project.git('status', '--short', '.halvo/agents')).toMatch(
+    /^.*cleo\.md\n.*gus\.md\n.*hal\.md$/,
+  )
 
-    await write('We launch', 'A team for it.')
-    await page.locator('.proposal .card-row-main').click()
-    await press('Edit')
-    await type('Brief', 'Launch in June.')
-    await page.reload()
-    await press('Create team')
-    await expect.poll(() => model.requests.at(-1)?.text).toContain('Your brief:\n\nLaunch in June.')
+  await write('We launch', 'A team for it.')
+  await page.locator('.proposal .card-row-main').click()
+  await press('Edit')
+  await type('Brief', 'Launch in June.')
+  await page.reload()
+  await press('Create team')
+  await expect.poll(() => model.requests.at(-1)?.text).toContain('Your brief:\n\nLaunch in June.')
 
-    await press('Add a specialist')
-    await type('Name', 'Kit')
-    await type('Role', 'Cook')
-    await type('Instructions', 'No fish.')
-    const typed = () => page.$eval('dialog textarea', box => box.value)
-    model.replies(failure(400))
-    await press('Write with AI')
-    await sees("Couldn't write the instructions: ")
-    model.replies('You cook, and never fish.')
-    await press('Write with AI')
-    await expect.poll(typed).toBe('You cook, and never fish.')
-    expect(await problemsOf(page)).toEqual([])
-    await press('Undo')
-    await expect.poll(typed).toBe('No fish.')
-    await press('Add specialist')
-    await page.waitForSelector('dialog', { hidden: true })
-    expect(await project.read('.halvo/agents/kit.md')).toMatch(/No fish\.\n$/)
+  await press('Add a specialist')
+  await type('Name', 'Kit')
+  await type('Role', 'Cook')
+  await type('Instructions', 'No fish.')
+  const typed = () => page.$eval('dialog textarea', box => box.value)
+  model.replies(failure(400))
+  await press('Write with AI')
+  await sees("Couldn't write the instructions: ")
+  model.replies('You cook, and never fish.')
+  await press('Write with AI')
+  await expect.poll(typed).toBe('You cook, and never fish.')
+  expect(await problemsOf(page)).toEqual([])
+  await press('Undo')
+  await expect.poll(typed).toBe('No fish.')
+  await press('Add specialist')
+  await page.waitForSelector('dialog', { hidden: true })
+  expect(await project.read('.halvo/agents/kit.md')).toMatch(/No fish\.\n$/)
 
-    model.replies('## Goal\nLunch.')
-    await page.locator('.sidebar ::-p-text(Kit)').click({ button: 'right' })
-    await named('Hand off to a teammate…', 'menuitem').click()
-    await sees('This project has no remote to push to yet.')
-    await type('For', 'Kim')
-    await page.keyboard.press('Enter')
-    await sees('Handoff saved in .halvo/handoffs/')
+  model.replies('## Goal\nLunch.')
+  await page.locator('.sidebar ::-p-text(Kit)').click({ button: 'right' })
+  await named('Hand off to a teammate…', 'menuitem').click()
+  await sees('This project has no remote to push to yet.')
+  await type('For', 'Kim')
+  await page.keyboard.press('Enter')
+  await sees('Handoff saved in .halvo/handoffs/')
 
-    model.replies('The menu is half done.')
-    await project.write({
-      '.halvo/handoffs/h1.md': '---\nagentId: ada\nfrom: Kim\nstatus: open\n---\nGo on.',
-    })
-    await press('Pick up')
-    await sees('The menu is half done.')
-  },
-)
+  model.replies('The menu is half done.')
+  await project.write({
+    '.halvo/handoffs/h1.md': '---\nagentId: ada\nfrom: Kim\nstatus: open\n---\nGo on.',
+  })
+  await press('Pick up')
+  await sees('The menu is half done.')
+})
 
 const members = ['Ada', 'Ben', 'Cleo'].map(person)
 const roster = {

@@ -12,7 +12,7 @@ import { fullCard, planOf } from '../../kit/heldTurns'
 import { scriptedModel, tool } from '../../kit/model'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
-import { finish, officeIn, WALK_MS } from '../../kit/teamApp'
+import { finish, officeIn } from '../../kit/teamApp'
 
 const LONG = { timeout: 90_000 }
 const say = (words: string, file: string) => tool('Bash', { command: `echo ${words} > ${file}` })
@@ -37,7 +37,7 @@ const KICKOFF = tool('mcp__office__propose_kickoff', {
   ],
 })
 
-test.runIf(hasPrograms('gh'))("a developer's first day", { timeout: 4 * WALK_MS }, async () => {
+test.runIf(hasPrograms('gh'))("a developer's first day", async () => {
   const model = await scriptedModel()
   const codex = await onCodex(model)
   const project = await temporaryProject({ files: { 'README.md': '# A café\n' } })

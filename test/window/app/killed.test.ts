@@ -11,59 +11,53 @@ const SETTINGS = {
   defaults: { permissionMode: 'bypassPermissions' },
 }
 
-test(
-  'a kill loses neither a turn’s edits and tokens nor the fix that waits behind it, and ends the dev server',
-  { timeout: 180_000 },
-  async () => {
-    const server = join(await temporaryFolder(), 'server')
-    const settings = { ...SETTINGS, dev: { command: `echo $$ > ${server}; sleep 600; true`, url: '' } }
-    const project = await temporaryProject({
-      files: { ...TEAM_FILES, 'a.txt': 'before', '.halvo/settings.json': JSON.stringify(settings) },
-    })
-    const pathOf = (file: string): string => join(project.folder, file)
-    const write = (file: string) => tool('Write', { file_path: pathOf(file), content: 'after' })
-    const big = usage({ input_tokens: 100_000 })
-    const model = await scriptedModel()
-    model.on(() => true, 'Finished.')
-    model.on(/Do c\./, write('c.txt'))
-    model.on(
-      /Do d\./,
-      [big, tool('Read', { file_path: pathOf('a.txt') })],
-      [big, write('a.txt')],
-      [big, tool('Bash', { command: 'touch began; sleep 60' })],
-    )
-    model.on(/interrupted by an app restart/, write('fixed'))
-    const running = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
-    const office = () => running.page.evaluate(async () => (await app.getSnapshot()).offices.project)
-    await running.page.evaluate(() => {
-      app.act('project', { type: 'trust_folder', trusted: true })
-      for (const id of ['c', 'd']) {
-        app.act('project', {
-          type: 'card_save',
-          card: { id, title: id, description: `Do ${id}.`, assignee: 'ada' },
-        })
-        app.act('project', { type: 'card_move', id, column: 'doing' })
-      }
-    })
-    await running.page.evaluate(() => app.devStart('project'))
-    await expect.poll(() => existsSync(pathOf('began')) && existsSync(server)).toBe(true)
-    const asked = model.requests.length
-    await running.kill()
-    await expect
-      .poll(async () => (await office())?.tasks.map(({ status }) => status))
-      .toEqual(['done', 'done'])
+test('a kill loses neither a turn’s edits and tokens nor the fix that waits behind it, and ends the dev server', async () => {
+  const server = join(await temporaryFolder(), 'server')
+  const settings = { ...SETTINGS, dev: { command: `echo $$ > ${server}; sleep 600; true`, url: '' } }
+  const project = await temporaryProject({
+    files: { ...TEAM_FILES, 'a.txt': 'before', '.halvo/settings.json': JSON.stringify(settings) },
+  })
+  const pathOf = (file: string): string => join(project.folder, file)
+  const write = (file: string) => tool('Write', { file_path: pathOf(file), content: 'after' })
+  const big = usage({ input_tokens: 100_000 })
+  const model = await scriptedModel()
+  model.on(() => true, 'Finished.')
+  model.on(/Do c\./, write('c.txt'))
+  model.on(
+    /Do d\./,
+    [big, tool('Read', { file_path: pathOf('a.txt') })],
+    [big, write('a.txt')],
+    [big, tool('Bash', { command: 'touch began; sleep 60' })],
+  )
+  model.on(/interrupted by an app restart/, write('fixed'))
+  const running = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
+  const office = () => running.page.evaluate(async () => (await app.getSnapshot()).offices.project)
+  await running.page.evaluate(() => {
+    app.act('project', { type: 'trust_folder', trusted: true })
+    for (const id of ['c', 'd']) {
+      app.act('project', {
+        type: 'card_save',
+        card: { id, title: id, description: `Do ${id}.`, assignee: 'ada' },
+      })
+      app.act('project', { type: 'card_move', id, column: 'doing' })
+    }
+  })
+  await running.page.evaluate(() => app.devStart('project'))
+  await expect.poll(() => existsSync(pathOf('began')) && existsSync(server)).toBe(true)
+  const asked = model.requests.length
+  await running.kill()
+  await expect.poll(async () => (await office())?.tasks.map(({ status }) => status)).toEqual(['done', 'done'])
 
-    await expect.poll(() => runs(Number(readFileSync(server, 'utf8')))).toBe(false)
-    const prompts = model.requests.slice(asked).map(({ text }) => text)
-    expect(prompts[0]).toBe('You were interrupted by an app restart; continue where you left off.')
-    expect(prompts).toContainEqual(expect.stringContaining("The project's checks failed"))
-    const { tasks = [], turns = [], messages } = (await office()) ?? {}
-    expect(tasks[1]?.changedFiles).toEqual(['a.txt', 'fixed'])
-    expect(tasks[1]?.tokens).toBeGreaterThan(300_000)
-    expect(turns.flatMap(({ files }) => files.map(({ path }) => path))).toContain(pathOf('a.txt'))
-    expect(messages?.ada?.filter(line => line.kind === 'tool' && !line.done)).toEqual([])
-  },
-)
+  await expect.poll(() => runs(Number(readFileSync(server, 'utf8')))).toBe(false)
+  const prompts = model.requests.slice(asked).map(({ text }) => text)
+  expect(prompts[0]).toBe('You were interrupted by an app restart; continue where you left off.')
+  expect(prompts).toContainEqual(expect.stringContaining("The project's checks failed"))
+  const { tasks = [], turns = [], messages } = (await office()) ?? {}
+  expect(tasks[1]?.changedFiles).toEqual(['a.txt', 'fixed'])
+  expect(tasks[1]?.tokens).toBeGreaterThan(300_000)
+  expect(turns.flatMap(({ files }) => files.map(({ path }) => path))).toContain(pathOf('a.txt'))
+  expect(messages?.ada?.filter(line => line.kind === 'tool' && !line.done)).toEqual([])
+})
 
 const runs = (id: number): boolean => {
   try {

@@ -10,7 +10,6 @@ import { atEnd } from '../../kit/cleanup'
 import { windowPage } from '../../kit/engine'
 import { hold, scriptedModel } from '../../kit/model'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
-import { WALK_MS } from '../../kit/teamApp'
 
 const COPIED = ['src', 'scripts', 'package.json', 'package-lock.json', 'tsconfig.json', '.gitignore']
 
@@ -86,7 +85,7 @@ test('the app restarts into changed code and packages with its queue, and stays 
   const started = start()
   atEnd(quit)
   const note = join(userData, 'window/DevToolsActivePort')
-  await vi.waitFor(() => expect(existsSync(note)).toBe(true), { timeout: WALK_MS })
+  await vi.waitFor(() => expect(existsSync(note)).toBe(true), { timeout: 180_000 })
   const before = await windowPage(userData, started)
   await vi.waitFor(async () => expect((await before.evaluate(() => app.getSnapshot())).selfUpdate).toBe(true))
 

@@ -175,35 +175,31 @@ test('a card whose pull request was closed on GitHub offers another one first', 
   expect(await sent()).toEqual([{ type: 'card_land', id: 'soup', how: 'pr' }])
 })
 
-test(
-  'the offer of branches changes only what it asks about, and stays when that fails',
-  { timeout: 180_000 },
-  async () => {
-    let settings: ProjectSettings = { ...settingsFrom({}), isolation: 'shared' }
-    let fails = true
-    const { page, board } = await playBoard(
-      { git: true },
-      {
-        answers: {
-          'project:settings:get': () => settings,
-          'project:settings:set': (_, next) => {
-            if (fails) throw new Error("That project isn't open.")
-            settings = next
-          },
+test('the offer of branches changes only what it asks about, and stays when that fails', async () => {
+  let settings: ProjectSettings = { ...settingsFrom({}), isolation: 'shared' }
+  let fails = true
+  const { page, board } = await playBoard(
+    { git: true },
+    {
+      answers: {
+        'project:settings:get': () => settings,
+        'project:settings:set': (_, next) => {
+          if (fails) throw new Error("That project isn't open.")
+          settings = next
         },
       },
-    )
-    await board.press('Give each card its own branch')
-    await board.sees("That project isn't open.")
-    fails = false
-    settings = { ...settings, denyRules: ['Bash(rm:*)'] }
-    await board.press('Not now')
-    await expect
-      .poll(() => settings)
-      .toMatchObject({ branchOfferSeen: true, isolation: 'shared', denyRules: ['Bash(rm:*)'] })
-    expect(await page.$('.board-offer')).toBeNull()
-  },
-)
+    },
+  )
+  await board.press('Give each card its own branch')
+  await board.sees("That project isn't open.")
+  fails = false
+  settings = { ...settings, denyRules: ['Bash(rm:*)'] }
+  await board.press('Not now')
+  await expect
+    .poll(() => settings)
+    .toMatchObject({ branchOfferSeen: true, isolation: 'shared', denyRules: ['Bash(rm:*)'] })
+  expect(await page.$('.board-offer')).toBeNull()
+})
 
 test('a card starts only by its Start, which covers nothing, and says what became of that', async () => {
   const drafts = new Map<string, () => void>()
@@ -383,77 +379,73 @@ test('what is typed while a model writes is neither lost nor added twice', async
   expect([await board.valueOf('New to-do'), await page.$('dialog')]).toEqual(['a song', null])
 })
 
-test(
-  'the sheet shows a card over the page, and over a dialog, and leads back',
-  { timeout: 180_000 },
-  async () => {
-    const cards = [
-      card('a', { description: 'First', blockedBy: ['b'] }),
-      card('b', { description: 'After a1b2c3d4', order: 1 }),
-      card('a1b2c3d4', { title: 'linked', description: 'Third', order: 2, blockedBy: ['a'] }),
-      card('long', {
-        title: 'A title that is longer than its line. '.repeat(4).trim(),
-        order: 3,
-        blockedBy: ['b'],
-      }),
-    ]
-    const { page, board, send, sent } = await playBoard({ board: cards })
-    const shows = (title: string) => page.waitForSelector(`.sheet[aria-label=${title}]`)
-    const openCard = (detail: object) =>
-      page.evaluate(
-        request => void dispatchEvent(new CustomEvent('app:open-card', { detail: request })),
-        detail,
-      )
-
-    await openCard({ cardId: 'long' })
-    await page.locator('.sheet .card-title').wait()
-    expect(await page.$eval('.sheet .card-title', title => title.scrollHeight - title.clientHeight)).toBe(0)
-    await board.keys('Escape')
-    await board.closed()
-
-    await openCard({ cardId: 'a', sequence: ['a', 'b'] })
-    await shows('a')
-    await board.keys('ArrowDown', 'ArrowDown')
-    await shows('b')
-    await page.locator('.sheet .card-link').click()
-    await shows('linked')
-    await board.press('Delete card')
-    await answerQuestion(page, 'Cancel')
-    await board.press('Back')
-    await shows('b')
-    await board.typeInto('Done when', 'Kept')
-    await page.click('.board-head h1')
-    await board.closed()
-    expect(await sent()).toEqual([saved('b', { doneWhen: 'Kept' })])
-
-    // The same request works twice.
-    for (const _ of [1, 2]) {
-      await openCard({ cardId: 'b' })
-      await board.press('Open in Board')
-      await page.waitForSelector('.dialog-backdrop[aria-label=b]')
-      await board.keys('Escape')
-      await board.closed()
-    }
-
-    await board.open('b')
-    // Both others wait on it already, one through the other.
-    await board.press('Add a blocker', 'combobox')
-    expect(await page.$$eval('select:open option', all => all.map(({ textContent }) => textContent))).toEqual(
-      ['+ Add'],
+test('the sheet shows a card over the page, and over a dialog, and leads back', async () => {
+  const cards = [
+    card('a', { description: 'First', blockedBy: ['b'] }),
+    card('b', { description: 'After a1b2c3d4', order: 1 }),
+    card('a1b2c3d4', { title: 'linked', description: 'Third', order: 2, blockedBy: ['a'] }),
+    card('long', {
+      title: 'A title that is longer than its line. '.repeat(4).trim(),
+      order: 3,
+      blockedBy: ['b'],
+    }),
+  ]
+  const { page, board, send, sent } = await playBoard({ board: cards })
+  const shows = (title: string) => page.waitForSelector(`.sheet[aria-label=${title}]`)
+  const openCard = (detail: object) =>
+    page.evaluate(
+      request => void dispatchEvent(new CustomEvent('app:open-card', { detail: request })),
+      detail,
     )
+
+  await openCard({ cardId: 'long' })
+  await page.locator('.sheet .card-title').wait()
+  expect(await page.$eval('.sheet .card-title', title => title.scrollHeight - title.clientHeight)).toBe(0)
+  await board.keys('Escape')
+  await board.closed()
+
+  await openCard({ cardId: 'a', sequence: ['a', 'b'] })
+  await shows('a')
+  await board.keys('ArrowDown', 'ArrowDown')
+  await shows('b')
+  await page.locator('.sheet .card-link').click()
+  await shows('linked')
+  await board.press('Delete card')
+  await answerQuestion(page, 'Cancel')
+  await board.press('Back')
+  await shows('b')
+  await board.typeInto('Done when', 'Kept')
+  await page.click('.board-head h1')
+  await board.closed()
+  expect(await sent()).toEqual([saved('b', { doneWhen: 'Kept' })])
+
+  // The same request works twice.
+  for (const _ of [1, 2]) {
+    await openCard({ cardId: 'b' })
+    await board.press('Open in Board')
+    await page.waitForSelector('.dialog-backdrop[aria-label=b]')
     await board.keys('Escape')
-    await page.locator('.card-detail .card-link').click()
-    await shows('linked')
-    await page.locator('.sheet .card-title').fill('Typed over a dialog')
-    await board.keys('Escape')
-    expect(await sent()).toEqual([saved('a1b2c3d4', { title: 'Typed over a dialog' })])
-    await page.locator('.card-detail .card-link').click()
-    await page.locator('.sheet .card-title').fill('Too late')
-    send({ type: 'board', cards: cards.slice(0, 2) })
-    await page.waitForSelector(`.sheet, ${face('a1b2c3d4')}`, { hidden: true })
-    expect([await sent(), await page.$('.dialog-backdrop[aria-label=b]')]).toEqual([[], expect.anything()])
-  },
-)
+    await board.closed()
+  }
+
+  await board.open('b')
+  // Both others wait on it already, one through the other.
+  await board.press('Add a blocker', 'combobox')
+  expect(await page.$$eval('select:open option', all => all.map(({ textContent }) => textContent))).toEqual([
+    '+ Add',
+  ])
+  await board.keys('Escape')
+  await page.locator('.card-detail .card-link').click()
+  await shows('linked')
+  await page.locator('.sheet .card-title').fill('Typed over a dialog')
+  await board.keys('Escape')
+  expect(await sent()).toEqual([saved('a1b2c3d4', { title: 'Typed over a dialog' })])
+  await page.locator('.card-detail .card-link').click()
+  await page.locator('.sheet .card-title').fill('Too late')
+  send({ type: 'board', cards: cards.slice(0, 2) })
+  await page.waitForSelector(`.sheet, ${face('a1b2c3d4')}`, { hidden: true })
+  expect([await sent(), await page.$('.dialog-backdrop[aria-label=b]')]).toEqual([[], expect.anything()])
+})
 
 test('what a card’s work changed stands right before the decision on it', async () => {
   const menu = card('menu', { column: 'review', taskId: 't', assignee: 'ada' })

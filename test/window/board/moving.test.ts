@@ -14,41 +14,37 @@ const CARDS = [
 
 const move = (id: string, column: string, beforeId?: string) => ({ type: 'card_move', id, column, beforeId })
 
-test(
-  'the pointer moves a card where it is dropped, and nowhere when it is put back',
-  { timeout: 180_000 },
-  async () => {
-    const { page, board, send, sent } = await playBoard({ board: CARDS })
-    await board.drag('c', 'a')
-    await board.drag('a', 'doing')
-    await board.lift('a')
-    const gap = await page.$eval(face('c'), ({ parentElement }) =>
-      parentElement?.getBoundingClientRect().toJSON(),
-    )
-    await page.mouse.move(gap.x + 40, gap.y + 2, { steps: 3 })
-    await board.drop()
-    expect(await sent()).toEqual([move('c', 'todo', 'a'), move('a', 'doing'), move('a', 'todo', 'c')])
+test('the pointer moves a card where it is dropped, and nowhere when it is put back', async () => {
+  const { page, board, send, sent } = await playBoard({ board: CARDS })
+  await board.drag('c', 'a')
+  await board.drag('a', 'doing')
+  await board.lift('a')
+  const gap = await page.$eval(face('c'), ({ parentElement }) =>
+    parentElement?.getBoundingClientRect().toJSON(),
+  )
+  await page.mouse.move(gap.x + 40, gap.y + 2, { steps: 3 })
+  await board.drop()
+  expect(await sent()).toEqual([move('c', 'todo', 'a'), move('a', 'doing'), move('a', 'todo', 'c')])
 
-    await board.lift('ready')
-    await board.moveTo('done')
-    await page.waitForSelector('[data-column=done] .board-drop-end')
-    await board.moveTo('ready')
-    await board.drop()
-    await board.drag('a', 'b')
-    expect(await sent()).toEqual([])
+  await board.lift('ready')
+  await board.moveTo('done')
+  await page.waitForSelector('[data-column=done] .board-drop-end')
+  await board.moveTo('ready')
+  await board.drop()
+  await board.drag('a', 'b')
+  expect(await sent()).toEqual([])
 
-    // Its agent finishes it while it is held. To reorder it then mustn't start it again.
-    await board.lift('runs')
-    send({
-      type: 'cards',
-      cards: [card('runs', { column: 'review', order: 1 }), card('b', { title: 'Heard', order: 1 })],
-    })
-    await board.sees('Heard')
-    await board.moveTo('doing')
-    await board.drop()
-    expect([await sent(), await board.cardsIn('review')]).toEqual([[], ['ready', 'runs']])
-  },
-)
+  // Its agent finishes it while it is held. To reorder it then mustn't start it again.
+  await board.lift('runs')
+  send({
+    type: 'cards',
+    cards: [card('runs', { column: 'review', order: 1 }), card('b', { title: 'Heard', order: 1 })],
+  })
+  await board.sees('Heard')
+  await board.moveTo('doing')
+  await board.drop()
+  expect([await sent(), await board.cardsIn('review')]).toEqual([[], ['ready', 'runs']])
+})
 
 test('a held card says over Doing whom a drop there starts', async () => {
   const { page, board } = await playBoard({

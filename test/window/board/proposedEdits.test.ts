@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { briefFrom } from '../../../src/shared/board/briefs'
 import { problemsOf } from '../../kit/accessibility'
 import { boardOn, openTool, showBoard } from '../../kit/board'
@@ -8,9 +8,7 @@ import { hold, tool } from '../../kit/model'
 import { answerQuestion } from '../../kit/question'
 import { sharedTeamApp } from '../../kit/sharedApp'
 import { propose } from '../../kit/team'
-import { finish, WALK_MS } from '../../kit/teamApp'
-
-vi.setConfig({ testTimeout: WALK_MS })
+import { finish } from '../../kit/teamApp'
 
 const openTeam = sharedTeamApp({ FAKE_EDIT_JUDGE: '{"verdict":"work","why":"It asks for drinks."}' })
 

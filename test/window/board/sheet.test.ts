@@ -9,7 +9,7 @@ import { screenOf } from '../../kit/screen'
 import { emptySnapshot } from '../../kit/snapshot'
 import { task } from '../../kit/task'
 import { TEAM_FILES } from '../../kit/team'
-import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
+import { finish, startTeamApp } from '../../kit/teamApp'
 import { agent, lead, message, openWindow } from '../../kit/window'
 
 const LONG = { timeout: 90_000 }
@@ -104,52 +104,48 @@ test('a card opens from a chat, leads to others and to its own project, and leav
   await page.locator('.ed-tabs ::-p-text(bill.ts)').wait()
 })
 
-test(
-  'a card that asks in another project shows over this one, and is answered there',
-  { timeout: WALK_MS },
-  async () => {
-    const { app, model, act } = await startTeamApp([card('here')])
-    const { page } = app
-    const other = await temporaryProject({
-      files: {
-        ...TEAM_FILES,
-        '.halvo/board.json': JSON.stringify({
-          cards: [card('menu', { assignee: 'ada', description: 'Make the menu.' })],
-        }),
-      },
-    })
-    const id = await page.evaluate(async folder => {
-      const settings = await globalThis.app.getSettings()
-      const needsYou = { chime: false, notify: true, switchTo: true, bringToFront: false }
-      await globalThis.app.setSettings({ ...settings, needsYou })
-      return (await globalThis.app.createProject({ folder, name: 'Other shop' }))?.id ?? ''
-    }, other.folder)
-    model.on(
-      /Make the menu/,
-      tool('mcp__workspace__ask_user', { question: 'Which soup?', options: ['Pea', 'Leek'] }),
+test('a card that asks in another project shows over this one, and is answered there', async () => {
+  const { app, model, act } = await startTeamApp([card('here')])
+  const { page } = app
+  const other = await temporaryProject({
+    files: {
+      ...TEAM_FILES,
+      '.halvo/board.json': JSON.stringify({
+        cards: [card('menu', { assignee: 'ada', description: 'Make the menu.' })],
+      }),
+    },
+  })
+  const id = await page.evaluate(async folder => {
+    const settings = await globalThis.app.getSettings()
+    const needsYou = { chime: false, notify: true, switchTo: true, bringToFront: false }
+    await globalThis.app.setSettings({ ...settings, needsYou })
+    return (await globalThis.app.createProject({ folder, name: 'Other shop' }))?.id ?? ''
+  }, other.folder)
+  model.on(
+    /Make the menu/,
+    tool('mcp__workspace__ask_user', { question: 'Which soup?', options: ['Pea', 'Leek'] }),
+  )
+  model.on(/Their answer: Pea/, finish, 'Pea it is.')
+  await act({ type: 'card_save', card: { id: 'here', title: 'Here' } })
+  await page.evaluate(
+    project => globalThis.app.act(project, { type: 'card_delegate', id: 'menu', agentId: 'ada' }),
+    id,
+  )
+
+  await expect
+    .poll(
+      () => page.$$eval('.sheet .card-sheet-head', all => all.map(({ textContent }) => textContent)),
+      LONG,
     )
-    model.on(/Their answer: Pea/, finish, 'Pea it is.')
-    await act({ type: 'card_save', card: { id: 'here', title: 'Here' } })
-    await page.evaluate(
-      project => globalThis.app.act(project, { type: 'card_delegate', id: 'menu', agentId: 'ada' }),
+    .toEqual(['Other shop'])
+  await page.locator('.sheet ::-p-aria([name="Pea"][role="button"])').click()
+  const columnOf = () =>
+    page.evaluate(
+      async project => (await globalThis.app.getSnapshot()).offices[project]?.board[0]?.column,
       id,
     )
-
-    await expect
-      .poll(
-        () => page.$$eval('.sheet .card-sheet-head', all => all.map(({ textContent }) => textContent)),
-        LONG,
-      )
-      .toEqual(['Other shop'])
-    await page.locator('.sheet ::-p-aria([name="Pea"][role="button"])').click()
-    const columnOf = () =>
-      page.evaluate(
-        async project => (await globalThis.app.getSnapshot()).offices[project]?.board[0]?.column,
-        id,
-      )
-    await expect.poll(columnOf, LONG).toMatch(/review|done/)
-    await page.locator('.sheet .agent-link').click()
-    await page.locator('::-p-aria(Message Ada)').wait()
-    await page.locator('.sidebar ::-p-text(Other shop)').wait()
-  },
-)
+  await expect.poll(columnOf, LONG).toMatch(/review|done/)
+  await page.locator('.sheet .agent-link').click()
+  await page.locator('::-p-aria(Message Ada)').wait()
+  await page.locator('.sidebar ::-p-text(Other shop)').wait()
+})

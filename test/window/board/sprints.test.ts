@@ -1,14 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { problemsOf } from '../../kit/accessibility'
 import { boardOn, openTool, playBoard } from '../../kit/board'
 import { hold, tool, usage } from '../../kit/model'
 import { answerFileDialog, answerQuestion } from '../../kit/question'
-import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
-
-vi.setConfig({ testTimeout: WALK_MS })
+import { finish, startTeamApp } from '../../kit/teamApp'
 
 const planned = (title: string, after: number[]) => ({
   title,

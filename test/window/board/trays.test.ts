@@ -1,12 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { problemsOf } from '../../kit/accessibility'
 import { boardOn } from '../../kit/board'
 import { card } from '../../kit/card'
 import { failure, hold } from '../../kit/model'
 import { sharedTeamApp } from '../../kit/sharedApp'
-import { finish, WALK_MS } from '../../kit/teamApp'
-
-vi.setConfig({ testTimeout: WALK_MS })
+import { finish } from '../../kit/teamApp'
 
 const openTeam = sharedTeamApp()
 

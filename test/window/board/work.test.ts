@@ -10,8 +10,6 @@ import { hold, tool } from '../../kit/model'
 import { sharedTeamApp } from '../../kit/sharedApp'
 import { TURNS } from '../../kit/team'
 
-const LONG = { timeout: 180_000 }
-
 const openTeam = sharedTeamApp()
 
 /** A team whose cards work on branches, and whose finished work waits in Review for a person. */
@@ -27,82 +25,78 @@ const writes = (file: string) => [
   tool('mcp__workspace__finish_card', { status: 'done' }),
 ]
 
-test(
-  'cards are added in three ways, and a thin one goes from its draft through a question to the project',
-  LONG,
-  async () => {
-    const { model, project, app, board } = await start()
-    const { page } = app
-    const drafted = (title: string) =>
-      `Title: ${title}\n\n## Problem\nNone.\n\n## Solution\nMake it.\n\n## Done when\nIt is there.`
-    model.on(/into a task card[^]*a jingle/, drafted('Radio jingle'))
-    model.on(/into a task card[^]*the hours/, drafted('Opening hours page'))
-    model.on(
-      /\[Plan card\]/,
-      tool('mcp__cardplan__plan_card', { outcome: 'no-fit', reason: 'Nobody knows the hours.' }),
-    )
+test('cards are added in three ways, and a thin one goes from its draft through a question to the project', async () => {
+  const { model, project, app, board } = await start()
+  const { page } = app
+  const drafted = (title: string) =>
+    `Title: ${title}\n\n## Problem\nNone.\n\n## Solution\nMake it.\n\n## Done when\nIt is there.`
+  model.on(/into a task card[^]*a jingle/, drafted('Radio jingle'))
+  model.on(/into a task card[^]*the hours/, drafted('Opening hours page'))
+  model.on(
+    /\[Plan card\]/,
+    tool('mcp__cardplan__plan_card', { outcome: 'no-fit', reason: 'Nobody knows the hours.' }),
+  )
 
-    await board.choose('Assignee', 'Ada')
-    await board.typeInto('New to-do', 'we need a jingle')
-    await board.keys('Enter')
-    await board.sees('Radio jingle', '[data-column=todo]')
-    await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('New to-do')
+  await board.choose('Assignee', 'Ada')
+  await board.typeInto('New to-do', 'we need a jingle')
+  await board.keys('Enter')
+  await board.sees('Radio jingle', '[data-column=todo]')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('New to-do')
 
-    await board.press('Add a card to Backlog')
-    await board.typeInto('Describe your issue', 'nobody finds the hours')
-    await board.press('Send')
-    await board.sees('Filled in below.')
-    await board.press('Add card')
-    await board.sees('No one on the team fits this.', '[data-column=backlog]')
+  await board.press('Add a card to Backlog')
+  await board.typeInto('Describe your issue', 'nobody finds the hours')
+  await board.press('Send')
+  await board.sees('Filled in below.')
+  await board.press('Add card')
+  await board.sees('No one on the team fits this.', '[data-column=backlog]')
 
-    await board.press('Card')
-    await board.typeInto('Title', 'Second radio jingle')
-    await board.choose('Agent', 'Ada')
-    await board.press('Add card')
-    await board.sees('update that card instead?')
-    await board.press('Keep both')
+  await board.press('Card')
+  await board.typeInto('Title', 'Second radio jingle')
+  await board.choose('Agent', 'Ada')
+  await board.press('Add card')
+  await board.sees('update that card instead?')
+  await board.press('Keep both')
 
-    const draft = {
-      problem: 'Only one.',
-      solution: 'Write another.',
-      doneWhen: 'There are two.',
-      files: ['song.txt'],
-      scope: 'project',
-    }
-    model.on(/into a structured brief/, JSON.stringify(draft))
-    model.on(
-      /New task from[^]*It rhymes\./,
-      tool('mcp__workspace__ask_user', { question: 'Major or minor?', options: ['Major', 'Minor'] }),
-      'I wait.',
-    )
-    model.on(/Their answer: Minor/, ...writes('song.txt'), 'It is in a minor key.')
-    await page.locator('.board-card:has(.assignee) .start-button').click()
-    await board.sees('Fleshed out from your note', 'dialog')
-    await page.locator('.card-panel ::-p-text(Edit)').click()
-    await page.locator('.card-panel .field:nth-of-type(3) textarea').fill('It rhymes.')
-    await page.locator('.card-panel ::-p-text(Start)').click()
-    await board.sees('Ada has a question', 'dialog')
-    await board.sees('Second radio jingle', '.tray-box')
-    await board.press('Minor')
-    await board.sees('It is in a minor key.', '.card-result')
-    await board.sees('Needs your review', '.inbox')
-    await board.press('Approve')
-    await board.press('Done')
-    await board.sees('Done · merged into main', '[data-column=done]')
-    expect(await project.read('song.txt')).toBe('')
+  const draft = {
+    problem: 'Only one.',
+    solution: 'Write another.',
+    doneWhen: 'There are two.',
+    files: ['song.txt'],
+    scope: 'project',
+  }
+  model.on(/into a structured brief/, JSON.stringify(draft))
+  model.on(
+    /New task from[^]*It rhymes\./,
+    tool('mcp__workspace__ask_user', { question: 'Major or minor?', options: ['Major', 'Minor'] }),
+    'I wait.',
+  )
+  model.on(/Their answer: Minor/, ...writes('song.txt'), 'It is in a minor key.')
+  await page.locator('.board-card:has(.assignee) .start-button').click()
+  await board.sees('Fleshed out from your note', 'dialog')
+  await page.locator('.card-panel ::-p-text(Edit)').click()
+  await page.locator('.card-panel .field:nth-of-type(3) textarea').fill('It rhymes.')
+  await page.locator('.card-panel ::-p-text(Start)').click()
+  await board.sees('Ada has a question', 'dialog')
+  await board.sees('Second radio jingle', '.tray-box')
+  await board.press('Minor')
+  await board.sees('It is in a minor key.', '.card-result')
+  await board.sees('Needs your review', '.inbox')
+  await board.press('Approve')
+  await board.press('Done')
+  await board.sees('Done · merged into main', '[data-column=done]')
+  expect(await project.read('song.txt')).toBe('')
 
-    await app.restart()
-    const again = boardOn(app.page)
-    await again.sees('Second radio jingle', '[data-column=done]')
-    await again.sees('Second radio jingle', '.inbox')
-    await app.page.locator('.sidebar ::-p-text(Changelog)').click()
-    await again.sees('Second radio jingle', '.changelog')
-    await again.press('Finished tasks')
-    await again.sees('Second radio jingle', '.finished-rows')
-  },
-)
+  await app.restart()
+  const again = boardOn(app.page)
+  await again.sees('Second radio jingle', '[data-column=done]')
+  await again.sees('Second radio jingle', '.inbox')
+  await app.page.locator('.sidebar ::-p-text(Changelog)').click()
+  await again.sees('Second radio jingle', '.changelog')
+  await again.press('Finished tasks')
+  await again.sees('Second radio jingle', '.finished-rows')
+})
 
-test('a drop starts a card, stops it and lands it, and deleting a card ends its run', LONG, async () => {
+test('a drop starts a card, stops it and lands it, and deleting a card ends its run', async () => {
   const cards = ['soup', 'fish', 'cake'].map((id, order) =>
     card(id, { order, assignee: 'ada', description: `Cook ${id}.` }),
   )
@@ -175,7 +169,6 @@ test.each([
   ['simple', 'shared'],
 ] as const)(
   'a project whose folder is renamed under an agent goes on there in the same window: %s, %s',
-  LONG,
   async (view, isolation) => {
     const files = { '.halvo/settings.json': JSON.stringify({ isolation }) }
     const {

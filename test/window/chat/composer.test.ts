@@ -67,37 +67,33 @@ test('Enter sends, a busy agent takes more, and an empty box stops it', async ()
   expect(await typed()).toBe('No, soup')
 })
 
-test(
-  'three files of 25 MB go once, with what was written when they were sent',
-  { timeout: 180_000 },
-  async () => {
-    const { page } = window
-    const files = ['a.pdf', 'b.pdf', 'c.pdf', 'large.pdf'].map(name => join(folder, name))
-    const size = 25 * 1024 ** 2
-    for (const [at, file] of files.entries())
-      await writeFile(file, Buffer.alloc(at === 3 ? size + 1 : size, at))
-    const chooser = await page.$('input[type=file]')
-    await chooser?.uploadFile(...files)
-    await page.locator('::-p-text(large.pdf is over 25 MB.)').wait()
+test('three files of 25 MB go once, with what was written when they were sent', async () => {
+  const { page } = window
+  const files = ['a.pdf', 'b.pdf', 'c.pdf', 'large.pdf'].map(name => join(folder, name))
+  const size = 25 * 1024 ** 2
+  for (const [at, file] of files.entries())
+    await writeFile(file, Buffer.alloc(at === 3 ? size + 1 : size, at))
+  const chooser = await page.$('input[type=file]')
+  await chooser?.uploadFile(...files)
+  await page.locator('::-p-text(large.pdf is over 25 MB.)').wait()
 
-    await page.focus('.composer textarea')
-    await page.keyboard.type('Read these')
-    await page.keyboard.press('Enter')
-    await page.keyboard.press('Enter')
-    await page.keyboard.type(', please')
-    await expect.poll(sent, { timeout: 90_000 }).toHaveLength(1)
-    const [action] = sent()
-    if (action?.type !== 'send') throw new Error('Something else was sent.')
-    expect(action.text).toMatch(/^Read these/)
-    const whole = action.uploads?.map(({ name, data }, at) =>
-      Buffer.from(data, 'base64').equals(Buffer.alloc(size, at)) ? name : `${name}, damaged`,
-    )
-    expect(whole).toEqual(['a.pdf', 'b.pdf', 'c.pdf'])
-    await expect.poll(composer).not.toContain('.pdf')
-    expect(action.text + (await typed())).toBe('Read these, please')
-    expect(sent()).toHaveLength(1)
-  },
-)
+  await page.focus('.composer textarea')
+  await page.keyboard.type('Read these')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type(', please')
+  await expect.poll(sent, { timeout: 90_000 }).toHaveLength(1)
+  const [action] = sent()
+  if (action?.type !== 'send') throw new Error('Something else was sent.')
+  expect(action.text).toMatch(/^Read these/)
+  const whole = action.uploads?.map(({ name, data }, at) =>
+    Buffer.from(data, 'base64').equals(Buffer.alloc(size, at)) ? name : `${name}, damaged`,
+  )
+  expect(whole).toEqual(['a.pdf', 'b.pdf', 'c.pdf'])
+  await expect.poll(composer).not.toContain('.pdf')
+  expect(action.text + (await typed())).toBe('Read these, please')
+  expect(sent()).toHaveLength(1)
+})
 
 test('pictures are pasted, files dropped anywhere, and one that is gone keeps the message', async () => {
   const { page } = window

@@ -1,13 +1,11 @@
 /** The overview and the tasks beside the page. */
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ContextCategory } from '../../../src/shared/agents/agents'
 import { problemsOf } from '../../kit/accessibility'
 import { card } from '../../kit/card'
 import { screenOf } from '../../kit/screen'
 import { task } from '../../kit/task'
 import { agent, lead, openWindow } from '../../kit/window'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const ada = agent({ id: 'ada', name: 'Ada', role: 'Writer' })
 

@@ -14,9 +14,7 @@ import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
-import { WALK_MS } from '../../kit/teamApp'
 
-const WALK = { timeout: WALK_MS }
 const SLOW = { timeout: 90_000 }
 
 let github: GitHub
@@ -58,7 +56,6 @@ const openChanges = async (files: Readonly<Record<string, string>>) => {
 
 test.runIf(hasPrograms('gh'))(
   'changes go from the working tree through a pull request into the base',
-  WALK,
   async () => {
     const walk = await openChanges({
       'src/soup.ts': 'export const soup = 1\n'.repeat(9),
@@ -211,68 +208,64 @@ test.runIf(hasPrograms('gh'))(
   },
 )
 
-test(
-  'in a folder of a larger repository, and during a conflict, nothing is committed by accident',
-  WALK,
-  async () => {
-    const team = Object.fromEntries(Object.entries(TEAM_FILES).map(([name, text]) => [`shop/${name}`, text]))
-    const { app, project } = await openProject({
-      files: { ...team, 'top.md': 'top\n', 'shop/menu.md': 'soup\n' },
-      below: 'shop/',
-      prepare: async ({ git, commit, write }) => {
-        await git('switch', '--quiet', '--create', 'dev')
-        await commit('Fish', { 'shop/menu.md': 'fish\n' })
-        await git('switch', '--quiet', 'main')
-        await commit('Stew', { 'shop/menu.md': 'stew\n' })
-        await write({ 'top.md': 'changed\n' })
-      },
-      script: model =>
-        model.on(/count/, tool('Bash', { command: 'ls', description: 'Counts the files' }), 'Two.'),
-    })
-    const { page } = app
-    const { git, write, read } = project
-    const { press, sees, textsOf, named } = screenOf(page)
-    const { lines, keys } = editorOf(page)
-    await press('Show Changes')
-    await sees('Add a GitHub remote to open pull requests.')
-    await page.locator('.changed-file ::-p-text(top.md)').click()
-    await expect.poll(lines, SLOW).toContain('changed')
-    await press('Hide Editor')
+test('in a folder of a larger repository, and during a conflict, nothing is committed by accident', async () => {
+  const team = Object.fromEntries(Object.entries(TEAM_FILES).map(([name, text]) => [`shop/${name}`, text]))
+  const { app, project } = await openProject({
+    files: { ...team, 'top.md': 'top\n', 'shop/menu.md': 'soup\n' },
+    below: 'shop/',
+    prepare: async ({ git, commit, write }) => {
+      await git('switch', '--quiet', '--create', 'dev')
+      await commit('Fish', { 'shop/menu.md': 'fish\n' })
+      await git('switch', '--quiet', 'main')
+      await commit('Stew', { 'shop/menu.md': 'stew\n' })
+      await write({ 'top.md': 'changed\n' })
+    },
+    script: model =>
+      model.on(/count/, tool('Bash', { command: 'ls', description: 'Counts the files' }), 'Two.'),
+  })
+  const { page } = app
+  const { git, write, read } = project
+  const { press, sees, textsOf, named } = screenOf(page)
+  const { lines, keys } = editorOf(page)
+  await press('Show Changes')
+  await sees('Add a GitHub remote to open pull requests.')
+  await page.locator('.changed-file ::-p-text(top.md)').click()
+  await expect.poll(lines, SLOW).toContain('changed')
+  await press('Hide Editor')
 
-    // A switch asks what becomes of the change.
-    await page.locator('.branch-badge').click()
-    await named('Find a branch', 'combobox').wait()
-    expect(await problemsOf(page)).toEqual([])
-    await page.keyboard.type('dev')
-    await page.keyboard.press('Enter')
-    await sees('1 file has uncommitted changes on main (top.md).')
-    await press('Stash them')
-    await expect.poll(() => textsOf('.branch-badge'), SLOW).toEqual(['dev'])
-    await page.waitForSelector('.branch-picker', { hidden: true })
+  // A switch asks what becomes of the change.
+  await page.locator('.branch-badge').click()
+  await named('Find a branch', 'combobox').wait()
+  expect(await problemsOf(page)).toEqual([])
+  await page.keyboard.type('dev')
+  await page.keyboard.press('Enter')
+  await sees('1 file has uncommitted changes on main (top.md).')
+  await press('Stash them')
+  await expect.poll(() => textsOf('.branch-badge'), SLOW).toEqual(['dev'])
+  await page.waitForSelector('.branch-picker', { hidden: true })
 
-    await expect(git('merge', 'main')).rejects.toThrow()
-    await write({ 'shop/new.md': 'new\n' })
-    await expect.poll(() => textsOf('.changed-file'), SLOW).toContain('menu.mdshopC')
-    await page.locator('.changed-file ::-p-text(menu.md)').click()
-    await expect.poll(lines, SLOW).toContain('<<<<<<<')
-    await press('Hide Editor')
-    await press('Stage all')
-    await sees('Resolve the conflicts first.')
-    await press('Discard all changes')
-    expect(await answerQuestion(page, 'Discard')).toContain('Discard the unstaged change?')
-    await expect.poll(() => textsOf('.changed-file'), SLOW).toEqual(['menu.mdshopC'])
-    expect(await read('shop/menu.md')).toContain('<<<<<<<')
+  await expect(git('merge', 'main')).rejects.toThrow()
+  await write({ 'shop/new.md': 'new\n' })
+  await expect.poll(() => textsOf('.changed-file'), SLOW).toContain('menu.mdshopC')
+  await page.locator('.changed-file ::-p-text(menu.md)').click()
+  await expect.poll(lines, SLOW).toContain('<<<<<<<')
+  await press('Hide Editor')
+  await press('Stage all')
+  await sees('Resolve the conflicts first.')
+  await press('Discard all changes')
+  expect(await answerQuestion(page, 'Discard')).toContain('Discard the unstaged change?')
+  await expect.poll(() => textsOf('.changed-file'), SLOW).toEqual(['menu.mdshopC'])
+  expect(await read('shop/menu.md')).toContain('<<<<<<<')
 
-    await page.locator('.composer textarea').fill('count them')
-    await page.keyboard.press('Enter')
-    await sees('Two.')
-    await keys('Control+Shift+L')
-    await named('Filter commands', 'searchbox').fill('LS')
-    await sees('ls')
-  },
-)
+  await page.locator('.composer textarea').fill('count them')
+  await page.keyboard.press('Enter')
+  await sees('Two.')
+  await keys('Control+Shift+L')
+  await named('Filter commands', 'searchbox').fill('LS')
+  await sees('ls')
+})
 
-test('the work branch is promoted from the overview once its checks pass', WALK, async () => {
+test('the work branch is promoted from the overview once its checks pass', async () => {
   const settings = { ...ON_BRANCHES, checks: { command: 'test ! -f broken' } }
   const { app, project } = await openProject({
     files: { ...TEAM_FILES, '.halvo/settings.json': JSON.stringify(settings) },
@@ -304,20 +297,16 @@ test('the work branch is promoted from the overview once its checks pass', WALK,
   expect(await project.git('show', 'main:menu.md')).toBe('soup')
 })
 
-test(
-  'a folder that gets version control from the overview says which files are too large for it',
-  SLOW,
-  async () => {
-    const { app, project } = await openProject({
-      git: false,
-      files: { ...TEAM_FILES, 'film.mp4': '' },
-      prepare: ({ folder }) => truncate(join(folder, 'film.mp4'), 2 * 1024 ** 3),
-    })
-    const { press, textsOf } = screenOf(app.page)
-    await press('Turn on version control')
-    await expect
-      .poll(() => textsOf('.overview .status-line'), SLOW)
-      .toEqual([expect.stringContaining('Left out of version control')])
-    expect(await project.git('ls-files', '--', '*.mp4', 'README.md')).toBe('')
-  },
-)
+test('a folder that gets version control from the overview says which files are too large for it', async () => {
+  const { app, project } = await openProject({
+    git: false,
+    files: { ...TEAM_FILES, 'film.mp4': '' },
+    prepare: ({ folder }) => truncate(join(folder, 'film.mp4'), 2 * 1024 ** 3),
+  })
+  const { press, textsOf } = screenOf(app.page)
+  await press('Turn on version control')
+  await expect
+    .poll(() => textsOf('.overview .status-line'), SLOW)
+    .toEqual([expect.stringContaining('Left out of version control')])
+  expect(await project.git('ls-files', '--', '*.mp4', 'README.md')).toBe('')
+})

@@ -10,14 +10,13 @@ import { tool } from '../../kit/model'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { sharedTeamApp } from '../../kit/sharedApp'
-import { finish, WALK_MS } from '../../kit/teamApp'
+import { finish } from '../../kit/teamApp'
 
 const SLOW = { timeout: 90_000 }
-const WALK = { timeout: WALK_MS }
 
 const openTeam = sharedTeamApp()
 
-test('what a turn changed is reviewed line by line, edited, and put back', WALK, async () => {
+test('what a turn changed is reviewed line by line, edited, and put back', async () => {
   const files = { 'src/menu.ts': 'export const soup = 1\nexport const fish = 2\n', 'other.md': 'One\n' }
   const { app, model, project, write, office, textsOf } = await openTeam([], { files })
   const { page } = app
@@ -100,7 +99,7 @@ const commentByKeys = async (page: Page): Promise<void> => {
   await page.locator('.review-note input').wait()
 }
 
-test('an owner sees what a turn took out of a file that nobody ever committed', WALK, async () => {
+test('an owner sees what a turn took out of a file that nobody ever committed', async () => {
   const { app, model, project, write } = await openTeam([], { view: 'simple' })
   const { page } = app
   const { press, sees, textsOf } = screenOf(page)
@@ -121,7 +120,7 @@ test('an owner sees what a turn took out of a file that nobody ever committed', 
   expect(await textsOf('.diff-one-sided')).toEqual([])
 })
 
-test('a card’s checkout is reviewed as its branch, also by an owner', WALK, async () => {
+test('a card’s checkout is reviewed as its branch, also by an owner', async () => {
   const settings = { '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, reviewMode: 'agent+human' }) }
   const menu = card('Menu', { description: 'Write the menu.', assignee: 'ada' })
   const {
@@ -176,7 +175,7 @@ test('a card’s checkout is reviewed as its branch, also by an owner', WALK, as
   expect(await page.$('.ed')).toBeNull()
 })
 
-test('an agent’s picture shows as it is on its card’s branch, also once that has landed', WALK, async () => {
+test('an agent’s picture shows as it is on its card’s branch, also once that has landed', async () => {
   const drawing = (width: number): string =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="20"/>`
   const settings = { '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, reviewMode: 'agent+human' }) }

@@ -15,7 +15,7 @@ import { temporaryProject } from '../../kit/project'
 import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { sharedTeamApp } from '../../kit/sharedApp'
-import { finish, WALK_MS } from '../../kit/teamApp'
+import { finish } from '../../kit/teamApp'
 import { openWindow } from '../../kit/window'
 
 const openTeam = sharedTeamApp()
@@ -55,214 +55,202 @@ See [the rules][rules].
 [rules]: docs/rules.md
 `
 
-test(
-  'a document is written back as it was, but for the blocks that the person edits',
-  { timeout: WALK_MS },
-  async () => {
-    const { app: started, model, project, office, write } = await openTeam()
-    const { page } = started
-    const asked: string[] = []
-    page.on('request', request => asked.push(request.url()))
-    model.on(
-      /Write the report/,
-      tool('mcp__workspace__doc_create', { title: 'Refunds', body: REPORT }),
-      'Written.',
-    )
-    await write('Write the report')
-    await page.locator('.doc-beside .prose').wait()
-    const doc = (await office()).notes[0] ?? expect.unreachable()
-    const file = (): Promise<string> => noteBody(project.folder, doc.id)
-    expect(await file()).toBe(REPORT)
+test('a document is written back as it was, but for the blocks that the person edits', async () => {
+  const { app: started, model, project, office, write } = await openTeam()
+  const { page } = started
+  const asked: string[] = []
+  page.on('request', request => asked.push(request.url()))
+  model.on(
+    /Write the report/,
+    tool('mcp__workspace__doc_create', { title: 'Refunds', body: REPORT }),
+    'Written.',
+  )
+  await write('Write the report')
+  await page.locator('.doc-beside .prose').wait()
+  const doc = (await office()).notes[0] ?? expect.unreachable()
+  const file = (): Promise<string> => noteBody(project.folder, doc.id)
+  expect(await file()).toBe(REPORT)
 
-    // Reading, clicking and both views change nothing.
-    await caretAfter(page, 'nine hours')
-    await page.locator('.doc-beside ::-p-text(Markdown)').click()
-    expect(await page.$eval('textarea.text-source', ({ value }) => value)).toContain(
-      '| Who | Share |\n|:--|--:|',
-    )
-    await page.locator('.doc-beside ::-p-text(Rich text)').click()
-    await caretAfter(page, 'Ana')
-    expect((await office()).notes[0]?.updatedAt).toBe(doc.updatedAt)
-    // A picture on the web could carry out what an agent knows.
-    await page.locator('.prose ::-p-text(Show “Logo” from pictures.example)').wait()
-    expect(asked.filter(url => url.includes('pictures.example'))).toEqual([])
+  // Reading, clicking and both views change nothing.
+  await caretAfter(page, 'nine hours')
+  await page.locator('.doc-beside ::-p-text(Markdown)').click()
+  expect(await page.$eval('textarea.text-source', ({ value }) => value)).toContain(
+    '| Who | Share |\n|:--|--:|',
+  )
+  await page.locator('.doc-beside ::-p-text(Rich text)').click()
+  await caretAfter(page, 'Ana')
+  expect((await office()).notes[0]?.updatedAt).toBe(doc.updatedAt)
+  // A picture on the web could carry out what an agent knows.
+  await page.locator('.prose ::-p-text(Show “Logo” from pictures.example)').wait()
+  expect(asked.filter(url => url.includes('pictures.example'))).toEqual([])
 
-    let text = REPORT
-    for (const [words, was, is] of [
-      ['nine hours', '*nine hours*', '*nine hours!*'],
-      ['Ana', /\| Who[^]*%.*/, '| Who | Share |\n| :- | -: |\n| Ana! | 40 % |'],
-      ['code in code', 'code in code', 'code in code!'],
-      ['plain', 'plain', 'plain!'],
-      ['More', 'More', 'More!'],
-      ['Counted', 'Counted', 'Counted!'],
-    ] as const) {
-      await caretAfter(page, words)
-      await page.keyboard.type('!')
-      text = text.replace(was, is)
-      await expect.poll(file).toBe(text)
-    }
-  },
-)
-
-test(
-  'what an agent changes meanwhile is shown, unless the person is writing',
-  { timeout: WALK_MS },
-  async () => {
-    const { app: started, model, project, office, act, write } = await openTeam()
-    const { page } = started
-    const text = (): Promise<string> => page.$eval('div.prose', ({ innerText }) => innerText)
-    const key = async (held: KeyInput, key: KeyInput): Promise<void> => {
-      await page.keyboard.down(held)
-      await page.keyboard.press(key)
-      await page.keyboard.up(held)
-    }
-    model.on(
-      /Draft it/,
-      tool('mcp__workspace__doc_create', { title: 'Draft', body: 'One two.\n\nThree.' }),
-      'Drafted.',
-    )
-    await write('Draft it')
-    await expect.poll(text).toBe('One two.\n\nThree.')
-    const { id } = (await office()).notes[0] ?? expect.unreachable()
-    const revise = (note: string) => act({ type: 'send', agentId: 'lead', text: `Revise: ${note}` })
-    model.on(
-      /Revise: first/,
-      tool('mcp__workspace__doc_update', { id, body: 'New start. One two.\n\nThree.' }),
-      'Done.',
-    )
-    model.on(
-      /Revise: second/,
-      tool('mcp__workspace__doc_read', { id }),
-      tool('mcp__workspace__doc_update', { id, body: 'Something else.' }),
-      'Done.',
-    )
-
-    // The caret only rests in it.
-    await caretAfter(page, 'One two')
-    await revise('first')
-    await expect.poll(text).toBe('New start. One two.\n\nThree.')
-    await page.keyboard.type(' and a half')
-    await expect.poll(() => noteBody(project.folder, id)).toBe('New start. One two and a half.\n\nThree.\n')
-    // What came from outside isn't taken back.
-    await key('Control', 'z')
-    await key('Control', 'z')
-    await expect.poll(text).toBe('New start. One two.\n\nThree.')
-
+  let text = REPORT
+  for (const [words, was, is] of [
+    ['nine hours', '*nine hours*', '*nine hours!*'],
+    ['Ana', /\| Who[^]*%.*/, '| Who | Share |\n| :- | -: |\n| Ana! | 40 % |'],
+    ['code in code', 'code in code', 'code in code!'],
+    ['plain', 'plain', 'plain!'],
+    ['More', 'More', 'More!'],
+    ['Counted', 'Counted', 'Counted!'],
+  ] as const) {
+    await caretAfter(page, words)
     await page.keyboard.type('!')
-    await expect.poll(() => noteBody(project.folder, id)).toContain('two!')
-    await revise('second')
-    await expect.poll(() => noteBody(project.folder, id)).toBe('Something else.\n')
-    expect(await text()).toBe('New start. One two!.\n\nThree.')
-    // They see it as they leave the text, and save nothing over it.
-    await page.locator('.doc-beside .note-title').click()
-    await expect.poll(text).toBe('Something else.')
-    expect(await noteBody(project.folder, id)).toBe('Something else.\n')
-    await page.locator('.changes-line ::-p-text(Draft)').wait()
+    text = text.replace(was, is)
+    await expect.poll(file).toBe(text)
+  }
+})
 
-    // It goes out as a file, and other projects may read it.
-    const { press, named } = screenOf(page)
-    await press('More for this document')
-    await named('Export Word', 'menuitem').click()
-    await answerFileDialog(page, join(project.folder, 'Draft.docx'))
-    await page.locator('.doc-beside ::-p-text(Saved “Draft.docx” in)').wait()
-    expect((await readFile(join(project.folder, 'Draft.docx'))).subarray(0, 2).toString()).toBe('PK')
-    await press('More for this document')
-    await named('Share with workspace', 'menuitem').click()
-    await expect.poll(async () => (await office()).notes).toMatchObject([{ id, visibility: 'workspace' }])
+test('what an agent changes meanwhile is shown, unless the person is writing', async () => {
+  const { app: started, model, project, office, act, write } = await openTeam()
+  const { page } = started
+  const text = (): Promise<string> => page.$eval('div.prose', ({ innerText }) => innerText)
+  const key = async (held: KeyInput, key: KeyInput): Promise<void> => {
+    await page.keyboard.down(held)
+    await page.keyboard.press(key)
+    await page.keyboard.up(held)
+  }
+  model.on(
+    /Draft it/,
+    tool('mcp__workspace__doc_create', { title: 'Draft', body: 'One two.\n\nThree.' }),
+    'Drafted.',
+  )
+  await write('Draft it')
+  await expect.poll(text).toBe('One two.\n\nThree.')
+  const { id } = (await office()).notes[0] ?? expect.unreachable()
+  const revise = (note: string) => act({ type: 'send', agentId: 'lead', text: `Revise: ${note}` })
+  model.on(
+    /Revise: first/,
+    tool('mcp__workspace__doc_update', { id, body: 'New start. One two.\n\nThree.' }),
+    'Done.',
+  )
+  model.on(
+    /Revise: second/,
+    tool('mcp__workspace__doc_read', { id }),
+    tool('mcp__workspace__doc_update', { id, body: 'Something else.' }),
+    'Done.',
+  )
 
-    // Another document waits until they have left the one in which they write.
-    model.on(/Draft another/, tool('mcp__workspace__doc_create', { title: 'Other', body: 'New.' }), 'Done.')
-    const title = (): Promise<string> => page.$eval('.doc-beside textarea.note-title', ({ value }) => value)
-    await caretAfter(page, 'else')
-    await page.keyboard.type(' now')
-    await act({ type: 'send', agentId: 'lead', text: 'Draft another' })
-    await page.locator('.chat-messages ::-p-text(Draft another)').wait()
-    await expect.poll(async () => (await office()).notes.length).toBe(2)
-    await page.keyboard.type(' and then')
-    await expect.poll(() => noteBody(project.folder, id)).toBe('Something else now and then.\n')
-    await page.locator('.composer textarea').click()
-    await expect.poll(title).toBe('Other')
-    await page.locator('[aria-label="Delete document"]').click()
-    await answerQuestion(page, 'Delete')
-    await page.waitForSelector('.doc-beside', { hidden: true })
-  },
-)
+  // The caret only rests in it.
+  await caretAfter(page, 'One two')
+  await revise('first')
+  await expect.poll(text).toBe('New start. One two.\n\nThree.')
+  await page.keyboard.type(' and a half')
+  await expect.poll(() => noteBody(project.folder, id)).toBe('New start. One two and a half.\n\nThree.\n')
+  // What came from outside isn't taken back.
+  await key('Control', 'z')
+  await key('Control', 'z')
+  await expect.poll(text).toBe('New start. One two.\n\nThree.')
 
-test(
-  "an owner answers a document's questions, and has its job changed and checked",
-  { timeout: WALK_MS },
-  async () => {
-    const jobs = [card('menu', { assignee: 'ada', description: 'Write the menu.' })]
-    const { app, model, act, cardOf } = await openTeam(jobs, { view: 'simple' })
-    const { press, type, sees } = screenOf(app.page)
-    model.on(
-      /Write the menu/,
-      tool('mcp__workspace__doc_create', { title: 'Menu', body: MENU }),
-      finish,
-      'Written.',
-    )
-    // The newest rule counts, and a checker reads all that the job was told.
-    const reviews = (...script: Script) => model.on(/Review this finished job/, ...script)
-    reviews('VERDICT: PASS')
-    await act({ type: 'card_delegate', id: 'menu', agentId: 'ada' })
-    const passed = { column: 'review', review: { verdict: 'pass' } }
-    await expect.poll(() => cardOf('menu'), SLOW).toMatchObject(passed)
+  await page.keyboard.type('!')
+  await expect.poll(() => noteBody(project.folder, id)).toContain('two!')
+  await revise('second')
+  await expect.poll(() => noteBody(project.folder, id)).toBe('Something else.\n')
+  expect(await text()).toBe('New start. One two!.\n\nThree.')
+  // They see it as they leave the text, and save nothing over it.
+  await page.locator('.doc-beside .note-title').click()
+  await expect.poll(text).toBe('Something else.')
+  expect(await noteBody(project.folder, id)).toBe('Something else.\n')
+  await page.locator('.changes-line ::-p-text(Draft)').wait()
 
-    await app.page.locator('.sidebar ::-p-text(Finished work)').click()
-    await app.page.locator('::-p-text(Needs you · 1)').click()
-    await sees('Other · 1')
-    await app.page.locator('input[type=search]').fill('no such')
-    await sees('Nothing matches.')
-    await app.page.locator('input[type=search]').fill('ada')
-    await app.page.locator('.finished-doc > button').click()
-    await sees('3 questions for you from Ada')
+  // It goes out as a file, and other projects may read it.
+  const { press, named } = screenOf(page)
+  await press('More for this document')
+  await named('Export Word', 'menuitem').click()
+  await answerFileDialog(page, join(project.folder, 'Draft.docx'))
+  await page.locator('.doc-beside ::-p-text(Saved “Draft.docx” in)').wait()
+  expect((await readFile(join(project.folder, 'Draft.docx'))).subarray(0, 2).toString()).toBe('PK')
+  await press('More for this document')
+  await named('Share with workspace', 'menuitem').click()
+  await expect.poll(async () => (await office()).notes).toMatchObject([{ id, visibility: 'workspace' }])
 
-    const running = hold()
-    model.on(/Answers to the questions/, running, finish, 'Updated.')
-    reviews('VERDICT: PASS')
-    await type('Your answer to: Which day?', 'Monday')
-    await type('Your answer to: Who cooks?', 'Ben')
-    // They look something up first, and go on from the row they came from.
-    await app.page.locator('.docs-head button').click()
-    await app.page.waitForSelector('.finished-doc > button:focus')
-    await app.page.keyboard.press('Enter')
-    await app.page.waitForSelector('.docs-head button:focus')
-    await press('Send answers (2)')
-    await sees('Sent to Ada. The job is open again.')
-    await running.reached
-    expect(model.requests.at(-1)?.text).toContain(
-      '1. Which day?\n   Answer: Monday\n2. Who cooks?\n   Answer: Ben\n',
-    )
+  // Another document waits until they have left the one in which they write.
+  model.on(/Draft another/, tool('mcp__workspace__doc_create', { title: 'Other', body: 'New.' }), 'Done.')
+  const title = (): Promise<string> => page.$eval('.doc-beside textarea.note-title', ({ value }) => value)
+  await caretAfter(page, 'else')
+  await page.keyboard.type(' now')
+  await act({ type: 'send', agentId: 'lead', text: 'Draft another' })
+  await page.locator('.chat-messages ::-p-text(Draft another)').wait()
+  await expect.poll(async () => (await office()).notes.length).toBe(2)
+  await page.keyboard.type(' and then')
+  await expect.poll(() => noteBody(project.folder, id)).toBe('Something else now and then.\n')
+  await page.locator('.composer textarea').click()
+  await expect.poll(title).toBe('Other')
+  await page.locator('[aria-label="Delete document"]').click()
+  await answerQuestion(page, 'Delete')
+  await page.waitForSelector('.doc-beside', { hidden: true })
+})
 
-    // A job that runs would lose what is sent to it.
-    await press('Ask Ada to change something')
-    await type('What should Ada change?', 'Add a pie')
-    await press('Finished work')
-    await app.page.locator('.finished-doc > button').click()
-    await app.page.focus('.doc-strip .reply-box input')
-    await app.page.keyboard.press('Enter')
-    await app.page.hover('.doc-strip .reply-box button')
-    await sees("This job isn't finished yet")
-    running.release()
-    const canSend = () => app.page.$eval('.doc-strip .reply-box button', ({ disabled }) => !disabled)
-    await expect.poll(canSend, SLOW).toBe(true)
-    // Ada has left the question in, so it is asked anew.
-    const day = 'textarea[aria-label="Your answer to: Which day?"]' as 'textarea'
-    expect(await app.page.$eval(day, ({ value }) => value)).toBe('')
-    const checking = hold()
-    model.on(/Add a pie/, finish, 'With a pie.')
-    reviews(checking, 'VERDICT: PASS')
-    await press('Send')
-    await sees('Sent to Ada. The job is open again.')
-    await checking.reached
+test("an owner answers a document's questions, and has its job changed and checked", async () => {
+  const jobs = [card('menu', { assignee: 'ada', description: 'Write the menu.' })]
+  const { app, model, act, cardOf } = await openTeam(jobs, { view: 'simple' })
+  const { press, type, sees } = screenOf(app.page)
+  model.on(
+    /Write the menu/,
+    tool('mcp__workspace__doc_create', { title: 'Menu', body: MENU }),
+    finish,
+    'Written.',
+  )
+  // The newest rule counts, and a checker reads all that the job was told.
+  const reviews = (...script: Script) => model.on(/Review this finished job/, ...script)
+  reviews('VERDICT: PASS')
+  await act({ type: 'card_delegate', id: 'menu', agentId: 'ada' })
+  const passed = { column: 'review', review: { verdict: 'pass' } }
+  await expect.poll(() => cardOf('menu'), SLOW).toMatchObject(passed)
 
-    // The owner takes it before it is checked, and thinks again.
-    await act({ type: 'card_move', id: 'menu', column: 'done' })
-    reviews('VERDICT: PASS')
-    await press('Have it checked')
-    await sees('Checked by Priya')
-  },
-)
+  await app.page.locator('.sidebar ::-p-text(Finished work)').click()
+  await app.page.locator('::-p-text(Needs you · 1)').click()
+  await sees('Other · 1')
+  await app.page.locator('input[type=search]').fill('no such')
+  await sees('Nothing matches.')
+  await app.page.locator('input[type=search]').fill('ada')
+  await app.page.locator('.finished-doc > button').click()
+  await sees('3 questions for you from Ada')
+
+  const running = hold()
+  model.on(/Answers to the questions/, running, finish, 'Updated.')
+  reviews('VERDICT: PASS')
+  await type('Your answer to: Which day?', 'Monday')
+  await type('Your answer to: Who cooks?', 'Ben')
+  // They look something up first, and go on from the row they came from.
+  await app.page.locator('.docs-head button').click()
+  await app.page.waitForSelector('.finished-doc > button:focus')
+  await app.page.keyboard.press('Enter')
+  await app.page.waitForSelector('.docs-head button:focus')
+  await press('Send answers (2)')
+  await sees('Sent to Ada. The job is open again.')
+  await running.reached
+  expect(model.requests.at(-1)?.text).toContain(
+    '1. Which day?\n   Answer: Monday\n2. Who cooks?\n   Answer: Ben\n',
+  )
+
+  // A job that runs would lose what is sent to it.
+  await press('Ask Ada to change something')
+  await type('What should Ada change?', 'Add a pie')
+  await press('Finished work')
+  await app.page.locator('.finished-doc > button').click()
+  await app.page.focus('.doc-strip .reply-box input')
+  await app.page.keyboard.press('Enter')
+  await app.page.hover('.doc-strip .reply-box button')
+  await sees("This job isn't finished yet")
+  running.release()
+  const canSend = () => app.page.$eval('.doc-strip .reply-box button', ({ disabled }) => !disabled)
+  await expect.poll(canSend, SLOW).toBe(true)
+  // Ada has left the question in, so it is asked anew.
+  const day = 'textarea[aria-label="Your answer to: Which day?"]' as 'textarea'
+  expect(await app.page.$eval(day, ({ value }) => value)).toBe('')
+  const checking = hold()
+  model.on(/Add a pie/, finish, 'With a pie.')
+  reviews(checking, 'VERDICT: PASS')
+  await press('Send')
+  await sees('Sent to Ada. The job is open again.')
+  await checking.reached
+
+  // The owner takes it before it is checked, and thinks again.
+  await act({ type: 'card_move', id: 'menu', column: 'done' })
+  reviews('VERDICT: PASS')
+  await press('Have it checked')
+  await sees('Checked by Priya')
+})
 
 const run = promisify(execFile)
 
@@ -288,7 +276,6 @@ const EXPORTED = `Refunds take *nine hours*, \u001B[31mtoo long\u001B[0m.[^1]
 
 test.runIf(hasPrograms('soffice', 'pdftotext'))(
   'a report, a copy of it in another project and the board are saved and read elsewhere',
-  { timeout: 2 * WALK_MS },
   async () => {
     const done = card('Menu', { column: 'done', assignee: 'ada', actual: { usd: 3 } })
     const {

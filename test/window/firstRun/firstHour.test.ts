@@ -1,14 +1,12 @@
 /** A developer's first hour: the two questions, the sample, its tour and its sprint, and the home that shows it. */
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { problemsOf } from '../../kit/accessibility'
 import { startApp } from '../../kit/app'
 import { showBoard } from '../../kit/board'
 import { hold, scriptedModel } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
-import { finish, WALK_MS } from '../../kit/teamApp'
-
-vi.setConfig({ testTimeout: WALK_MS })
+import { finish } from '../../kit/teamApp'
 
 test('someone who never said how they work is asked, tours the sample by keyboard and starts its sprint', async () => {
   const model = await scriptedModel()

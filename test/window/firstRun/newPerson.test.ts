@@ -24,7 +24,6 @@ const setup = tool('mcp__office__propose_setup', {
 
 test.skipIf(hasOwnClaude)(
   'a new person gets to a business of their own, whatever is missing, and however often the app is killed',
-  { timeout: 400_000 },
   async () => {
     const model = await scriptedModel()
     const computer = await newComputer(model, { git: false })

@@ -6,7 +6,7 @@ import { failure, scriptedModel, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 
-test("an owner's first day, from asking for a setup to letting a hire go", { timeout: 400_000 }, async () => {
+test("an owner's first day, from asking for a setup to letting a hire go", async () => {
   const model = await scriptedModel()
   const project = await temporaryProject({ files: MANAGER_FILE, git: false })
   scriptFirstDay(model, project.folder)

@@ -23,7 +23,7 @@ const hire = (name: string, role: string) => ({
   check: 'Avery.',
 })
 
-test('an owner gets from the first start to a second business', { timeout: 500_000 }, async () => {
+test('an owner gets from the first start to a second business', async () => {
   const model = await scriptedModel()
   model.on(/./, 'Fine.')
   model.on(/We cut hair/, 'Hello!\n\nWhich days are slow? A guess will do.')

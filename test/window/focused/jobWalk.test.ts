@@ -4,13 +4,13 @@ import { expect, test } from 'vitest'
 import { card } from '../../kit/card'
 import { tool } from '../../kit/model'
 import { screenOf } from '../../kit/screen'
-import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
+import { finish, startTeamApp } from '../../kit/teamApp'
 
 const SLOW = { timeout: 90_000 }
 const ask = (question: string, ...options: string[]) =>
   tool('mcp__workspace__ask_user', { question, options })
 
-test("an owner's day: a job, its checker and a new tool", { timeout: 2 * WALK_MS }, async () => {
+test("an owner's day: a job, its checker and a new tool", async () => {
   const menu = card('menu', { assignee: 'ada', description: 'Make the menu.', sensitive: true })
   const { app, model, project, act, cardOf, office, textsOf } = await startTeamApp([menu], { view: 'simple' })
   const press = (label: string) =>

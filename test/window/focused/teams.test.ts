@@ -11,8 +11,6 @@ import { task } from '../../kit/task'
 import { agent, lead, message, openWindow } from '../../kit/window'
 import { hire, ROWS, team, TEAMS, WEEK } from './teamsOffice'
 
-const SLOW = { timeout: 180_000 }
-
 const openHome = async (office: Partial<Snapshot>, answers = {}) => {
   const window = await openWindow(office, { view: 'simple', home: true, answers })
   const sent = () => expect.poll(() => window.actions)
@@ -21,7 +19,7 @@ const openHome = async (office: Partial<Snapshot>, answers = {}) => {
   return { ...window, press, shows, sent }
 }
 
-test('the week starts as the owner left it, and a tile leads to all about its team', SLOW, async () => {
+test('the week starts as the owner left it, and a tile leads to all about its team', async () => {
   const messages = { lead: [message({ kind: 'assistant', text: 'Shall I go on?' })] }
   const week = { ...WEEK, createdAt: new Date('2026-03-09T12:00').getTime() }
   const { page, press, shows, sent, actions } = await openHome({ ...TEAMS, messages, week })
@@ -82,7 +80,7 @@ test('the week starts as the owner left it, and a tile leads to all about its te
   expect(actions.filter(action => action.type === 'send')).toHaveLength(3)
 })
 
-test('an answer is followed on the home until the owner has seen it', SLOW, async () => {
+test('an answer is followed on the home until the owner has seen it', async () => {
   const { page, press, shows, sent, send } = await openHome({
     ...TEAMS,
     welcome: { text: 'I hired Ada.', at: 1 },
@@ -151,7 +149,7 @@ test('an answer is followed on the home until the owner has seen it', SLOW, asyn
   await shows('.dock-reply').toBe('How much?A sack.')
 })
 
-test('the catch-up counts from the last visit, though no snapshot told of that', SLOW, async () => {
+test('the catch-up counts from the last visit, though no snapshot told of that', async () => {
   const now = Date.now()
   const tasks = [task('rooms', 'done', { finishedAt: now - HOUR })]
   const offices = {
@@ -197,7 +195,7 @@ test('the catch-up counts from the last visit, though no snapshot told of that',
   await shows('.dock-hello').toBe('')
 })
 
-test('no manager, nine teams, one of them called Other, and endless names', SLOW, async () => {
+test('no manager, nine teams, one of them called Other, and endless names', async () => {
   const long = 'Endless'.repeat(43)
   const names = ['Other', long, ...'ABCDEFG'.split('')]
   const { page, press, shows, sent } = await openHome({
@@ -222,7 +220,7 @@ test('no manager, nine teams, one of them called Other, and endless names', SLOW
   await sent().toEqual([])
 })
 
-test("a hire's list is answered row by row, and folds around what IT still needs", SLOW, async () => {
+test("a hire's list is answered row by row, and folds around what IT still needs", async () => {
   const refuses = { 'team:delete': () => Promise.reject(new Error('No agent file for ines')) }
   const it = agent({ id: 'it', name: 'IT', role: 'IT', builtIn: true })
   const messages = { it: [message({ kind: 'assistant', text: 'Please sign in.' })] }

@@ -12,7 +12,6 @@ import { TEAM_FILES } from '../../kit/team'
 declare const app: Bridge
 
 const SLOW = { timeout: 90_000 }
-const WALK = { timeout: 300_000 }
 const FINISH = tool('mcp__workspace__finish_card', { status: 'done', sure: true })
 
 const openProject = sharedApp()
@@ -35,7 +34,7 @@ const openHome = async (script: (model: ScriptedModel) => void) => {
   }
 }
 
-test('five needs come back after a kill, and each can be answered', WALK, async () => {
+test('five needs come back after a kill, and each can be answered', async () => {
   const { model, project, id, started, textsOf, rows, press, start } = await openHome(model => {
     model.on(/./, 'Fine.')
     model.on(
@@ -95,7 +94,7 @@ test('five needs come back after a kill, and each can be answered', WALK, async 
   await expect.poll(rows, SLOW).toEqual(Array(3).fill(expect.stringContaining('It is made.')))
 })
 
-test("the day's limit is a need only while it stops the team", WALK, async () => {
+test("the day's limit is a need only while it stops the team", async () => {
   const { id, started, rows, start } = await openHome(model => {
     model.on(/./, 'Fine.')
     model.on(/Make the/, FINISH, 'It is made.')

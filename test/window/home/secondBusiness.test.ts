@@ -1,12 +1,9 @@
 /** Someone who has a business begins another one. */
 import { readdirSync } from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 import { sharedApp } from '../../kit/sharedApp'
-import { WALK_MS } from '../../kit/teamApp'
-
-vi.setConfig({ testTimeout: WALK_MS })
 
 const root = await temporaryFolder()
 const openProject = sharedApp({ WORKSPACE_ROOT: root })

@@ -8,7 +8,6 @@ import { startEngine } from '../../kit/engine'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
-import { WALK_MS } from '../../kit/teamApp'
 import { teammates } from '../../kit/teammates'
 import { teamServer } from '../../kit/teamServer'
 import { wireTo } from '../../kit/wire'
@@ -25,9 +24,6 @@ const openAccount = async (page: Page) => {
 
 it.runIf(hasKeyring)(
   'makes an account and a team, and keeps the person signed in until they sign out',
-  {
-    timeout: WALK_MS,
-  },
   async () => {
     const server = await teamServer()
     const wire = await wireTo(server.url)
@@ -95,59 +91,53 @@ it.runIf(hasKeyring)(
   },
 )
 
-it.runIf(hasKeyring)(
-  'shares a project with a team, whose members link theirs to it',
-  {
-    timeout: WALK_MS,
-  },
-  async () => {
-    const { ana, ben, team } = await teammates()
-    const openSharing = async ({ app: { page } }: typeof ana) => {
-      await page.click('.sidebar-project')
-      const screen = screenOf(page)
-      await screen.named('Project settings…', 'menuitem').click()
-      return screen
-    }
-    const shareOf = async ({ app: { page } }: typeof ana) =>
-      (await page.evaluate(() => globalThis.app.getSnapshot())).projects[0]?.share
-    const first = await openSharing(ana)
-    await first.press('Share')
-    await first.sees('Shared with Harbour Bakery.')
-    const second = await openSharing(ben)
-    await second.sees('Link to “Project” (a teammate shared it)')
-    const ids = await ben.app.page.$$eval('[data-section=team] option', all => all.map(({ value }) => value))
-    await second.choose('Shared project', ids.at(-1) ?? '')
-    await second.press('Share')
-    await second.sees('Shared. Board and notes now sync with the team.')
-    expect(await shareOf(ben)).toEqual(await shareOf(ana))
-    await ana.act({ type: 'card_save', card: { title: 'Menu' } })
-    await expect.poll(() => ben.cardOf('Menu')).toBeDefined()
+it.runIf(hasKeyring)('shares a project with a team, whose members link theirs to it', async () => {
+  const { ana, ben, team } = await teammates()
+  const openSharing = async ({ app: { page } }: typeof ana) => {
+    await page.click('.sidebar-project')
+    const screen = screenOf(page)
+    await screen.named('Project settings…', 'menuitem').click()
+    return screen
+  }
+  const shareOf = async ({ app: { page } }: typeof ana) =>
+    (await page.evaluate(() => globalThis.app.getSnapshot())).projects[0]?.share
+  const first = await openSharing(ana)
+  await first.press('Share')
+  await first.sees('Shared with Harbour Bakery.')
+  const second = await openSharing(ben)
+  await second.sees('Link to “Project” (a teammate shared it)')
+  const ids = await ben.app.page.$$eval('[data-section=team] option', all => all.map(({ value }) => value))
+  await second.choose('Shared project', ids.at(-1) ?? '')
+  await second.press('Share')
+  await second.sees('Shared. Board and notes now sync with the team.')
+  expect(await shareOf(ben)).toEqual(await shareOf(ana))
+  await ana.act({ type: 'card_save', card: { title: 'Menu' } })
+  await expect.poll(() => ben.cardOf('Menu')).toBeDefined()
 
-    // Someone who is out of the team for a while.
-    const { sql } = await teamServer()
-    await sql('delete from team_members where user_id = $1', ben.person.id)
-    await ben.act({ type: 'card_save', card: { title: 'Written outside' } })
-    await ben.app.page.keyboard.press('Escape')
-    await (await openSharing(ben)).sees("You aren't in Harbour Bakery,")
-    const code = await ana.app.page.evaluate(id => globalThis.app.createInvite(id), team)
-    await ben.app.page.evaluate(code => globalThis.app.acceptInvite(code), code)
-    await expect.poll(() => ana.cardOf('Written outside')).toBeDefined()
+  // Someone who is out of the team for a while.
+  const { sql } = await teamServer()
+  await sql('delete from team_members where user_id = $1', ben.person.id)
+  await ben.act({ type: 'card_save', card: { title: 'Written outside' } })
+  await ben.app.page.keyboard.press('Escape')
+  await (await openSharing(ben)).sees("You aren't in Harbour Bakery,")
+  const code = await ana.app.page.evaluate(id => globalThis.app.createInvite(id), team)
+  await ben.app.page.evaluate(code => globalThis.app.acceptInvite(code), code)
+  await expect.poll(() => ana.cardOf('Written outside')).toBeDefined()
 
-    await ben.app.page.keyboard.press('Escape')
-    await openSharing(ben)
-    await second.press('Stop sharing')
-    await second.sees('New shared project “Project”')
-    expect(await shareOf(ben)).toBeUndefined()
-    // The team's copy is what he comes back to, unless he says otherwise.
-    await second.press('Share')
-    await second.sees('Shared with Harbour Bakery.')
-    expect(await shareOf(ben)).toEqual(await shareOf(ana))
-    await second.press('Stop sharing')
-    await second.sees('New shared project “Project”')
+  await ben.app.page.keyboard.press('Escape')
+  await openSharing(ben)
+  await second.press('Stop sharing')
+  await second.sees('New shared project “Project”')
+  expect(await shareOf(ben)).toBeUndefined()
+  // The team's copy is what he comes back to, unless he says otherwise.
+  await second.press('Share')
+  await second.sees('Shared with Harbour Bakery.')
+  expect(await shareOf(ben)).toEqual(await shareOf(ana))
+  await second.press('Stop sharing')
+  await second.sees('New shared project “Project”')
 
-    await ben.app.page.keyboard.press('Escape')
-    const account = await openAccount(ben.app.page)
-    await account.sees('member · free')
-    expect(await account.textsOf('.account-rows button')).toEqual(['Sign out'])
-  },
-)
+  await ben.app.page.keyboard.press('Escape')
+  const account = await openAccount(ben.app.page)
+  await account.sees('member · free')
+  expect(await account.textsOf('.account-rows button')).toEqual(['Sign out'])
+})

@@ -14,7 +14,6 @@ import { caretAfter, noteBody } from '../../kit/note'
 import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { TEAM_FILES, TURNS } from '../../kit/team'
-import { WALK_MS } from '../../kit/teamApp'
 import { sharedTeammates, type Teammate } from '../../kit/teammates'
 
 const NOTE = '---\ntitle: Menu\nupdated: 1000\n---\n\nSoup.\n\nBread.\n'
@@ -92,36 +91,32 @@ const upload = async ({ app: { page }, project }: Teammate, name: string, conten
   await chooser?.uploadFile(path)
 }
 
-it.runIf(hasKeyring)(
-  'gives a teammate a file, which stays its uploader’s',
-  { timeout: WALK_MS },
-  async () => {
-    const { ana, ben } = await openBoth()
-    const film = randomBytes(2 * 1024 ** 2)
-    const hers = await openDocuments(ana)
-    await upload(ana, 'film.mp4', film)
-    await hers.sees('2 MB of 5 GB used')
+it.runIf(hasKeyring)('gives a teammate a file, which stays its uploader’s', async () => {
+  const { ana, ben } = await openBoth()
+  const film = randomBytes(2 * 1024 ** 2)
+  const hers = await openDocuments(ana)
+  await upload(ana, 'film.mp4', film)
+  await hers.sees('2 MB of 5 GB used')
 
-    const his = await openDocuments(ben)
-    await his.press('File menu: film.mp4')
-    await ben.app.page.locator('.menu ::-p-text(Download…)').wait()
-    expect(await ben.app.page.$('.menu-danger')).toBeNull()
-    await ben.app.page.locator('.menu ::-p-text(Download…)').click()
-    const copy = join(ben.project.folder, 'copy.mp4')
-    await answerFileDialog(ben.app.page, copy)
-    await his.sees('Saved “')
-    expect(readFileSync(copy).equals(film)).toBe(true)
+  const his = await openDocuments(ben)
+  await his.press('File menu: film.mp4')
+  await ben.app.page.locator('.menu ::-p-text(Download…)').wait()
+  expect(await ben.app.page.$('.menu-danger')).toBeNull()
+  await ben.app.page.locator('.menu ::-p-text(Download…)').click()
+  const copy = join(ben.project.folder, 'copy.mp4')
+  await answerFileDialog(ben.app.page, copy)
+  await his.sees('Saved “')
+  expect(readFileSync(copy).equals(film)).toBe(true)
 
-    ben.wire.set('cut')
-    await upload(ben, 'menu.txt', Buffer.from('Soup'))
-    await his.sees("Couldn't upload: Can't reach the team server at")
-    await ben.app.page.locator('.place::-p-text(Board)').click()
-    await openDocuments(ben)
-    await his.sees("Couldn't load files: Can't reach the team server at")
-    ben.wire.set('up')
-    await ben.app.page.waitForSelector('.docs-list:not(:has(.file-failed))', TURNS)
-  },
-)
+  ben.wire.set('cut')
+  await upload(ben, 'menu.txt', Buffer.from('Soup'))
+  await his.sees("Couldn't upload: Can't reach the team server at")
+  await ben.app.page.locator('.place::-p-text(Board)').click()
+  await openDocuments(ben)
+  await his.sees("Couldn't load files: Can't reach the team server at")
+  ben.wire.set('up')
+  await ben.app.page.waitForSelector('.docs-list:not(:has(.file-failed))', TURNS)
+})
 
 const openNote = async ({ app: { page } }: Teammate): Promise<void> => {
   await page.locator('.place::-p-text(Scratchpads)').click()
@@ -145,7 +140,7 @@ const typeAfter = async ({ app: { page } }: Teammate, words: string, text: strin
   await page.keyboard.type(text, { delay: 30 })
 }
 
-it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2 * WALK_MS }, async () => {
+it.runIf(hasKeyring)('keeps all that two people write in one note', async () => {
   const { ana, ben } = await openBoth()
   const both = [ana, ben]
   const texts = () => Promise.all(both.map(textOf))
@@ -202,58 +197,50 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
 })
 
 // It ends with Ben out of the project, so it comes last.
-it.runIf(hasKeyring)(
-  'a teammate’s next turn obeys, also when the server is gone',
-  { timeout: WALK_MS },
-  async () => {
-    const { ana, ben, team, model } = await openBoth()
-    model.on(() => true, 'Noted.')
-    const setRules = (changed: Partial<WorkspaceRules>): Promise<void> =>
-      ana.app.page.evaluate(
-        async (teamId, rules) =>
-          globalThis.app.setWorkspaceRules({ ...(await globalThis.app.workspaceRules(teamId)), ...rules }),
-        team,
-        changed,
-      )
-    const rulesOf = () => ben.app.page.evaluate(() => globalThis.app.projectWorkspaceRules('project'))
-    await expect.poll(rulesOf).toMatchObject({ maxPermissionMode: 'bypassPermissions' })
-
-    await setRules({ maxPermissionMode: 'plan' })
-    await expect.poll(rulesOf).toMatchObject({ maxPermissionMode: 'plan' })
-    model.on(
-      /write it down/,
-      tool('Write', { file_path: `${ben.project.folder}/a.txt`, content: 'x' }),
-      'No.',
+it.runIf(hasKeyring)('a teammate’s next turn obeys, also when the server is gone', async () => {
+  const { ana, ben, team, model } = await openBoth()
+  model.on(() => true, 'Noted.')
+  const setRules = (changed: Partial<WorkspaceRules>): Promise<void> =>
+    ana.app.page.evaluate(
+      async (teamId, rules) =>
+        globalThis.app.setWorkspaceRules({ ...(await globalThis.app.workspaceRules(teamId)), ...rules }),
+      team,
+      changed,
     )
-    await ben.write('write it down')
-    await expect.poll(() => model.requests.at(-1)?.text).toContain('only let agents plan')
+  const rulesOf = () => ben.app.page.evaluate(() => globalThis.app.projectWorkspaceRules('project'))
+  await expect.poll(rulesOf).toMatchObject({ maxPermissionMode: 'bypassPermissions' })
 
-    // The turn that reaches the cap is the last one, though nobody can be told of it.
-    await ben.app.page.evaluate(() => globalThis.app.setDevFlags({ unlimitedUsage: false }))
-    const budget = async () => (await ben.office()).teamBudget
-    await setRules({ personMonthlyUsd: 1000 })
-    await expect.poll(budget).toMatchObject({ personCap: 1000, person: expect.any(Number) })
-    const spent = (await budget())?.person ?? 0
-    expect(spent).toBeGreaterThan(0)
-    await setRules({ personMonthlyUsd: spent + 0.000_01 })
-    await expect.poll(budget).toMatchObject({ personCap: spent + 0.000_01 })
-    ben.wire.set('cut')
-    const chat = () => ben.textsOf('.transcript')
-    await ben.write('first')
-    await expect.poll(() => model.requests.at(-1)?.text).toContain('first')
-    const isIdle = async () => (await ben.office()).agents.every(({ status }) => status === 'idle')
-    await expect.poll(isIdle).toBe(true)
-    await ben.write('second')
-    await expect.poll(chat).toEqual([expect.stringContaining('Paused: you')])
-    expect(model.requests.at(-1)?.text).not.toContain('second')
+  await setRules({ maxPermissionMode: 'plan' })
+  await expect.poll(rulesOf).toMatchObject({ maxPermissionMode: 'plan' })
+  model.on(/write it down/, tool('Write', { file_path: `${ben.project.folder}/a.txt`, content: 'x' }), 'No.')
+  await ben.write('write it down')
+  await expect.poll(() => model.requests.at(-1)?.text).toContain('only let agents plan')
 
-    // A start without a network goes by the last rules until it can read newer ones.
-    await ben.app.restart()
-    expect(await rulesOf()).toMatchObject({ maxPermissionMode: 'plan' })
-    await setRules({ maxPermissionMode: 'default' })
-    ben.wire.set('up')
-    await expect.poll(rulesOf).toMatchObject({ maxPermissionMode: 'default' })
-    await ben.app.page.evaluate(() => globalThis.app.unshareProject('project'))
-    expect(await rulesOf()).toBeNull()
-  },
-)
+  // The turn that reaches the cap is the last one, though nobody can be told of it.
+  await ben.app.page.evaluate(() => globalThis.app.setDevFlags({ unlimitedUsage: false }))
+  const budget = async () => (await ben.office()).teamBudget
+  await setRules({ personMonthlyUsd: 1000 })
+  await expect.poll(budget).toMatchObject({ personCap: 1000, person: expect.any(Number) })
+  const spent = (await budget())?.person ?? 0
+  expect(spent).toBeGreaterThan(0)
+  await setRules({ personMonthlyUsd: spent + 0.000_01 })
+  await expect.poll(budget).toMatchObject({ personCap: spent + 0.000_01 })
+  ben.wire.set('cut')
+  const chat = () => ben.textsOf('.transcript')
+  await ben.write('first')
+  await expect.poll(() => model.requests.at(-1)?.text).toContain('first')
+  const isIdle = async () => (await ben.office()).agents.every(({ status }) => status === 'idle')
+  await expect.poll(isIdle).toBe(true)
+  await ben.write('second')
+  await expect.poll(chat).toEqual([expect.stringContaining('Paused: you')])
+  expect(model.requests.at(-1)?.text).not.toContain('second')
+
+  // A start without a network goes by the last rules until it can read newer ones.
+  await ben.app.restart()
+  expect(await rulesOf()).toMatchObject({ maxPermissionMode: 'plan' })
+  await setRules({ maxPermissionMode: 'default' })
+  ben.wire.set('up')
+  await expect.poll(rulesOf).toMatchObject({ maxPermissionMode: 'default' })
+  await ben.app.page.evaluate(() => globalThis.app.unshareProject('project'))
+  expect(await rulesOf()).toBeNull()
+})

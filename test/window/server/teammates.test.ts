@@ -8,7 +8,6 @@ import { hold } from '../../kit/model'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { TEAM_FILES } from '../../kit/team'
-import { WALK_MS } from '../../kit/teamApp'
 import { sharedTeammates, type Teammate } from '../../kit/teammates'
 
 const openBoth = sharedTeammates(TEAM_FILES)
@@ -16,87 +15,79 @@ const openBoth = sharedTeammates(TEAM_FILES)
 const press = ({ app: { page } }: Teammate, words: string): Promise<void> =>
   page.locator(`::-p-text(${words})`).click()
 
-it.runIf(hasKeyring)(
-  'lends a hire to a teammate, who drives it until access is revoked',
-  async () => {
-    const { ana, ben, model } = await openBoth()
-    model.on(/Write a menu/, 'Soup, then cake.')
-    await press(ana, 'Chat')
-    await press(ana, 'Let someone drive')
-    const agents = await ana.app.page.waitForSelector('::-p-aria([name="Agent"][role="combobox"])')
-    await agents?.select('ada')
-    await press(ana, 'Give access')
-    await ana.app.page.waitForSelector('::-p-text(Ben drives Ada)')
+it.runIf(hasKeyring)('lends a hire to a teammate, who drives it until access is revoked', async () => {
+  const { ana, ben, model } = await openBoth()
+  model.on(/Write a menu/, 'Soup, then cake.')
+  await press(ana, 'Chat')
+  await press(ana, 'Let someone drive')
+  const agents = await ana.app.page.waitForSelector('::-p-aria([name="Agent"][role="combobox"])')
+  await agents?.select('ada')
+  await press(ana, 'Give access')
+  await ana.app.page.waitForSelector('::-p-text(Ben drives Ada)')
 
-    await press(ben, 'Chat')
-    await press(ben, "Drive Ana's agent")
-    await ben.app.page.waitForSelector("::-p-text(Driving Ana's Ada)")
-    await ben.write('Write a menu')
-    const chat = ['[Ben, co-driving] Write a menu', 'Soup, then cake.']
-    await expect.poll(() => ben.textsOf('.drive-messages > *')).toEqual(chat)
-    expect((await ana.office()).messages.ada).toMatchObject(chat.map(text => ({ text })))
-    expect(model.requests).toHaveLength(1)
+  await press(ben, 'Chat')
+  await press(ben, "Drive Ana's agent")
+  await ben.app.page.waitForSelector("::-p-text(Driving Ana's Ada)")
+  await ben.write('Write a menu')
+  const chat = ['[Ben, co-driving] Write a menu', 'Soup, then cake.']
+  await expect.poll(() => ben.textsOf('.drive-messages > *')).toEqual(chat)
+  expect((await ana.office()).messages.ada).toMatchObject(chat.map(text => ({ text })))
+  expect(model.requests).toHaveLength(1)
 
-    await press(ana, 'Revoke')
-    await ben.app.page.waitForSelector('[placeholder="Message #Project"]')
-    expect((await ben.textsOf('.codrive')).join()).not.toContain('Drive Ana')
-  },
-  WALK_MS,
-)
+  await press(ana, 'Revoke')
+  await ben.app.page.waitForSelector('[placeholder="Message #Project"]')
+  expect((await ben.textsOf('.codrive')).join()).not.toContain('Drive Ana')
+})
 
 const filesOf = ({ app }: Teammate) => app.page.evaluate(() => globalThis.app.listAgentFiles('project'))
 
-it.runIf(hasKeyring)(
-  'lends an agent from project to project, and offers what changes in it',
-  { timeout: WALK_MS },
-  async () => {
-    const { ana, ben } = await openBoth()
-    const [anas, bens] = [screenOf(ana.app.page), screenOf(ben.app.page)]
-    const change = (patch: AgentPatch) =>
-      ana.app.page.evaluate(sent => globalThis.app.updateAgent('project', 'ada', sent), patch)
-    const share = async (): Promise<void> => {
-      await anas.press('More for Ada')
-      await ana.app.page.locator('::-p-text(Share to library)').click()
-      await expect.poll(() => anas.textsOf('.sidebar-said')).toEqual(["Ada is in Harbour Bakery's library."])
-    }
-    await change({ instructions: 'Write.', permissionMode: 'bypassPermissions' })
-    await share()
+it.runIf(hasKeyring)('lends an agent from project to project, and offers what changes in it', async () => {
+  const { ana, ben } = await openBoth()
+  const [anas, bens] = [screenOf(ana.app.page), screenOf(ben.app.page)]
+  const change = (patch: AgentPatch) =>
+    ana.app.page.evaluate(sent => globalThis.app.updateAgent('project', 'ada', sent), patch)
+  const share = async (): Promise<void> => {
+    await anas.press('More for Ada')
+    await ana.app.page.locator('::-p-text(Share to library)').click()
+    await expect.poll(() => anas.textsOf('.sidebar-said')).toEqual(["Ada is in Harbour Bakery's library."])
+  }
+  await change({ instructions: 'Write.', permissionMode: 'bypassPermissions' })
+  await share()
 
-    await bens.press('Add a specialist')
-    await ben.app.page.locator('::-p-text(From library)').click()
-    await bens.press('Add to project')
-    expect(await answerQuestion(ben.app.page, 'Add to project')).toContain('Bypass permissions for Ada?')
-    const copy = async () => (await filesOf(ben)).find(({ id }) => id === 'ada-2')
-    const added = { name: 'Ada', role: 'Writer', instructions: 'Write.', permissionMode: 'bypassPermissions' }
-    await expect.poll(copy).toMatchObject(added)
+  await bens.press('Add a specialist')
+  await ben.app.page.locator('::-p-text(From library)').click()
+  await bens.press('Add to project')
+  expect(await answerQuestion(ben.app.page, 'Add to project')).toContain('Bypass permissions for Ada?')
+  const copy = async () => (await filesOf(ben)).find(({ id }) => id === 'ada-2')
+  const added = { name: 'Ada', role: 'Writer', instructions: 'Write.', permissionMode: 'bypassPermissions' }
+  await expect.poll(copy).toMatchObject(added)
 
-    await change({ instructions: 'Write well.', permissionMode: '' })
-    await share()
-    await ben.app.page.reload()
-    await bens.press('1 library update')
-    await bens.sees('Write well.')
-    // The dialog is still open when it changes once more.
-    await change({ role: 'Editor' })
-    await share()
-    await bens.press('Update')
-    const problem = "Couldn't update Ada: It changed again. Look at the new version."
-    await expect.poll(() => bens.textsOf('.dialog-foot p')).toEqual([problem])
-    expect(await copy()).toMatchObject(added)
-    await bens.sees('Editor')
-    await bens.press('Update')
-    await expect.poll(copy).toMatchObject({ role: 'Editor', instructions: 'Write well.' })
-    expect((await copy())?.permissionMode).toBeUndefined()
+  await change({ instructions: 'Write well.', permissionMode: '' })
+  await share()
+  await ben.app.page.reload()
+  await bens.press('1 library update')
+  await bens.sees('Write well.')
+  // The dialog is still open when it changes once more.
+  await change({ role: 'Editor' })
+  await share()
+  await bens.press('Update')
+  const problem = "Couldn't update Ada: It changed again. Look at the new version."
+  await expect.poll(() => bens.textsOf('.dialog-foot p')).toEqual([problem])
+  expect(await copy()).toMatchObject(added)
+  await bens.sees('Editor')
+  await bens.press('Update')
+  await expect.poll(copy).toMatchObject({ role: 'Editor', instructions: 'Write well.' })
+  expect((await copy())?.permissionMode).toBeUndefined()
 
-    await change({ role: 'Publisher' })
-    await share()
-    await ben.app.page.reload()
-    await bens.press('1 library update')
-    await bens.press('Keep mine')
-    await ben.app.page.waitForSelector('body:not(:has(.library-updates))')
-    expect(await copy()).toMatchObject({ role: 'Editor' })
-    expect(await ben.app.page.evaluate(() => globalThis.app.libraryUpdates('project'))).toEqual([])
-  },
-)
+  await change({ role: 'Publisher' })
+  await share()
+  await ben.app.page.reload()
+  await bens.press('1 library update')
+  await bens.press('Keep mine')
+  await ben.app.page.waitForSelector('body:not(:has(.library-updates))')
+  expect(await copy()).toMatchObject({ role: 'Editor' })
+  expect(await ben.app.page.evaluate(() => globalThis.app.libraryUpdates('project'))).toEqual([])
+})
 
 // It ends with Ana signed out, so it comes last.
 const BOX = '.chat-composer textarea'
@@ -117,7 +108,7 @@ const say = async (page: Page, text: string): Promise<void> => {
   await page.keyboard.press('Enter')
 }
 
-it.runIf(hasKeyring)('talks with a teammate and with agents', { timeout: WALK_MS }, async () => {
+it.runIf(hasKeyring)('talks with a teammate and with agents', async () => {
   const { ana, ben, model } = await openBoth()
   model.on(/mentioned you in the team chat/, 'The menu is **done**.')
   const here = await openChat(ana)

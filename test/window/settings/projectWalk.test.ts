@@ -11,11 +11,9 @@ import { screenOf } from '../../kit/screen'
 import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
 
-const LONG = { timeout: 180_000 }
-
 const openProject = sharedApp()
 
-test('what is typed into a project’s settings is asked about, saved and in force', LONG, async () => {
+test('what is typed into a project’s settings is asked about, saved and in force', async () => {
   const { app, model, project, id, write } = await openProject({
     files: { ...TEAM_FILES, '.halvo/settings.json': JSON.stringify({ budget: { perTaskUsd: 5 } }) },
   })
@@ -95,45 +93,41 @@ test('what is typed into a project’s settings is asked about, saved and in for
   ).toEqual(['Project', 'Other'])
 })
 
-test(
-  'what a folder brings shows once it is trusted, and what acts at once leaves the edits waiting',
-  LONG,
-  async () => {
-    const { app, project } = await openProject({
-      files: {
-        '.claude/agents/tester.md': '---\nname: Tester\ndescription: Runs the tests\n---\nRun the tests.\n',
-        '.halvo/settings.json': JSON.stringify({ checks: { command: 'make check' }, reviewMode: 'agent' }),
-        '.halvo/agents/lead.md': '---\nname: Lead\norchestrator: true\n---\nYou lead.\n',
-      },
-    })
-    const { page } = app
-    const { press, type, sees, textsOf } = screenOf(page)
-    const saved = async (): Promise<object> => JSON.parse(await project.read('.halvo/settings.json'))
-    const before = await saved()
-    const command = () =>
-      page.$eval('[data-section=checks] input', field => (field as { value?: string }).value)
-    await press('Go on without them')
-    await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
-    await sees("This folder isn't trusted yet")
-    expect(await command()).toBe('')
-    await type('Project instructions', 'Be brief.')
-    await press('Trust this folder…')
-    await press('Trust this folder')
-    await expect.poll(command).toBe('make check')
+test('what a folder brings shows once it is trusted, and what acts at once leaves the edits waiting', async () => {
+  const { app, project } = await openProject({
+    files: {
+      '.claude/agents/tester.md': '---\nname: Tester\ndescription: Runs the tests\n---\nRun the tests.\n',
+      '.halvo/settings.json': JSON.stringify({ checks: { command: 'make check' }, reviewMode: 'agent' }),
+      '.halvo/agents/lead.md': '---\nname: Lead\norchestrator: true\n---\nYou lead.\n',
+    },
+  })
+  const { page } = app
+  const { press, type, sees, textsOf } = screenOf(page)
+  const saved = async (): Promise<object> => JSON.parse(await project.read('.halvo/settings.json'))
+  const before = await saved()
+  const command = () =>
+    page.$eval('[data-section=checks] input', field => (field as { value?: string }).value)
+  await press('Go on without them')
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
+  await sees("This folder isn't trusted yet")
+  expect(await command()).toBe('')
+  await type('Project instructions', 'Be brief.')
+  await press('Trust this folder…')
+  await press('Trust this folder')
+  await expect.poll(command).toBe('make check')
 
-    await press('Add one')
-    await press('Add as specialist')
-    await expect
-      .poll(() => textsOf('[data-section=agents] li > :first-child'))
-      .toEqual(['Lead', 'Reviewer', 'Tester'])
-    expect(await textsOf('[data-section=goals] .field-note .link')).toEqual([])
-    expect(await problemsOf(page)).toEqual([])
-    await press('Edit Tester')
-    await answerQuestion(page, 'Save')
-    await sees('Tester settings')
-    expect(await saved()).toEqual({ ...before, instructions: 'Be brief.' })
-  },
-)
+  await press('Add one')
+  await press('Add as specialist')
+  await expect
+    .poll(() => textsOf('[data-section=agents] li > :first-child'))
+    .toEqual(['Lead', 'Reviewer', 'Tester'])
+  expect(await textsOf('[data-section=goals] .field-note .link')).toEqual([])
+  expect(await problemsOf(page)).toEqual([])
+  await press('Edit Tester')
+  await answerQuestion(page, 'Save')
+  await sees('Tester settings')
+  expect(await saved()).toEqual({ ...before, instructions: 'Be brief.' })
+})
 
 const suggestion = {
   name: 'Nora',
@@ -141,7 +135,7 @@ const suggestion = {
   instructions: 'Be kind.',
 }
 
-test('an owner’s answers wait for Save, and people come and go at once', LONG, async () => {
+test('an owner’s answers wait for Save, and people come and go at once', async () => {
   const { app, project, act } = await openProject({
     view: 'simple',
     home: true,

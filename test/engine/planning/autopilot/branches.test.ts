@@ -11,7 +11,6 @@ import { openOffice } from '../../../kit/office'
 import { temporaryProject } from '../../../kit/project'
 import { teamOf, TURNS } from '../../../kit/team'
 
-const WALK = { timeout: 180_000 }
 const DONE = tool('mcp__workspace__finish_card', { status: 'done' })
 
 const write = (file: string, text: string) => tool('Bash', { command: `echo ${text} > ${file}` })
@@ -64,7 +63,7 @@ const startRun = async (settings: Partial<ProjectSettings>, budgetUsd = 10) => {
   }
 }
 
-test('no review begins at the cap', WALK, async () => {
+test('no review begins at the cap', async () => {
   const team = await startRun({ reviewMode: 'agent' }, 0.000001)
   const reviews = () => team.model.requests.filter(({ text }) => text.includes('Review this finished card'))
   team.working.release()
@@ -78,7 +77,7 @@ test('no review begins at the cap', WALK, async () => {
   expect([reviews().length, await team.project.git('show', 'dev:a.md')]).toEqual([2, 'Soup'])
 })
 
-test('edits in the way of a landing hold the run until they are saved', WALK, async () => {
+test('edits in the way of a landing hold the run until they are saved', async () => {
   const team = await startRun({ reviewMode: 'off' })
   const { project } = team
   await writeFiles(project.folder, { 'a.md': 'Mine\n' })
@@ -99,7 +98,7 @@ test('edits in the way of a landing hold the run until they are saved', WALK, as
   expect([await project.git('show', 'dev:a.md'), await leftoversOf(project)]).toEqual(['Soup', []])
 })
 
-test('a card that conflicts is revised in its checkout, and again once it has landed', WALK, async () => {
+test('a card that conflicts is revised in its checkout, and again once it has landed', async () => {
   const team = await startRun({ reviewMode: 'off' })
   const { project, model } = team
   await writeFiles(project.folder, { 'a.md': 'Mine\n' })

@@ -20,7 +20,6 @@ import { openOffice } from '../../../kit/office'
 import { temporaryProject } from '../../../kit/project'
 import { teamOf } from '../../../kit/team'
 
-const WALK = { timeout: 300_000 }
 const LONG = { timeout: 90_000 }
 const PLAN = 'mcp__autopilot__autopilot_plan'
 const DONE = tool('mcp__workspace__finish_card', { status: 'done' })
@@ -71,72 +70,64 @@ const open = async (settings: Partial<ProjectSettings>) => {
   }
 }
 
-test(
-  'a sprint is planned, runs two cards at a time up to its budget, and ends in a retro',
-  WALK,
-  async () => {
-    const team = await open({ autoApproveTasks: true })
-    const { office } = team
-    const cards = [
-      ['a', 'ada'],
-      ['b', 'ben'],
-      ['c', 'cy'],
-      ['d', 'ada'],
-      ['e', 'ben'],
-    ].map(([title = '', assignee]) => ({
-      ...fullCard(title, title === 'b' ? { files: ['a.md'] } : {}),
-      assignee,
-      scope: 'project',
-      after: title === 'e' ? [3] : title === 'd' ? [0, 1, 2] : [],
-    }))
-    const [a, c] = [hold(), hold()]
-    model.on(
-      /Plan a sprint toward this goal: Open/,
-      tool('mcp__office__plan_sprint', { goal: 'Open', cards }),
-    )
-    model.on(taskFor('[bd]'), COSTLY, DONE)
-    model.on(taskFor('a'), 'On it.', a, COSTLY, DONE)
-    model.on(taskFor('c'), 'On it.', c, COSTLY, DONE)
-    const agentEdits = [{ agentId: 'ada', rationale: 'Dear', newInstructions: '## Lessons\n- Spend less.' }]
-    model.on(
-      /Run its retro/,
-      tool('mcp__office__propose_retro', { summary: 'Dear', wentWell: [], wentBadly: [], agentEdits }),
-    )
-    const sprint = () => office.sprints[0] ?? expect.unreachable()
-    const titlesIn = (column: 'doing' | 'done' | 'todo') =>
-      office.board.inColumn(column).map(({ title }) => title)
+test('a sprint is planned, runs two cards at a time up to its budget, and ends in a retro', async () => {
+  const team = await open({ autoApproveTasks: true })
+  const { office } = team
+  const cards = [
+    ['a', 'ada'],
+    ['b', 'ben'],
+    ['c', 'cy'],
+    ['d', 'ada'],
+    ['e', 'ben'],
+  ].map(([title = '', assignee]) => ({
+    ...fullCard(title, title === 'b' ? { files: ['a.md'] } : {}),
+    assignee,
+    scope: 'project',
+    after: title === 'e' ? [3] : title === 'd' ? [0, 1, 2] : [],
+  }))
+  const [a, c] = [hold(), hold()]
+  model.on(/Plan a sprint toward this goal: Open/, tool('mcp__office__plan_sprint', { goal: 'Open', cards }))
+  model.on(taskFor('[bd]'), COSTLY, DONE)
+  model.on(taskFor('a'), 'On it.', a, COSTLY, DONE)
+  model.on(taskFor('c'), 'On it.', c, COSTLY, DONE)
+  const agentEdits = [{ agentId: 'ada', rationale: 'Dear', newInstructions: '## Lessons\n- Spend less.' }]
+  model.on(
+    /Run its retro/,
+    tool('mcp__office__propose_retro', { summary: 'Dear', wentWell: [], wentBadly: [], agentEdits }),
+  )
+  const sprint = () => office.sprints[0] ?? expect.unreachable()
+  const titlesIn = (column: 'doing' | 'done' | 'todo') =>
+    office.board.inColumn(column).map(({ title }) => title)
 
-    office.act({ type: 'sprint_plan_request', goal: 'Open' })
-    await vi.waitFor(sprint, LONG)
-    const { id } = sprint()
-    office.act({ type: 'sprint_start', id })
-    await Promise.all([a.reached, c.reached])
-    expect(titlesIn('doing')).toEqual(['a', 'c'])
-    c.release()
-    await vi.waitFor(() => expect(titlesIn('done')).toEqual(['c']), LONG)
-    expect(office.board.inColumn('todo')[0]).toMatchObject({
-      title: 'b',
-      overlapWait: expect.stringContaining('a.md'),
-    })
-    office.act({ type: 'sprint_save', sprint: { id, budgetUsd: 3.5 * office.spentInSprint(sprint()) } })
-    a.release()
-    await vi.waitFor(() => expect(titlesIn('done')).toHaveLength(4), LONG)
-    expect([team.notices(), titlesIn('todo')]).toEqual([
-      expect.arrayContaining(['Sprint budget at 80%', 'Sprint budget used']),
-      ['e'],
-    ])
+  office.act({ type: 'sprint_plan_request', goal: 'Open' })
+  await vi.waitFor(sprint, LONG)
+  const { id } = sprint()
+  office.act({ type: 'sprint_start', id })
+  await Promise.all([a.reached, c.reached])
+  expect(titlesIn('doing')).toEqual(['a', 'c'])
+  c.release()
+  await vi.waitFor(() => expect(titlesIn('done')).toEqual(['c']), LONG)
+  expect(office.board.inColumn('todo')[0]).toMatchObject({
+    title: 'b',
+    overlapWait: expect.stringContaining('a.md'),
+  })
+  office.act({ type: 'sprint_save', sprint: { id, budgetUsd: 3.5 * office.spentInSprint(sprint()) } })
+  a.release()
+  await vi.waitFor(() => expect(titlesIn('done')).toHaveLength(4), LONG)
+  expect([team.notices(), titlesIn('todo')]).toEqual([
+    expect.arrayContaining(['Sprint budget at 80%', 'Sprint budget used']),
+    ['e'],
+  ])
 
-    office.act({ type: 'sprint_close', id })
-    await vi.waitFor(() => expect(sprint().retro?.status).toBe('proposed'), LONG)
-    office.act({ type: 'retro_decide', sprintId: id, agentId: 'ada', accept: true })
-    expect(office.mustGet('ada').config.prompt).toContain('Spend less.')
-    await team.idle()
-  },
-)
+  office.act({ type: 'sprint_close', id })
+  await vi.waitFor(() => expect(sprint().retro?.status).toBe('proposed'), LONG)
+  office.act({ type: 'retro_decide', sprintId: id, agentId: 'ada', accept: true })
+  expect(office.mustGet('ada').config.prompt).toContain('Spend less.')
+  await team.idle()
+})
 
 test.each(['worktree', 'shared'] as const)(
   'eight cards are planned, reshaped, and run in two phases: %s',
-  WALK,
   async isolation => {
     const team = await open({
       isolation,
@@ -216,7 +207,7 @@ test.each(['worktree', 'shared'] as const)(
   },
 )
 
-test('Go runs a planned goal up to the cap, and to its end once that is raised', WALK, async () => {
+test('Go runs a planned goal up to the cap, and to its end once that is raised', async () => {
   const team = await open({ autoApproveTasks: true, autopilotCheckpoints: 'none' })
   const { office } = team
   for (const id of ['a', 'b', 'c']) office.saveCard(fullCard(id, { sprintId: 'goal', assignee: 'ada' }))
@@ -234,7 +225,6 @@ test('Go runs a planned goal up to the cap, and to its end once that is raised',
 
 test.each(['ask', 'decide'] as const)(
   'cards fail, ask, are stopped and change their approach: %s',
-  WALK,
   async mode => {
     const team = await open({ autopilotCheckpoints: 'none', maxParallel: 3 })
     const { office, run } = team

@@ -17,7 +17,6 @@ test.each([
   { runtime: 'opencode', on: onOpenCode, usd: 0.02 },
 ])(
   'on $runtime a card is worked and undone, a restart shows and charges nothing twice, and a quit leaves no command',
-  { timeout: 180_000 },
   async ({ runtime, on, usd }) => {
     const model = await scriptedModel()
     const { call, command, edit } = await on(model)
@@ -102,55 +101,47 @@ test.each([
   },
 )
 
-test(
-  'OpenCode reads the project unasked, except what a rule forbids, starts no helper, and fails a card when its service does',
-  { timeout: 180_000 },
-  async () => {
-    const model = await scriptedModel()
-    const { command } = await onOpenCode(model)
-    const files = { 'menu.txt': 'Soup.', 'wages.txt': 'Ben gets 12.' }
-    const team = await openAcpTeam({ runtime: 'opencode' }, { files })
-    const read = (name: string) => tool('read', { filePath: join(team.office.folder, name) })
-    team.set({ denyRules: ['Read(./wages.txt)'], reviewMode: 'off' })
+test('OpenCode reads the project unasked, except what a rule forbids, starts no helper, and fails a card when its service does', async () => {
+  const model = await scriptedModel()
+  const { command } = await onOpenCode(model)
+  const files = { 'menu.txt': 'Soup.', 'wages.txt': 'Ben gets 12.' }
+  const team = await openAcpTeam({ runtime: 'opencode' }, { files })
+  const read = (name: string) => tool('read', { filePath: join(team.office.folder, name) })
+  team.set({ denyRules: ['Read(./wages.txt)'], reviewMode: 'off' })
 
-    model.replies(read('menu.txt'), read('wages.txt'), 'Only the menu.')
-    await team.talk('Read both.')
-    const heard = JSON.stringify(model.requests.at(-1)?.body)
-    expect(heard).toContain('Soup.')
-    expect(heard).not.toContain('Ben gets 12.')
-    expect(team.notesOf('ada')).toEqual(['Refused: The rule “Read(./wages.txt)” never allows this step.'])
+  model.replies(read('menu.txt'), read('wages.txt'), 'Only the menu.')
+  await team.talk('Read both.')
+  const heard = JSON.stringify(model.requests.at(-1)?.body)
+  expect(heard).toContain('Soup.')
+  expect(heard).not.toContain('Ben gets 12.')
+  expect(team.notesOf('ada')).toEqual(['Refused: The rule “Read(./wages.txt)” never allows this step.'])
 
-    model.on(/^Make a file/, command('touch made.txt'))
-    model.replies(
-      tool('task', { description: 'Help', prompt: 'Make a file.', subagent_type: 'general' }),
-      'Alone, then.',
-    )
-    await team.talk('Get help.')
-    expect(team.replies().at(-1)).toBe('Alone, then.')
+  model.on(/^Make a file/, command('touch made.txt'))
+  model.replies(
+    tool('task', { description: 'Help', prompt: 'Make a file.', subagent_type: 'general' }),
+    'Alone, then.',
+  )
+  await team.talk('Get help.')
+  expect(team.replies().at(-1)).toBe('Alone, then.')
 
-    model.replies(failure(400))
-    team.start('broken')
-    await team.taskIs('broken', 'failed')
-  },
-)
+  model.replies(failure(400))
+  team.start('broken')
+  await team.taskIs('broken', 'failed')
+})
 
 test.each([
   { runtime: 'codex', on: onCodex },
   { runtime: 'opencode', on: onOpenCode },
-])(
-  'no command on $runtime finds the key that the app was started with',
-  { timeout: 180_000 },
-  async ({ runtime, on }) => {
-    const model = await scriptedModel()
-    const { command } = await on(model)
-    setEnvironment({ ANTHROPIC_API_KEY: 'made-up-key' })
-    takeKeys()
-    const team = await openAcpTeam({ runtime, permissionMode: 'bypassPermissions' })
-    // No check can tell what this reads.
-    const others = 'cat "$(printf /proc/%s/env%s $PPID iron)"'
-    model.replies(command(`env; ${others}; echo over`), 'Nothing.')
-    await team.talk('Look around.')
-    expect(model.requests.at(-1)?.text).toMatch(/PATH=.*PATH=.*over/s)
-    expect(JSON.stringify(model.requests)).not.toContain('made-up-key')
-  },
-)
+])('no command on $runtime finds the key that the app was started with', async ({ runtime, on }) => {
+  const model = await scriptedModel()
+  const { command } = await on(model)
+  setEnvironment({ ANTHROPIC_API_KEY: 'made-up-key' })
+  takeKeys()
+  const team = await openAcpTeam({ runtime, permissionMode: 'bypassPermissions' })
+  // No check can tell what this reads.
+  const others = 'cat "$(printf /proc/%s/env%s $PPID iron)"'
+  model.replies(command(`env; ${others}; echo over`), 'Nothing.')
+  await team.talk('Look around.')
+  expect(model.requests.at(-1)?.text).toMatch(/PATH=.*PATH=.*over/s)
+  expect(JSON.stringify(model.requests)).not.toContain('made-up-key')
+})
