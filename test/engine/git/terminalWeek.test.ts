@@ -496,6 +496,8 @@ describe("a start that finds none of the team's files", () => {
     const opened = await openOffice(project)
     for (const id of ['a', 'b', 'c']) opened.office.saveCard({ id, title: id })
     await pause(800)
+    const news = (): Promise<string> => project.git('status', '--short', '--untracked-files=all')
+    await vi.waitFor(async () => expect(await news()).not.toContain('agents/it.md'))
     opened.office.dispose()
     flushSaves()
     await take(project)
