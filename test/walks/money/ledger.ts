@@ -338,8 +338,10 @@ export class Ledger {
     if (first && localDay(first.at) === localDay(call.at))
       return breach(ASKED_FOR, `${begins} twice on one day.`)
     // One that the person put off or did themselves, or whose report they put away, waits for nothing any more.
-    const lastCard = last?.asker?.card?.id ?? ''
-    const isOver = this.#held.has(lastCard) || office.board.get(lastCard)?.column === 'done'
+    const lastCard = office.board.get(last?.asker?.card?.id)
+    // Whoever gets it from them later has to be started as well.
+    const isPutOff = lastCard?.column === 'todo' && lastCard.stoppedRun === last?.asker?.task?.id
+    const isOver = this.#held.has(last?.asker?.card?.id ?? '') || isPutOff || lastCard?.column === 'done'
     const isOff = last && (isOver || this.#stopped.has(last))
     if (last && GOES_ON.has(last.end) && !isOff) {
       return breach(ASKED_FOR, `${begins} anew, though the one before still waits (${last.end}).`)
