@@ -6,6 +6,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { unique } from '../../shared/basics/lists'
 import type { StagedFile, TurnChanges } from '../../shared/chat/work'
+import { inBatches } from '../basics/inBatches'
 import { worktreesFolder } from '../files/dataDir'
 import { NOTHING_STAGED, placeInGit } from '../files/gitIndex'
 import { isWithin } from '../files/isWithin'
@@ -118,17 +119,31 @@ const waiting = new Set<string>()
 const LOOK_AGAIN_MS = 200
 
 const unstageIn = async (top: string, files: readonly UndoneFile[]): Promise<void> => {
-  const changes = (await stagedChanges(top, files)).filter(({ now, staged }) => now !== staged?.entry)
+  const found = await stagedChanges(top, files)
+  const changes = found.filter(({ now, staged }) => now !== staged?.entry)
   const conflicts = await conflictsAgain(top, files, changes)
-  const entries = [...conflicts.values()].flat()
-  for (const change of changes.filter(({ name }) => !conflicts.has(name))) {
+  const others = changes.filter(({ name }) => !conflicts.has(name))
+  const entries = await inBatches(others, async change => {
     // What can't be compared may hold what was undone.
     const entry = await entryWithoutUndone(top, change).catch(() => change.committed)
-    if (entry !== change.now) entries.push(`${entry}\t${change.name}`)
-  }
-  if (!entries.length) return
-  const input = entries.map(entry => `${entry}\0`).join('')
-  await git(top, ['update-index', '-z', '--index-info'], { input })
+    return { name: change.name, lines: entry === change.now ? [] : [`${entry}\t${change.name}`] }
+  })
+  const all = [...Array.from(conflicts, ([name, lines]) => ({ name, lines })), ...entries]
+  const due = all.filter(({ lines }) => lines.length)
+  if (!due.length) return
+  // Somebody may have staged or committed more meanwhile. That is compared anew.
+  const [before, now] = [found, await stagedChanges(top, files)].map(
+    list => new Map(list.map(change => [change.name, `${change.committed} ${change.now}`])),
+  )
+  const isStill = (name: string): boolean => before?.get(name) === now?.get(name)
+  const input = due.flatMap(({ name, lines }) => (isStill(name) ? lines : [])).map(line => `${line}\0`)
+  if (input.length) await git(top, ['update-index', '-z', '--index-info'], { input: input.join('') })
+  const changed = new Set(due.flatMap(({ name }) => (isStill(name) ? [] : name)))
+  if (changed.size)
+    await unstageIn(
+      top,
+      files.filter(({ name }) => changed.has(name)),
+    )
 }
 
 /** Those files that are staged otherwise than in the last commit, but for conflicts. */
@@ -198,16 +213,23 @@ const entryWithoutUndone = async (top: string, change: Change): Promise<string> 
   const [found = ''] = known
   if (before && contentIds(before).includes(idOf(now)) && ids.includes(idOf(found))) return found
   const text = await textOf(top, idOf(now))
-  const [old, fresh] = [await asStored(top, name, before, text), await asStored(top, name, after, text)]
+  const asStored = storedTexts(top, name, text)
+  const fresh = await asStored(after)
   const had = async (entry: string | undefined): Promise<string | undefined> =>
     entry !== undefined && known.includes(entry) ? textOf(top, idOf(entry)).catch(() => undefined) : undefined
+  const [old, turn, last, earlier] = await Promise.all([
+    asStored(before),
+    turnTexts(top, change, { text, fresh, asStored }),
+    had(committed),
+    had(staged?.entry === committed ? undefined : staged?.entry),
+  ])
   const next = stagedWithoutUndone({
     staged: text,
     before: old,
     after: fresh,
-    turn: await turnTexts(top, change, { text, fresh }),
-    committed: await had(committed),
-    earlier: staged?.entry === committed ? undefined : await had(staged?.entry),
+    turn,
+    committed: last,
+    earlier,
   })
   return next === text ? now : `${mode} ${await store(top, Buffer.from(next, 'latin1'))}`
 }
@@ -215,16 +237,15 @@ const entryWithoutUndone = async (top: string, change: Change): Promise<string> 
 /** What the turn found and left, as git would store it, and what it left staged. */
 const turnTexts = async (
   top: string,
-  { name, found, left, mark, stagedLeft }: Change,
-  { text, fresh }: { readonly text: string; readonly fresh: string },
+  { found, left, mark, stagedLeft }: Change,
+  { text, fresh, asStored }: { readonly text: string; readonly fresh: string; readonly asStored: AsStored },
 ): Promise<Texts['turn']> => {
   if (found === undefined || left === undefined)
     return sha1(Buffer.from(text, 'latin1')) === mark ? { found: fresh, left: text } : undefined
-  const stored = (content: string): Promise<string> => asStored(top, name, Buffer.from(content), text)
   const isStaged = stagedLeft && !stagedLeft.entry.startsWith('0')
   return {
-    found: await stored(found),
-    left: await stored(left),
+    found: await asStored(Buffer.from(found)),
+    left: await asStored(Buffer.from(left)),
     // Git throws away what hasn't been staged for weeks.
     staged: isStaged ? await textOf(top, idOf(stagedLeft.entry)).catch(() => undefined) : undefined,
   }
@@ -241,15 +262,20 @@ const wasTakenOut = async (top: string, { name, staged, committed }: Change): Pr
 const textOf = (top: string, id: string): Promise<string> =>
   git(top, ['cat-file', 'blob', id], { encoding: 'latin1' })
 
-/** The same for what is on disk. Git changes no line ends in a file where it has them already. */
-const asStored = async (
-  top: string,
-  name: string,
-  content: Buffer | undefined,
-  staged: string,
-): Promise<string> => {
-  if (!content?.length) return ''
-  return staged.includes('\r\n') ? content.toString('latin1') : textOf(top, await store(top, content, name))
+type AsStored = (content: Buffer | undefined) => Promise<string>
+
+/** The same for what is on disk of a file. Git changes no line ends where the file has them there already. */
+const storedTexts = (top: string, name: string, staged: string): AsStored => {
+  /** Git is only asked until it has taken one as it is. */
+  let isAsOnDisk = staged.includes('\r\n')
+  return async content => {
+    const text = content?.toString('latin1') ?? ''
+    if (!content || !text || (isAsOnDisk && (staged.includes('\r\n') || !text.includes('\r\n')))) return text
+    const id = await store(top, content, name)
+    if (id !== contentIds(content)[0]) return textOf(top, id)
+    isAsOnDisk = true
+    return text
+  }
 }
 
 /** Gives git a content, and its name there. With that of its file it is changed as when that one is staged. */

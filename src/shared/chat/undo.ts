@@ -16,7 +16,10 @@ export type UndoLoss = {
   readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone' | 'away'
 }
 
-/** The same in sentences, one for each kind. */
+/** Of what commands changed, only those files have copies that they were seen to change. */
+export const COMMANDS_STAY = 'It also ran commands; anything else they changed stays.'
+
+/** What is lost in sentences, one for each kind. */
 export const lossWords = (losses: readonly UndoLoss[], nameOf: (path: string) => string): readonly string[] =>
   Object.entries(SENTENCES).flatMap(([kind, sentence]) => {
     const names = unique(losses.filter(loss => loss.kind === kind).map(({ path }) => nameOf(path)))

@@ -376,6 +376,26 @@ test('an undo takes out a staged photo of the agent’s that the person has repl
   await vi.waitFor(async () => expect(await git('diff', '--cached', '--name-only')).toBe(''))
 })
 
+test('what the person commits while git still follows an undo stays committed', async () => {
+  const { folder, git, write, commit } = await temporaryProject({ files: { 'a.ts': 'a\nb\nc\nd\ne\n' } })
+  const project = await openOffice({ folder })
+  const turn = turnOf('t1')
+  project.office.rememberOriginal(turn, join(folder, 'a.ts'))
+  await write({ 'a.ts': 'AGENT\nb\nc\nd\ne\n' })
+  project.office.recordTurn(project.office.mustGet('lead'), turn)
+  await write({ 'a.ts': 'AGENT\nb\nmine\nd\ne\n' })
+  await git('add', 'a.ts')
+  // Git takes a while to say how it would store a text.
+  await write({ '.git/info/attributes': '*.ts filter=slow' })
+  await git('config', 'filter.slow.clean', 'touch .git/asked; sleep 1; cat')
+  expect(project.office.undoTurn('t1')).toHaveLength(1)
+  await vi.waitFor(() => expect(existsSync(join(folder, '.git/asked'))).toBe(true))
+  await write({ '.git/info/attributes': '' })
+  await commit('Mine', { 'a.ts': 'a\nb\nmine\nd\nlater\n' })
+  await lockIndex(folder, () => Promise.resolve())
+  expect(await git('diff', '--cached')).toBe('')
+})
+
 test('an undo goes on in git once nobody else uses it, and says what may be committed until then', async () => {
   const { folder, git, write } = await temporaryProject({ files: { 'menu.md': menu() } })
   const project = await openOffice({ folder })

@@ -2,7 +2,7 @@
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import type { FieldsOf } from '../../../shared/channels/actions'
-import type { UndoLoss } from '../../../shared/chat/undo'
+import { COMMANDS_STAY, type UndoLoss } from '../../../shared/chat/undo'
 import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
 import { cardOutcome, hasMerged } from '../../../shared/landing/outcome'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
@@ -162,8 +162,9 @@ export const undoingMethods = {
     for (const each of cards) this.endReview(each.id)
     if (stuck.size) return refuse(this.notPutBack(stuck))
     this.takeBack(card)
+    const ranCommands = turns.some(turn => turn.ranCommands)
     const text = turns.length
-      ? `Undid “${title}”: its files are back as they were.`
+      ? `Undid “${title}”: its files are back as they were.${ranCommands ? ` ${COMMANDS_STAY}` : ''}`
       : `“${title}” had no edits to undo.`
     tellLead(this, 'info', text)
   },

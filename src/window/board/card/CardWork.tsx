@@ -16,10 +16,9 @@ import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
-import { api } from '../../app/state/api'
 import { standingsOf } from '../../app/state/standings'
 import { isBelow } from '../../code/files/fileRef'
-import { askToUndo } from '../../code/review/askToUndo'
+import { askToUndoCard } from '../../code/review/askToUndo'
 import { changesOf } from '../../code/review/cardChanges'
 import { useRepoState } from '../../code/useRepoState'
 import { visibleText } from '../../markdown/visibleText'
@@ -182,13 +181,14 @@ const NO_PULL_REQUESTS = 'Pull requests need a remote on GitHub, and the GitHub 
 
 /** For work that was done in the project's own folder. */
 export const UndoCard = ({
-  card: { id, title, parentId, taskId },
+  card,
   task,
   office: { worktrees, turns },
   projectId,
   folder = '',
   act,
 }: CardScene) => {
+  const { id, parentId, taskId } = card
   // The engine refuses it while the work goes on.
   if (task && isActiveTask(task.status)) return null
   if (id in worktrees || parentId || !taskId) return null
@@ -198,11 +198,7 @@ export const UndoCard = ({
   const own = turns.filter(turn => turn.taskId === taskId && !turn.undone)
   if (!own.length || !own.every(isUndoable)) return null
   const undo = async (): Promise<void> => {
-    const giveUp = await askToUndo(api.lostWithCard(projectId, id), {
-      question: `Undo “${visibleText(title)}”?`,
-      text: 'Every file it changed goes back to how it was, and the card returns to To do.',
-      folder,
-    })
+    const giveUp = await askToUndoCard(card, { projectId, folder, turns }, 'the card returns to To do.')
     if (giveUp) act({ type: 'card_undo', id, giveUp })
   }
   return (

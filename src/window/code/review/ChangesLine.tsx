@@ -72,8 +72,7 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
   const undo = async (): Promise<void> => {
     const giveUp = await askToUndo(api.lostWithUndo(projectId, turnId), {
       question: `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`,
-      text: turn.ranCommands && 'This turn also ran commands; anything else they changed stays.',
-      kept: 'What you and others have written in them since stays.',
+      stays: turn.ranCommands && 'This turn also ran commands; anything else they changed stays.',
       folder: root,
     })
     if (giveUp) act?.({ type: 'turn_undo', turnId, giveUp })

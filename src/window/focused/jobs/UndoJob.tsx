@@ -4,10 +4,9 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { cardOutcome } from '../../../shared/landing/outcome'
 import { OfficeContext } from '../../app/officeContext'
-import { api } from '../../app/state/api'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
-import { askToUndo } from '../../code/review/askToUndo'
+import { askToUndoCard } from '../../code/review/askToUndo'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 
@@ -20,16 +19,11 @@ type UndoJobProps = {
 /** Takes back what a finished job changed in the business's folder, for as long as that can be done. */
 export const UndoJob = ({ card, office, act }: UndoJobProps) => {
   const { projectId = '', folder = '' } = useContext(OfficeContext)
-  const { id, title } = card
   const { tasks, worktrees, turns } = office
   if (!cardOutcome(card, { tasks: tasksById(tasks), worktrees, turns }).undo) return null
   const undo = async (): Promise<void> => {
-    const giveUp = await askToUndo(api.lostWithCard(projectId, id), {
-      question: `Undo “${visibleText(title)}”?`,
-      text: 'Every file it changed goes back to how it was, and the job is back under Planned.',
-      folder,
-    })
-    if (giveUp) act({ type: 'card_revert', id, giveUp })
+    const giveUp = await askToUndoCard(card, { projectId, folder, turns }, 'the job is back under Planned.')
+    if (giveUp) act({ type: 'card_revert', id: card.id, giveUp })
   }
   const { keptWhy } = findTask(tasksById(tasks), card.taskId) ?? {}
   return (
