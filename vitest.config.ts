@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import { PATIENCE_MS } from './test/kit/patience'
 
 export default defineConfig({
   test: {
@@ -14,7 +15,7 @@ export default defineConfig({
     maxWorkers: process.env.CI ? '40%' : '50%',
     // Ends what hangs. A test may be slow on a busy computer, and each wait within it has a limit of its own.
     testTimeout: 1_200_000,
-    expect: { poll: { timeout: 90_000 } },
+    expect: { poll: { timeout: PATIENCE_MS } },
     // The first that asks for the team server waits for its start.
     hookTimeout: 180_000,
   },

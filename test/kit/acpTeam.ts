@@ -18,7 +18,7 @@ import type { PermissionRequest } from '../../src/shared/permissions/permissions
 import { atEnd } from './cleanup'
 import { type OpenedOffice, openOffice } from './office'
 import { temporaryFolder, temporaryProject } from './project'
-import { TEAM_FILES, teamOf, TURNS } from './team'
+import { TEAM_FILES, teamOf } from './team'
 
 export type AcpTeam = ReturnType<typeof acpTeamOf>
 
@@ -54,10 +54,7 @@ function acpTeamOf(opened: OpenedOffice) {
 
   const say = (text: string): void => office.act({ type: 'send', agentId: 'ada', text })
   const question = (): Promise<PermissionRequest> =>
-    vi.waitFor(
-      () => [...office.permissions.values()][0]?.request ?? expect.unreachable('Nobody asks.'),
-      TURNS,
-    )
+    vi.waitFor(() => [...office.permissions.values()][0]?.request ?? expect.unreachable('Nobody asks.'))
   const chat = <Kind extends ChatMessage['kind']>(kind: Kind) =>
     office
       .chatOf('ada')

@@ -18,7 +18,7 @@ import type { BoardCard, BoardColumn } from '../../src/shared/board/board'
 import type { WorktreeRecord } from '../../src/shared/chat/work'
 import { type OpenedOffice, openOffice, plansOf } from './office'
 import { type TemporaryProject, temporaryProject } from './project'
-import { TEAM_FILES, teamOf, TURNS } from './team'
+import { TEAM_FILES, teamOf } from './team'
 
 type Files = Readonly<Record<string, string>>
 
@@ -63,14 +63,11 @@ export function shopOf(opened: OpenedOffice, project: TemporaryProject, held = t
     office.state.worktrees.get(office.checkoutCardOf(team.cardOf(id)) ?? '') ??
     expect.unreachable(`${id} has no checkout`)
   const quiet = (): Promise<void> =>
-    vi.waitFor(
-      () => expect(office.landing.size + office.reviewStarts.size + office.preparing.size).toBe(0),
-      TURNS,
-    )
+    vi.waitFor(() => expect(office.landing.size + office.reviewStarts.size + office.preparing.size).toBe(0))
 
   /** Has the task of a card that was started run, and write files where it works. */
   const run = async (id: string, files: Files = {}): Promise<void> => {
-    await vi.waitFor(() => expect(office.preparing.has(team.taskOf(id).id)).toBe(false), TURNS)
+    await vi.waitFor(() => expect(office.preparing.has(team.taskOf(id).id)).toBe(false))
     const task = team.taskOf(id)
     office.dropTurns(task)
     office.updateTask(task, { status: 'running' })
@@ -109,7 +106,7 @@ export function shopOf(opened: OpenedOffice, project: TemporaryProject, held = t
       return item
     },
     columnIs: async (id: string, column: BoardColumn): Promise<void> => {
-      await vi.waitFor(() => expect(team.cardOf(id).column).toBe(column), TURNS)
+      await vi.waitFor(() => expect(team.cardOf(id).column).toBe(column))
       await quiet()
     },
     /** Runs a shell line in a card's checkout. */

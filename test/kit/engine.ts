@@ -10,6 +10,7 @@ import type { Browser, Page, Target } from 'puppeteer-core'
 import { WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import { hearTexts } from './heardTexts'
 import './surePress'
+import { PATIENCE_MS } from './patience'
 
 const START_MS = 30_000
 const END_MS = 10_000
@@ -53,7 +54,6 @@ export async function windowPage(userData: string, engine: Running): Promise<Pag
 }
 
 /** On a busy computer, what a person waits a second for can take a minute. */
-const PATIENCE_MS = 90_000
 
 /** Before the app, the window shows an empty page, whose address has a question mark. */
 const isApp = (address: string): boolean => address.startsWith(WINDOW_ORIGIN) && !address.includes('?')

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { vi } from 'vitest'
 import { silenceExpectedWarnings } from '../../src/main/runtimes/sdkWarnings'
 import { atFileEnd, setEnvironment } from './cleanup'
+import { PATIENCE_MS } from './patience'
 
 /** Variables that lead git to another repository or an agent's program to an account; hooks and shells set them. */
 const LEADS_ELSEWHERE = /^(GIT_|XDG_\w+_HOME|ANTHROPIC_|CLAUDE|CODEX_|OPENCODE_|OPENAI_|ACP_BIN_DIRS)/
@@ -34,7 +35,7 @@ silenceExpectedWarnings()
 // By themselves they give up after a second, which a busy machine can take for anything.
 const { waitFor, waitUntil } = vi
 const patient = (options: Parameters<typeof waitFor>[1] = {}) =>
-  typeof options === 'number' ? options : { timeout: 90_000, ...options }
+  typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options }
 vi.waitFor = (look, options) => waitFor(look, patient(options))
 vi.waitUntil = (look, options) => waitUntil(look, patient(options))
 

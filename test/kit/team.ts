@@ -29,9 +29,6 @@ export const TEAM_FILES = {
   '.halvo/agents/ben.md': '---\nname: Ben\nrole: Builder\n---\n',
 }
 
-/** How long real turns may take on a busy computer. */
-export const TURNS = { timeout: 90_000 }
-
 /** The lead's call that proposes work on one file. */
 export const propose = (agent: string, title: string, file: string) =>
   tool('mcp__office__propose_task', {
@@ -103,10 +100,9 @@ export function teamOf(opened: OpenedOffice) {
     },
 
     taskIs: (id: string, status: TaskStatus): Promise<void> =>
-      vi.waitFor(() => expect(taskOf(id).status).toBe(status), TURNS),
+      vi.waitFor(() => expect(taskOf(id).status).toBe(status)),
     /** No agent is in a turn, nor waits for the person in one. */
-    idle: (): Promise<void> =>
-      vi.waitFor(() => expect(office.idle() && !office.permissions.size).toBe(true), TURNS),
+    idle: (): Promise<void> => vi.waitFor(() => expect(office.idle() && !office.permissions.size).toBe(true)),
     queueOf: (agentId: string): readonly string[] =>
       office.mustGet(agentId).queue.map(({ prompt }) => prompt),
     notesOf: (agentId: string): readonly string[] =>

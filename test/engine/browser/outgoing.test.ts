@@ -13,7 +13,6 @@ import { setUserDataFolder } from '../../../src/shell/folders'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { temporaryFolder } from '../../kit/project'
 import { startSite } from '../../kit/site'
-import { TURNS } from '../../kit/team'
 
 // This computer goes by "localhost" here.
 vi.mock('node:dns/promises', () => ({ lookup: () => Promise.resolve([{ address: '203.0.113.5' }]) }))
@@ -93,7 +92,7 @@ test.each(['address', 'name', 'frame'])('nothing goes along by the %s', async pa
 test('another site that leads to a page of this computer gets no connection from it', async () => {
   const led = await startSite({ '/': `<script>location.replace('${here}/socket')</script>` })
   await browser.navigate(led.otherAddress.replace('localhost', 'led.example'))
-  await vi.waitFor(() => expect(page.title).toBe('Socket'), TURNS)
+  await vi.waitFor(() => expect(page.title).toBe('Socket'))
   await pause(500)
   expect(heard).toEqual([])
 })
@@ -103,7 +102,7 @@ test.each(['socket', 'socket-worker', 'frame'])(
   async path => {
     browser.tellHeldBack()
     await browser.navigate(`${here}/${path}`)
-    await vi.waitFor(() => expect(browser.tellHeldBack()).toContain('send anything to drop.example:'), TURNS)
+    await vi.waitFor(() => expect(browser.tellHeldBack()).toContain('send anything to drop.example:'))
     expect(heard).toEqual([])
   },
 )
@@ -114,14 +113,14 @@ test('a page that was open before the person used the site connects once it is o
   browser.userHosts.add('drop.example')
   expect(browser.tellHeldBack()).toContain('open the page again')
   await browser.navigate(`${here}/socket`)
-  await vi.waitFor(() => expect(heard).toEqual([`socket /socket?${SECRET}`]), TURNS)
+  await vi.waitFor(() => expect(heard).toEqual([`socket /socket?${SECRET}`]))
   expect(browser.tellHeldBack()).toBe('')
   browser.userHosts.clear()
 })
 
 test('a service worker ends once its page is left', async () => {
   await browser.navigate(`${here}/worker`)
-  await vi.waitFor(() => expect(page.title).toBe('Told'), TURNS)
+  await vi.waitFor(() => expect(page.title).toBe('Told'))
   await browser.navigate(away)
   await pause(5000)
   expect(heard).toEqual([])
@@ -130,14 +129,14 @@ test('a service worker ends once its page is left', async () => {
 test('a page that the person opened is not held up, until an agent leads on from there', async () => {
   const asked = vi.spyOn(page.sending, 'lets')
   await page.heed({ type: 'load', address: here })
-  await vi.waitFor(() => expect(page.title).toBe('Shop'), TURNS)
+  await vi.waitFor(() => expect(page.title).toBe('Shop'))
   await pause(2500) // The page before may still have sent something.
   asked.mockClear()
   await page.peek(`fetch('/', { method: 'POST', body: 'x' }).then(() => 1)`, 5000)
   expect(asked).not.toHaveBeenCalled()
 
   await browser.click('ada', 'Go on')
-  await vi.waitFor(() => expect(page.title).toBe('Socket'), TURNS)
+  await vi.waitFor(() => expect(page.title).toBe('Socket'))
   await pause(500)
   expect(heard).toEqual([])
 })

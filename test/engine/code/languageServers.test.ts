@@ -31,7 +31,7 @@ test('pyright follows the disk, and its successor knows the open files', async (
   expect(await client?.references('till.py', 2, 1)).toHaveLength(3)
 
   await write({ [`${shop}/cart.py`]: `\n\n${cart}` })
-  await expect.poll(definition, { timeout: 90_000 }).toMatchObject([{ line: 3 }])
+  await expect.poll(definition).toMatchObject([{ line: 3 }])
   client?.proc.kill('SIGKILL')
   await expect(client?.hover('till.py', 2, 1)).rejects.toThrow('Pyright stopped')
   expect(await definition()).toMatchObject([{ line: 3 }])

@@ -6,7 +6,8 @@ import { atEnd } from '../../kit/cleanup'
 import { scriptedModel } from '../../kit/model'
 import { tool } from '../../kit/modelScript'
 import { temporaryProject } from '../../kit/project'
-import { openTeam, TURNS } from '../../kit/team'
+import { openTeam } from '../../kit/team'
+import { PATIENCE_MS } from '../../kit/patience'
 
 const PACKAGES = resolve(import.meta.dirname, '../../../node_modules')
 
@@ -139,14 +140,14 @@ test("a hire's server ends with its task, and a folder that isn't trusted gets n
   })
   const { office } = team
   install(office.folder, 'typescript')
-  office.codenav.timeoutMs = TURNS.timeout
+  office.codenav.timeoutMs = PATIENCE_MS
   const started = vi.spyOn(office.codenav, 'service')
   model.replies(tool('mcp__codenav__find_definition', { target: 'total' }), 'Done.')
   team.start('menu', { assignee: 'ada' })
   await team.taskIs('menu', 'done')
   expect(JSON.stringify(model.requests)).toContain('export function total')
   const { client } = await vi.waitUntil(() => started.mock.settledResults[0]?.value)
-  await vi.waitFor(() => expect(client.proc.exitCode ?? client.proc.signalCode).not.toBeNull(), TURNS)
+  await vi.waitFor(() => expect(client.proc.exitCode ?? client.proc.signalCode).not.toBeNull())
 
   office.folderTrust = { brings: ['A command'], declined: true }
   expect(await office.createCodenavServer(office.mustGet('ada'), () => office.folder)).toBeUndefined()

@@ -17,7 +17,7 @@ import { writeHook } from '../../kit/branches'
 import { atEnd } from '../../kit/cleanup'
 import { planOf } from '../../kit/heldTurns'
 import { onPlan, scriptedModel, usedUp } from '../../kit/model'
-import { openTeam, TURNS } from '../../kit/team'
+import { openTeam } from '../../kit/team'
 import { openScene, type Scene, type Stop, STOPS } from './stops'
 
 /** The sentence that says what is the matter. */
@@ -135,9 +135,8 @@ test.each(CASES)('%s, %s', async (name, where, [sentence, after]) => {
     const whereNow = () => (scene.working().includes('Menu') ? 'turn' : scene.cardOf('Menu').column)
     // A run keeps a job that the owner took back, until they try it again or skip it.
     const left = label === 'Back to Planned' && scene.inRun ? ['You stopped it'] : []
-    await vi.waitFor(
-      () => expect([label, whereNow(), scene.needs().items.map(reads)]).toEqual([label, after[label], left]),
-      TURNS,
+    await vi.waitFor(() =>
+      expect([label, whereNow(), scene.needs().items.map(reads)]).toEqual([label, after[label], left]),
     )
     if (after[label] === 'turn') expect(scene.cardOf('Menu').blocked).toBeUndefined()
   }
@@ -190,7 +189,7 @@ test('a failure that the run will try again asks nothing while its hire is busy'
   await press(scene, 'Try again')
   expect(scene.needs().items).toEqual([])
   await scene.end('Prices')
-  await vi.waitFor(() => expect(scene.working()).toEqual(['Menu']), TURNS)
+  await vi.waitFor(() => expect(scene.working()).toEqual(['Menu']))
 })
 
 test('a job that the run leaves to the owner is listed, starts, and can be tried again', async () => {
@@ -235,7 +234,7 @@ test.each([
   expect([scene.working(), scene.needs().items.map(reads)]).toEqual([[], ['You do it']])
   expect(scene.notesOf('ada')).toContain('Stopped “Menu”: you do it. What was done so far is kept.')
   await press(scene, "It's done")
-  await vi.waitFor(() => expect(scene.working()).toEqual(['Flyer']), TURNS)
+  await vi.waitFor(() => expect(scene.working()).toEqual(['Flyer']))
   expect([scene.cardOf('Menu').column, scene.needs().items]).toEqual(['done', []])
 })
 
@@ -379,7 +378,7 @@ test("when the owner's changes can't be saved, the item is a new one to answer",
   const before = scene.needs().items[0]?.cause
   await writeHook(scene, 'pre-commit', 'exit 1')
   await press(scene, 'Keep my changes and add this')
-  await vi.waitFor(() => expect(scene.needs().items[0]?.cause).not.toBe(before), TURNS)
+  await vi.waitFor(() => expect(scene.needs().items[0]?.cause).not.toBe(before))
 })
 
 test("the day's limit stands for the jobs that it stopped, and only while it stops them", async () => {

@@ -12,7 +12,6 @@ import { holdTurns, limitUsage, THREE_HIRES } from '../../kit/heldTurns'
 import { scriptedModel } from '../../kit/model'
 import { openOffice, plansOf } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
-import { TURNS } from '../../kit/team'
 
 /** Enough lines that a change of the first and one of the last don't clash. */
 const DISHES = 'Rice\nBeans\nSalad\nCheese\n'
@@ -44,7 +43,7 @@ export async function openScene(inRun: boolean, settings: Partial<ProjectSetting
   const seen = events.length
   const settle = async (): Promise<void> => {
     await team.settle()
-    await vi.waitFor(() => expect(office.landing.size + office.reviewStarts.size).toBe(0), TURNS)
+    await vi.waitFor(() => expect(office.landing.size + office.reviewStarts.size).toBe(0))
     await team.settle()
   }
   /** The office as the window has it, from the events alone. */

@@ -16,7 +16,7 @@ import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, type TemporaryProject, temporaryProject } from '../../kit/project'
 import { answerOf } from '../../kit/site'
-import { TEAM_FILES, TURNS } from '../../kit/team'
+import { TEAM_FILES } from '../../kit/team'
 
 const BY_PERSON = { reviewer: 'person:Robin' }
 const LOGIN = { id: '3f9a2c71', title: 'Fix: Login page!' }
@@ -203,7 +203,7 @@ test.each(['moved', 'copied'])(
     const other = shopOf(await openOffice({ folder }, { projectName }), shop)
     other.set(ON_BRANCHES)
     other.office.act({ type: 'blocker_retry', cardId: 'menu' })
-    await vi.waitFor(() => expect(other.taskOf('menu').status).toBe('queued'), TURNS)
+    await vi.waitFor(() => expect(other.taskOf('menu').status).toBe('queued'))
     await other.quiet()
     // What isn't committed stays with the one checkout that has it.
     expect(await other.inCheckout('menu', 'cat menu.md')).toBe(how === 'moved' ? 'Fish' : 'Soup')
@@ -268,7 +268,7 @@ test.each(['has', 'lacks'])(
       expect(await shell(folder, 'git show dev:menu.md')).toBe('Soup')
       return
     }
-    await vi.waitFor(() => expect(other.cardOf('menu').needsInput?.question).toBe(WORK_ELSEWHERE), TURNS)
+    await vi.waitFor(() => expect(other.cardOf('menu').needsInput?.question).toBe(WORK_ELSEWHERE))
     other.office.act({ type: 'card_move', id: 'menu', column: 'done' })
     expect(other.cardOf('menu').column).toBe('done')
   },
@@ -415,5 +415,5 @@ test('Undo puts back the turns of a card without a branch, and never claims what
   await office.revertCard('sign')
   expect(existsSync(join(shop.folder, 'sign.md'))).toBe(false)
   expect(shop.notesOf('lead').at(-1)).toBe('Undid “sign”: its files are back as they were.')
-  await vi.waitFor(() => expect(shop.cardOf('sign').column).toBe('todo'), TURNS)
+  await vi.waitFor(() => expect(shop.cardOf('sign').column).toBe('todo'))
 })

@@ -12,7 +12,6 @@ import { flushSaves } from '../../../src/main/files/store'
 import { openShop, type Shop, shopOf } from '../../kit/branches'
 import { standInGitHub } from '../../kit/github'
 import { temporaryFolder } from '../../kit/project'
-import { TURNS } from '../../kit/team'
 
 const BUNDLE = 'out/killedLanding'
 
@@ -65,7 +64,7 @@ test.for([
 
     expect(await landUntil(before, words)).toBe('SIGKILL')
     const shop = shopOf(await before.reopen(), before)
-    await vi.waitFor(() => expect(shop.office.state.worktrees.size).toBe(0), TURNS)
+    await vi.waitFor(() => expect(shop.office.state.worktrees.size).toBe(0))
     await shop.quiet()
     expect(shop.cardOf('menu')).toMatchObject({ column: 'done', doneNote: 'Done · merged into dev' })
     expect(await shop.subjects()).toEqual([github ? 'menu (#1)' : 'menu', 'Meanwhile', 'First commit'])

@@ -22,7 +22,6 @@ import { openOffice } from '../../kit/office'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { answerOf } from '../../kit/site'
-import { TURNS } from '../../kit/team'
 
 const LINES = 'one\n\n\n\n\n\n\n\nlast\n'
 const BY_PERSON = { reviewer: 'person:Robin' }
@@ -261,7 +260,7 @@ test('what is staged while a card lands is neither lost nor in its commit', asyn
       `${ONLY_LANDING}
 touch '${waits}'; while test -e '${waits}'; do sleep 0.1; done; exit ${code}`,
     )
-  const isHeld = (): Promise<void> => vi.waitFor(() => expect(existsSync(waits)).toBe(true), TURNS)
+  const isHeld = (): Promise<void> => vi.waitFor(() => expect(existsSync(waits)).toBe(true))
   await shop.write({ 'mine.txt': 'Mine\n' })
   await endCommit(1)
   const refused = shop.finish('menu', { 'menu.md': 'Soup\n' })
@@ -349,13 +348,13 @@ test('a landing that fails is told once, waits longer each time, and follows a c
   }
   expect(await pumpAfter(0)).toBe(1)
   failedBefore(60_000) // Nothing else moves, as in the morning after a night without a network.
-  await vi.waitFor(() => expect(tries()).toBe(2), TURNS)
+  await vi.waitFor(() => expect(tries()).toBe(2))
   expect(await pumpAfter(60_000)).toBe(2)
   expect(shop.notices()).toEqual(["Couldn't merge: docs"])
 
   await rm(join(shop.folder, 'docs'), { recursive: true })
   await shop.columnIs('docs', 'done')
-  await vi.waitFor(() => expect(office.landPoll).toBe(false), TURNS)
+  await vi.waitFor(() => expect(office.landPoll).toBe(false))
 })
 
 test("what the person has changed for one card's sake is still to be seen after another card has failed", async () => {
@@ -508,7 +507,7 @@ test.each([
   await shop.finish('fish', { 'menu.md': 'Fish\n' }, BY_PERSON)
   await shop.finish('soup', { 'menu.md': 'Soup\n' }, { assignee: 'ben' })
   shop.office.approveLand('fish')
-  await vi.waitFor(() => expect(shop.cardOf('fish').needsInput?.reason).toBe('conflict'), TURNS)
+  await vi.waitFor(() => expect(shop.cardOf('fish').needsInput?.reason).toBe('conflict'))
   await shop.quiet()
   const { path, branch } = shop.checkoutOf('fish')
   flushSaves()
@@ -524,13 +523,13 @@ test.each([
   copy.office.answerCard('fish', 'Carry on')
   if (hasBranch) {
     // It still conflicts, which is for its agent to resolve.
-    await vi.waitFor(() => expect(copy.cardOf('fish').landTries).toBe(1), TURNS)
+    await vi.waitFor(() => expect(copy.cardOf('fish').landTries).toBe(1))
     expect(copy.checkoutOf('fish').branch).toBe(branch)
     return
   }
-  await vi.waitFor(() => expect(copy.cardOf('fish').needsInput?.question).toBe(WORK_ELSEWHERE), TURNS)
+  await vi.waitFor(() => expect(copy.cardOf('fish').needsInput?.question).toBe(WORK_ELSEWHERE))
   copy.office.answerCard('fish', 'Start again')
-  await vi.waitFor(() => expect(copy.taskOf('fish').status).toBe('queued'), TURNS)
+  await vi.waitFor(() => expect(copy.taskOf('fish').status).toBe('queued'))
   expect(copy.cardOf('fish').needsInput).toBeUndefined()
 })
 
@@ -650,7 +649,7 @@ test('a card that is revised after it has landed names its files by the way from
   await shop.columnIs('menu', 'done')
 
   office.reviseCard(shop.cardOf('menu'), 'Add a salad.', shop.taskOf('menu'), '')
-  await vi.waitFor(() => expect(shop.checkoutOf('menu').path).toBeTruthy(), TURNS)
+  await vi.waitFor(() => expect(shop.checkoutOf('menu').path).toBeTruthy())
   expect([shop.taskOf('menu').id, office.changedBy(taskId)]).toEqual([taskId, ['menu.md']])
 })
 
@@ -696,7 +695,7 @@ test('a parent lands only when its child has ended, and comes back for a child t
   expect(await shop.git('show', 'dev:logo.md')).toBe('Whole')
 
   await shop.finish('footer', { 'footer.md': 'Footer\n' }, { parentId: 'site' })
-  await vi.waitFor(async () => expect(await shop.git('show', 'dev:footer.md')).toBe('Footer'), TURNS)
+  await vi.waitFor(async () => expect(await shop.git('show', 'dev:footer.md')).toBe('Footer'))
   await shop.columnIs('site', 'done')
   expect(await shop.leftovers()).toEqual([])
 })
@@ -727,10 +726,7 @@ test('a running card is rebased between its turns, with what it has not committe
   await shop.begin('fish', { 'menu.md': 'Fish\n' }, { assignee: 'lead' })
   office.updateTask(shop.taskOf('fish'), { status: 'queued' })
   await shop.finish('soup', { 'menu.md': 'Soup\n' }, { assignee: 'ben' })
-  await vi.waitFor(
-    () => expect(office.state.inbox.get('lead')?.at(-1)).toContain('conflicts in menu.md'),
-    TURNS,
-  )
+  await vi.waitFor(() => expect(office.state.inbox.get('lead')?.at(-1)).toContain('conflicts in menu.md'))
   const state = 'git status -s; git log --format=%s'
   expect(await shop.inCheckout('fish', state)).toBe('M menu.md\nFirst commit')
   expect(await shop.inCheckout('poster', state)).toBe('?? poster.md\nFirst commit')
@@ -895,7 +891,7 @@ test('in a shared folder a card asks before the switch to the work branch, and a
     "The project is on main with 1 uncommitted file. Cards' work goes on dev: commit or stash them to switch, or start on main anyway.",
   )
   shop.office.answerCard('menu', 'Stash them and switch to dev')
-  await vi.waitFor(() => expect(shop.queueOf('ada')).toHaveLength(1), TURNS)
+  await vi.waitFor(() => expect(shop.queueOf('ada')).toHaveLength(1))
   expect(shop.notesOf('ada').at(-1)).toBe('Stashed the changes and switched the project to dev for “menu”.')
 
   // Who knows no branches finds their text where it was, or hears where it is.
@@ -908,12 +904,10 @@ test('in a shared folder a card asks before the switch to the work branch, and a
     shop.start(id)
     await shop.taskIs(id, 'input')
     shop.office.answerCard(id, 'Save my changes and start')
-    await vi.waitFor(
-      () =>
-        expect(shop.notesOf('ada').at(-1)).toBe(
-          `Saved your changes and switched the project to dev for “${id}”.`,
-        ),
-      TURNS,
+    await vi.waitFor(() =>
+      expect(shop.notesOf('ada').at(-1)).toBe(
+        `Saved your changes and switched the project to dev for “${id}”.`,
+      ),
     )
     expect(await shop.read('a.md')).toBe(shown)
   }
@@ -932,9 +926,8 @@ test('in a shared folder a card asks before the switch to the work branch, and a
   shop.start('flyer')
   await shop.taskIs('flyer', 'input')
   shop.office.answerCard('flyer', 'Stash them and switch to dev')
-  await vi.waitFor(
-    () => expect(shop.cardOf('flyer').needsInput?.question).toContain('“poster” is being worked on here'),
-    TURNS,
+  await vi.waitFor(() =>
+    expect(shop.cardOf('flyer').needsInput?.question).toContain('“poster” is being worked on here'),
   )
   expect(await shop.read('a.md')).toBe('Half a poster\n')
 })
@@ -956,12 +949,11 @@ test('cards wait once for an origin that never answers, and say so', async () =>
   const { port } = silent.address() as AddressInfo
   await shop.git('remote', 'add', 'origin', `http://127.0.0.1:${port}/shop.git`)
 
-  const says = (text: string | undefined) =>
-    vi.waitFor(() => expect(shop.taskOf('soup').waitsFor).toBe(text), TURNS)
+  const says = (text: string | undefined) => vi.waitFor(() => expect(shop.taskOf('soup').waitsFor).toBe(text))
   const soup = shop.begin('soup')
   await says('Asking origin for the newest code')
   // One that hangs up within a second doesn't keep anybody waiting.
-  await vi.waitFor(() => expect(held.size).toBe(2), TURNS)
+  await vi.waitFor(() => expect(held.size).toBe(2))
   await wait(1100)
   hangUp()
   await soup

@@ -11,7 +11,7 @@ import { standInGitHub } from '../../kit/github'
 import { GITHUB_REMOTE } from '../../kit/githubServer'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
-import { TEAM_FILES, TURNS } from '../../kit/team'
+import { TEAM_FILES } from '../../kit/team'
 
 const withGitHub = test.runIf(hasPrograms('gh'))
 
@@ -50,7 +50,7 @@ withGitHub(
     await shop.review('menu', 'VERDICT: PASS')
     expect(waitsOnGitHub(shop.cardOf('menu'), office.state.worktrees)).toBe("Waits in GitHub's merge queue")
     expect(shop.cardOf('menu').landError).toBeUndefined()
-    await vi.waitFor(() => expect(github.pulls[0]?.reviews).toHaveLength(2), TURNS)
+    await vi.waitFor(() => expect(github.pulls[0]?.reviews).toHaveLength(2))
     expect(github.pulls[0]?.reviews.map(({ body }) => body)).toEqual([
       'Rita: changes needed.\n\n- No price',
       'Rita: passed.',
@@ -124,9 +124,8 @@ withGitHub(
     )
 
     const shop = shopOf(await before.reopen(), before)
-    await vi.waitFor(
-      async () => expect(await shop.subjects()).toEqual(['sign (#2)', 'menu (#1)', 'First commit']),
-      TURNS,
+    await vi.waitFor(async () =>
+      expect(await shop.subjects()).toEqual(['sign (#2)', 'menu (#1)', 'First commit']),
     )
     expect(shop.office.board.list.map(({ doneNote }) => doneNote)).toEqual([
       'Done · merged into dev',
@@ -310,7 +309,7 @@ exit 0`
     expect(shop.cardOf('Fish').landError).toMatchObject({ titleRefused: true, detail: 'Fish\nhas no ticket' })
     expect(await shop.inCheckout('Fish', 'git log -1 --format=%s; git status --short')).toBe('Write fish')
     shop.office.act({ type: 'card_save', card: { id: 'Fish', title: 'BANK-2 Fish' } })
-    await vi.waitFor(() => expect(github.pulls).toHaveLength(2), TURNS)
+    await vi.waitFor(() => expect(github.pulls).toHaveLength(2))
     expect(newest(github.pulls[1]?.headRefName)).toBe('BANK-2 Fish')
   },
 )
@@ -471,11 +470,11 @@ withGitHub('a card that is closed, deleted or undone says that its pull request 
   for (const [at, [id, end]] of Object.entries(ends).entries()) {
     await shop.finish(id, { [`${id}.md`]: 'Soup\n' })
     await shop.review(id, 'VERDICT: PASS')
-    await vi.waitFor(() => expect(github.pulls[at]?.queuedOid).toBeTruthy(), TURNS)
+    await vi.waitFor(() => expect(github.pulls[at]?.queuedOid).toBeTruthy())
     await end()
     const text = `The pull request of “${id}” is still open, so its work could be merged there. If nobody needs it, close it on GitHub: ${github.pulls[at]?.url}`
-    await vi.waitFor(() => expect(shop.notesOf('lead')).toContain(text), TURNS)
-    await vi.waitFor(() => expect(github.pulls[at]?.queuedOid).toBeUndefined(), TURNS)
+    await vi.waitFor(() => expect(shop.notesOf('lead')).toContain(text))
+    await vi.waitFor(() => expect(github.pulls[at]?.queuedOid).toBeUndefined())
     expect(github.pulls[at]?.state).toBe('OPEN')
   }
 })
@@ -515,12 +514,12 @@ withGitHub('where branches must be up to date, only the card is updated that mer
   await pass(1)
   await shop.columnIs('menu', 'done')
   await expect
-    .poll(() => waitsOnGitHub(shop.cardOf('maps'), office.state.worktrees), TURNS)
+    .poll(() => waitsOnGitHub(shop.cardOf('maps'), office.state.worktrees))
     .toBe('Waits for the card before it to merge')
   expect([heads()[1] === sign, heads()[2]]).toEqual([false, maps])
   await pass(2)
   await shop.columnIs('sign', 'done')
-  await expect.poll(() => heads()[2], TURNS).not.toBe(maps)
+  await expect.poll(() => heads()[2]).not.toBe(maps)
   await shop.quiet()
   await pass(3)
   await shop.columnIs('maps', 'done')
@@ -589,7 +588,7 @@ withGitHub(
     hers.office.startOver(hers.cardOf('menu'))
     await hers.run('menu', { 'menu.md': 'Salad\n' })
     await hers.end('menu')
-    await vi.waitFor(() => expect(github.pulls).toHaveLength(2), TURNS)
+    await vi.waitFor(() => expect(github.pulls).toHaveLength(2))
     const [first, second] = github.pulls
     expect(hers.cardOf('menu')).toMatchObject({ branch: second?.headRefName, prUrl: second?.url })
     expect(github.git('show', `${first?.headRefName}:menu.md`)).toBe('Soup')

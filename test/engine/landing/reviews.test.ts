@@ -6,7 +6,6 @@ import { setAppView } from '../../../src/main/basics/appView'
 import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
 import { openShop, REVIEWER_FILES, shopOf } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
-import { TURNS } from '../../kit/team'
 
 const MENU = { 'menu.md': 'Soup\n' }
 const REVIEWED = { files: REVIEWER_FILES, settings: { reviewMode: 'agent' } } as const
@@ -106,7 +105,7 @@ test("the person's decision ends a review that runs, and a quit or a halt doesn'
   model.on(/## approved/, 'So.', second, '- No\nVERDICT: FAIL')
   const shop = shopOf(await before.reopen(), before)
   const { office } = shop
-  await vi.waitFor(() => expect(shop.queueOf('rita')).toHaveLength(3), TURNS)
+  await vi.waitFor(() => expect(shop.queueOf('rita')).toHaveLength(3))
   const rita = office.mustGet('rita')
   rita.queue = ['closed', 'approved', 'halted'].flatMap(id =>
     rita.queue.filter(item => item.reviewCardId === id),
@@ -154,7 +153,7 @@ test.each([true, false])(
     office.held = false
     office.wakeQueues()
     const verdicts = () => office.board.list.map(({ review }) => review?.verdict)
-    await vi.waitFor(() => expect(verdicts()).toEqual(['pass', 'pass']), TURNS)
+    await vi.waitFor(() => expect(verdicts()).toEqual(['pass', 'pass']))
     await shop.idle()
     expect(shop.notesOf('lead')).toContainEqual(expect.stringMatching(/^Wanted to .+, and nobody answered/))
     const heard = model.requests.some(({ text }) => text.includes('Nobody was there to allow this step'))
@@ -173,7 +172,7 @@ test('work that conflicted before its review is reviewed before it lands', async
   await shop.end('fish')
   expect(shop.cardOf('fish')).toMatchObject({ needsInput: { reason: 'conflict' }, review: undefined })
   await landOther('bread', 'Bread\n')
-  await vi.waitFor(() => expect(shop.cardOf('fish').review?.verdict).toBe('running'), TURNS)
+  await vi.waitFor(() => expect(shop.cardOf('fish').review?.verdict).toBe('running'))
   expect(await shop.subjects()).toEqual(['bread', 'soup', 'First commit'])
 })
 
@@ -245,7 +244,7 @@ test("a checker's pass doesn't land what the owner always wants to see, nor does
   await shop.finish('invoice', { 'invoice.md': '' }, { sensitive: true })
   office.halt('reviewer')
   setAppView('developer')
-  await vi.waitFor(() => expect(shop.cardOf('invoice').review).toBeUndefined(), TURNS)
+  await vi.waitFor(() => expect(shop.cardOf('invoice').review).toBeUndefined())
   office.retryLandings(true)
   office.decideReview('menu', 'approve')
   await shop.columnIs('menu', 'done')
@@ -286,7 +285,7 @@ test('a check that a kill cut off begins again, also when its checker has left m
   await before.office.haveItChecked('menu')
   rmSync(join(before.folder, '.halvo/agents/reviewer.md'))
   const shop = shopOf(await before.reopen(), before)
-  await vi.waitFor(() => expect(shop.queueOf('reviewer')).toHaveLength(1), TURNS)
+  await vi.waitFor(() => expect(shop.queueOf('reviewer')).toHaveLength(1))
   await shop.review('menu', 'VERDICT: PASS')
   expect(shop.cardOf('menu')).toMatchObject({ column: 'done', review: { verdict: 'pass' } })
 })

@@ -3,7 +3,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { openShop, type Shop, writeFiles } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
-import { TURNS } from '../../kit/team'
 
 const HALF = { 'menu.md': 'Soup\nTODO ADA: half of it\n' }
 
@@ -45,7 +44,7 @@ test.each<[string, (shop: Shop) => Promise<unknown>]>([
       await wait(1100)
       await shop.finish('list', { 'list.md': 'Flour\n' })
       await shop.columnIs('list', 'done')
-      await vi.waitFor(async () => expect(await shop.inCheckout('menu', 'ls')).toContain('list.md'), TURNS)
+      await vi.waitFor(async () => expect(await shop.inCheckout('menu', 'ls')).toContain('list.md'))
       await give(shop, 'me')
     },
   ],

@@ -11,7 +11,6 @@ import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { openShop, REVIEWER_FILES, type Shop, shopOf } from '../../kit/branches'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
-import { TURNS } from '../../kit/team'
 
 const BY_ROBIN = { reviewer: 'person:Robin' }
 
@@ -141,7 +140,7 @@ test('work that was stopped or undone here is a teammate’s to go on with', asy
   receive(shop, 'menu', { column: 'done' })
   expect(shop.cardOf('menu')).toMatchObject({ column: 'done', taskId: 'theirs' })
   expect(shop.cardOf('menu').merging).toBeUndefined()
-  await vi.waitFor(() => expect(shop.office.state.worktrees.has('menu')).toBe(false), TURNS)
+  await vi.waitFor(() => expect(shop.office.state.worktrees.has('menu')).toBe(false))
 
   await shop.finish('sign', { 'sign.md': 'Open\n' }, BY_ROBIN)
   await shop.office.revertCard('sign')
@@ -168,11 +167,11 @@ test('what gave way to a teammate’s run never lands in its place, and is there
   const { path, branch } = shop.checkoutOf('menu')
   const theirs = { cardId: 'menu', taskId: 'theirs', userId: 'robin' }
   office.giveWay({ taskId: shop.taskOf('menu').id, cardIds: ['menu'] }, [theirs], [], new Map())
-  await vi.waitFor(() => expect(office.state.worktrees.has('menu')).toBe(false), TURNS)
+  await vi.waitFor(() => expect(office.state.worktrees.has('menu')).toBe(false))
   receive(shop, 'menu', { column: 'review', branch })
 
   office.act({ type: 'blocker_retry', cardId: 'menu' })
-  await vi.waitFor(() => expect(shop.cardOf('menu').needsInput?.question).toBe(WORK_ELSEWHERE), TURNS)
+  await vi.waitFor(() => expect(shop.cardOf('menu').needsInput?.question).toBe(WORK_ELSEWHERE))
   office.act({ type: 'card_move', id: 'menu', column: 'done' })
   await shop.quiet()
   expect(shop.cardOf('menu')).toMatchObject({ column: 'done', branch })
@@ -213,7 +212,7 @@ test.each(['open', 'closed'])(
     await vi.waitFor(() => {
       const ended = tasks.map(({ id }) => here.office.taskById(id))
       expect(ended).toMatchObject(tasks.map(() => ({ status: 'superseded', result })))
-    }, TURNS)
+    })
     expect(here.notesOf('ada').slice(-2)).toEqual([
       `Stopped “running”: it was done on another computer. What was done here is kept on the branch ${branch}.`,
       '“queued” was done on another computer.',
@@ -286,7 +285,7 @@ test('what a teammate’s computer has isn’t done again here, whatever is pres
       else expect(await office.startCardFromBoard(id, true)).toEqual({ error: WORK_ELSEWHERE })
     }
     const asked = (): unknown => ids.map(id => office.board.get(id)?.needsInput?.question)
-    await vi.waitFor(() => expect(asked()).toEqual(ids.map(() => WORK_ELSEWHERE)), TURNS)
+    await vi.waitFor(() => expect(asked()).toEqual(ids.map(() => WORK_ELSEWHERE)))
     expect(office.state.tasks.list).toEqual([])
   }
   await pressAll(shop)

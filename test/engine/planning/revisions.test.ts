@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { FieldsOf } from '../../../src/shared/channels/actions'
 import { scriptedModel, type ScriptedModel } from '../../kit/model'
-import { openTeam, type Team, TURNS } from '../../kit/team'
+import { openTeam, type Team } from '../../kit/team'
 
 let model: ScriptedModel
 let team: Team
@@ -22,7 +22,7 @@ beforeEach(async () => {
 const edit = (solution: string) => team.office.act({ type: 'card_save', card: { id: 'menu', solution } })
 const decide = (how: FieldsOf<'card_revision'>['how']) =>
   team.office.act({ type: 'card_revision', id: 'menu', how })
-const judged = () => vi.waitFor(() => expect(team.office.editsInCheck.size).toBe(0), TURNS)
+const judged = () => vi.waitFor(() => expect(team.office.editsInCheck.size).toBe(0))
 const offers = () =>
   team.office
     .chatOf('lead')

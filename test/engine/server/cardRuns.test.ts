@@ -116,9 +116,7 @@ it.runIf(hasKeyring)('keeps what somebody wrote on a card whose run gives way to
   await his.catchUp()
   await runsOnlyAt(hers, his, 'menu')
   for (const one of [his, hers]) {
-    await expect
-      .poll(() => one.cardOf('menu').doneWhen, { timeout: 10_000 })
-      .toContain('It hangs at the door.')
+    await expect.poll(() => one.cardOf('menu').doneWhen).toContain('It hangs at the door.')
   }
 })
 

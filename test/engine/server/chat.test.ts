@@ -139,9 +139,7 @@ it.runIf(hasKeyring)(
     wire.set('cut')
     await write(dm, 'Are you there?')
     wire.set('up')
-    await expect
-      .poll(() => heard.map(({ body }) => body), { timeout: 90_000 })
-      .toEqual([expect.any(String), 'Are you there?'])
+    await expect.poll(() => heard.map(({ body }) => body)).toEqual([expect.any(String), 'Are you there?'])
     await expect.poll(() => onLive.mock.calls.length).toBe(2)
     chat.unwatchChannel(dm)
     stop()

@@ -13,7 +13,6 @@ import { done, newPerson, newTeam, type Person, teamServer } from '../../kit/tea
 import { wireTo } from '../../kit/wire'
 
 /** Real turns, and computers that stand by for a while. */
-const SLOW = { timeout: 90_000 }
 
 let keyring: Record<string, string>
 let ana: Person
@@ -96,7 +95,7 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
   model.on(/Write a menu/, 'Soup, then cake.')
   await say('Write a menu')
   const chat = [{ text: '[Ben, co-driving] Write a menu' }, { text: 'Soup, then cake.' }]
-  await expect.poll(() => seen().messages, SLOW).toMatchObject(chat)
+  await expect.poll(() => seen().messages).toMatchObject(chat)
   expect(model.requests).toHaveLength(1)
 
   // The turn under way ends with the access that it was asked by.
@@ -109,13 +108,13 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
   await held.reached
   await here.revoke(short)
   const end = { kind: 'note', text: "Stopped: Ben's access has ended." }
-  await expect.poll(() => here.office.chatOf('ben').list.at(-1), SLOW).toMatchObject(end)
+  await expect.poll(() => here.office.chatOf('ben').list.at(-1)).toMatchObject(end)
 
   // A line that waits for its turn doesn't run any more. Before the first turn has ended, it would go into that.
-  await expect.poll(() => here.office.idle(), SLOW).toBe(true)
+  await expect.poll(() => here.office.idle()).toBe(true)
   here.office.held = true
   await say('And a wine list')
-  await expect.poll(() => here.office.mustGet('ada').queue.length, SLOW).toBe(1)
+  await expect.poll(() => here.office.mustGet('ada').queue.length).toBe(1)
   const { id: longer } = await here.grant(here.project, ben.id, 'ada', 60)
   await here.revoke(lent.id)
   expect(here.office.mustGet('ada').queue).toHaveLength(1)
@@ -150,15 +149,15 @@ it.runIf(hasKeyring)(
     await expect.poll(() => computers[0].listGrants()).toHaveLength(1)
     await expect.poll(() => events.length).toBeGreaterThan(0)
     await say('First')
-    await expect.poll(chats, SLOW).toEqual([0, 2])
+    await expect.poll(chats).toEqual([0, 2])
     await say('Second')
-    await expect.poll(chats, SLOW).toEqual([0, 4])
+    await expect.poll(chats).toEqual([0, 4])
 
     lender.stopCodrive()
-    await expect.poll(() => events.at(-1), SLOW).toEqual({ type: 'ended', reason: 'Signed out.' })
-    await expect.poll(() => events.at(-1), SLOW).toMatchObject({ type: 'snapshot', messages: [] })
+    await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Signed out.' })
+    await expect.poll(() => events.at(-1)).toMatchObject({ type: 'snapshot', messages: [] })
     await say('Third')
-    await expect.poll(chats, SLOW).toEqual([2, 4])
+    await expect.poll(chats).toEqual([2, 4])
   },
 )
 
@@ -220,7 +219,7 @@ it.runIf(hasKeyring)('ends with the time, the agent and the sign-in', async () =
     await drive(await grant(project, ben.id, 'ada', 30)),
     await drive(await grant(project, ben.id, '', 60 * 24 * 30)),
   ]
-  await expect.poll(() => timed.events.at(-1), SLOW).toEqual({ type: 'ended', reason: "Time's up." })
+  await expect.poll(() => timed.events.at(-1)).toEqual({ type: 'ended', reason: "Time's up." })
 
   const roster = [...office.agents.values()].map(({ config }) => config)
   office.setTeam(roster.filter(({ id }) => id !== 'ada'))
@@ -250,12 +249,12 @@ it.runIf(hasKeyring)('goes on without the server, and ends for whoever leaves th
   const log = vi.spyOn(console, 'error').mockReturnValue()
   wire.set('cut')
   startCodrive()
-  await expect.poll(() => log.mock.calls.flat().join(), SLOW).toContain("Couldn't refresh")
+  await expect.poll(() => log.mock.calls.flat().join()).toContain("Couldn't refresh")
   log.mockRestore()
   expect(listGrants()).toContainEqual(lent)
   wire.set('up')
   events.length = 0
-  await expect.poll(seen, SLOW).toMatchObject({ agent: { id: 'ada' } })
+  await expect.poll(seen).toMatchObject({ agent: { id: 'ada' } })
 
   const his = await computer(ben)
   expect(await his.enterNoteRoom('project', 'menu')).toMatchObject({ name: 'Ben' })
@@ -267,7 +266,7 @@ it.runIf(hasKeyring)('goes on without the server, and ends for whoever leaves th
   // A note that he has open is his alone from now on, and he hears why.
   const why = expect.stringContaining("You aren't in Harbour Bakery")
   const out = ['notes:collab-room', 'project', 'menu', false, why]
-  await expect.poll(() => his.told, SLOW).toContainEqual(out)
+  await expect.poll(() => his.told).toContainEqual(out)
 })
 
 it.runIf(hasKeyring)('tells the driver of a line that nobody takes, and never runs it', async () => {
@@ -281,7 +280,7 @@ it.runIf(hasKeyring)('tells the driver of a line that nobody takes, and never ru
   const { office } = await computer()
   office.held = true
   const snapshot = ['drive:event', id, expect.objectContaining({ type: 'snapshot' })]
-  await expect.poll(() => there.told, SLOW).toContainEqual(snapshot)
+  await expect.poll(() => there.told).toContainEqual(snapshot)
   // The owner's computer slept meanwhile.
   const { sql } = await teamServer()
   await sql(

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { limitUsage } from '../../kit/heldTurns'
 import { hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
-import { openTeam, type Team, TURNS } from '../../kit/team'
+import { openTeam, type Team } from '../../kit/team'
 
 const call = [usage({ input_tokens: 100_000 }), tool('Bash', { command: 'echo 1' })] as const
 const PAUSED = /^Paused: /
@@ -30,7 +30,7 @@ test('one question spends no more than the day has, and is gone on with once the
   expect(team.notesOf('lead')).toEqual([expect.stringMatching(PAUSED)])
   const asked = model.requests.length
   budget(5)
-  await vi.waitFor(() => expect(team.office.lastReply('lead')).toBe('Done.'), TURNS)
+  await vi.waitFor(() => expect(team.office.lastReply('lead')).toBe('Done.'))
   expect(model.requests[asked]?.text).toContain('See what is done already')
 })
 

@@ -6,7 +6,7 @@ import { setUserDataFolder } from '../../../src/shell/folders'
 import { atEnd } from '../../kit/cleanup'
 import { plansOf } from '../../kit/office'
 import { temporaryFolder } from '../../kit/project'
-import { openTeam, type Team, TURNS } from '../../kit/team'
+import { openTeam, type Team } from '../../kit/team'
 
 const HOUR = 3_600_000
 
@@ -39,7 +39,7 @@ const connect = (method: 'claude' | 'apiKey'): void => {
   team.office.noticePlans({ renewed: ['claude'] })
 }
 const haveRun = (...prompts: readonly string[]): Promise<void> =>
-  vi.waitFor(() => expect(ran.toSorted()).toEqual(prompts.toSorted()), TURNS)
+  vi.waitFor(() => expect(ran.toSorted()).toEqual(prompts.toSorted()))
 const goOn = (title: string): string => `The usage limit has reset. Continue “${title}” where you left off.`
 
 test('what waits for a limit is counted, and stays for the plan when the person says so', async () => {
@@ -69,5 +69,5 @@ test('what waits for a limit is counted, and stays for the plan when the person 
 test('what waits for a limit starts at once on a key when the person says so', async () => {
   team.office.takeUpLeft()
   connect('apiKey')
-  await vi.waitFor(() => expect(ran).toHaveLength(3), TURNS)
+  await vi.waitFor(() => expect(ran).toHaveLength(3))
 })

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { hold, type ModelRequest, scriptedModel, tool } from '../../kit/model'
-import { openTeam, propose, TURNS } from '../../kit/team'
+import { openTeam, propose } from '../../kit/team'
 
 test('the lead proposes, the person decides, the hires work side by side, and the lead reports', async () => {
   const model = await scriptedModel()
@@ -35,7 +35,7 @@ test('the lead proposes, the person decides, the hires work side by side, and th
   )
 
   office.act({ type: 'send', agentId: 'lead', text: 'We need a menu and a poster.' })
-  await vi.waitFor(() => expect(office.lastReply('lead')).toBe('Three drafts are waiting for you.'), TURNS)
+  await vi.waitFor(() => expect(office.lastReply('lead')).toBe('Three drafts are waiting for you.'))
   expect(model.requests[0]?.tools).toEqual(
     expect.arrayContaining(['mcp__office__propose_task', 'mcp__workspace__board_list']),
   )

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { TeamSync } from '../../../src/main/office/board/sharing'
 import type { TaskStatus } from '../../../src/shared/tasks/tasks'
 import { hold, scriptedModel } from '../../kit/model'
-import { openTeam, type Team, TURNS } from '../../kit/team'
+import { openTeam, type Team } from '../../kit/team'
 
 /** Ada's card "c", while turns are held. */
 async function withCard(status: Extract<TaskStatus, 'queued' | 'waiting' | 'input'>): Promise<Team> {
@@ -65,7 +65,7 @@ test('a running card that is deleted stops, and those that ran with it run alone
   await works.reached
   const { id } = team.taskOf('c')
   ENDS.deleted(team)
-  await vi.waitFor(() => expect(team.office.taskById(id)?.status).toBe('failed'), TURNS)
+  await vi.waitFor(() => expect(team.office.taskById(id)?.status).toBe('failed'))
   expect(team.office.board.list).toMatchObject([{ id: 'rider', column: 'todo', bundledWith: undefined }])
   await team.idle()
   // There is nothing to try again.

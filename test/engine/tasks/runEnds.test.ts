@@ -16,7 +16,7 @@ import {
   usedUp,
 } from '../../kit/model'
 import type { Script } from '../../kit/modelScript'
-import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
+import { openTeam, type Team, teamOf } from '../../kit/team'
 
 let model: ScriptedModel
 let team: Team
@@ -91,7 +91,7 @@ test.each<End>([
   firstTurn(...script)
   model.on(isCheckIn, 'STATUS: Echoing\nPROGRESS: no')
   team.start('c')
-  await vi.waitFor(() => expect(['input', 'failed']).toContain(team.taskOf('c').status), TURNS)
+  await vi.waitFor(() => expect(['input', 'failed']).toContain(team.taskOf('c').status))
   await team.idle()
   expect(lines()).toEqual({ card: expect.stringMatching(line), chat: expect.stringMatching(line) })
   team.office.act(forward)
@@ -206,7 +206,7 @@ test('the cards of an agent that is let go stop, and someone else can take them'
   office.act({ type: 'stop', agentId: 'ada' })
   rmSync(join(office.dataDir, 'agents', 'ada.md'))
   office.setTeam(office.loadRoster())
-  await vi.waitFor(() => expect(office.agents.has('ada')).toBe(false), TURNS)
+  await vi.waitFor(() => expect(office.agents.has('ada')).toBe(false))
   expect(['c', 'queued', 'waiting'].map(id => team.taskOf(id).status)).toEqual(['failed', 'failed', 'failed'])
   expect(team.taskOf('queued').result).toBe("Its agent isn't on the team any more.")
   expect(team.cardOf('waiting').waiting).toBeUndefined()

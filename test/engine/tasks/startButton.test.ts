@@ -4,7 +4,7 @@ import { canStart } from '../../../src/shared/tasks/startable'
 import { failure, hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
-import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
+import { openTeam, type Team, teamOf } from '../../kit/team'
 
 const BRIEF = { problem: 'No menu.', solution: 'Write one.', doneWhen: 'It is up.' }
 const DRAFT = { ...BRIEF, files: ['menu.md'], scope: 'project' }
@@ -121,10 +121,10 @@ test('the lead picks someone for a card with nobody on it, and may do so after a
   expect([await press(), await press()]).toEqual([{ assigning: true }, { assigning: true }])
   expect(team.queueOf('lead')).toHaveLength(1)
   office.holdTurns(false)
-  await vi.waitFor(() => expect(team.cardOf('c').assigning).toBeUndefined(), TURNS)
+  await vi.waitFor(() => expect(team.cardOf('c').assigning).toBeUndefined())
   expect(team.cardOf('c').unassigned).toBe('Nobody was assigned. The lead said: “Ada or Ben?”')
   office.act({ type: 'send', agentId: 'lead', text: 'Ben, please.' })
-  await vi.waitFor(() => expect(office.taskById(team.cardOf('c').taskId)?.status).toBe('done'), TURNS)
+  await vi.waitFor(() => expect(office.taskById(team.cardOf('c').taskId)?.status).toBe('done'))
   expect(team.taskOf('c').agentId).toBe('ben')
   expect(team.cardOf('c').unassigned).toBeUndefined()
   await team.idle()
@@ -132,10 +132,7 @@ test('the lead picks someone for a card with nobody on it, and may do so after a
   model.on(/\[Assign\] .* card d /, failure(400, 'Your credit balance is too low'))
   team.put('d', BRIEF)
   await press('d')
-  await vi.waitFor(
-    () => expect(team.cardOf('d').unassigned).toMatch(/^Nobody was assigned: .*credit/i),
-    TURNS,
-  )
+  await vi.waitFor(() => expect(team.cardOf('d').unassigned).toMatch(/^Nobody was assigned: .*credit/i))
   await team.idle()
 })
 
@@ -182,9 +179,9 @@ test('a lead that is being asked who does a card is stopped once the person has 
   team.put('c', BRIEF)
   await press()
   office.holdTurns(false)
-  await vi.waitFor(() => expect(model.requests).toHaveLength(1), TURNS)
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1))
   office.act({ type: 'card_save', card: { id: 'c', assignee: 'ben' } })
-  await vi.waitFor(() => expect(team.taskOf('c').status).toBe('done'), TURNS)
+  await vi.waitFor(() => expect(team.taskOf('c').status).toBe('done'))
   thinks.release()
   await team.idle()
   expect(team.taskOf('c').agentId).toBe('ben')

@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { backgroundWait } from '../../../src/main/office/turns/claude/claudeRun'
 import { atEnd } from '../../kit/cleanup'
 import { scriptedModel, tool } from '../../kit/model'
-import { openTeam, type Team, TURNS } from '../../kit/team'
+import { openTeam, type Team } from '../../kit/team'
 
 const command = 'echo $$ > shell; sleep 600'
 const runs = tool('Bash', { command, description: 'Serve', run_in_background: true })
@@ -19,7 +19,7 @@ const begun = async (team: Team): Promise<number> => {
   return await vi.waitFor(() => {
     expect(team.office.mustGet('ada').info.activity).toMatchObject({ label: `Waiting for: ${command}` })
     return Number(readFileSync(join(team.office.folder, 'shell'), 'utf8')) || expect.unreachable()
-  }, TURNS)
+  })
 }
 
 test.each([
@@ -40,7 +40,7 @@ test.each([
   await team.idle()
   expect(team.taskOf('c').result).toBe('All done.')
   expect(team.notesOf('ada').filter(note => !note.includes('Sonnet'))).toEqual(notes)
-  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), TURNS)
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
 })
 
 test('a card whose agent waits for a command before it goes on isn’t done: no other work hurries it, and a Stop stops it', async () => {
@@ -57,7 +57,7 @@ test('a card whose agent waits for a command before it goes on isn’t done: no 
   await team.taskIs('next', 'done')
   await team.idle()
   expect(team.taskOf('c').result).toBe('Stopped.')
-  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), TURNS)
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
 })
 
 test('a card waits for a command as long as that prints, and asks the person once it was ended in vain', async () => {
@@ -71,7 +71,7 @@ test('a card waits for a command as long as that prints, and asks the person onc
   const team = await openTeam()
   team.set({ defaults: { permissionMode: 'bypassPermissions' } })
   team.start('c')
-  await vi.waitFor(() => expect(team.cardOf('c').needsInput).toMatchObject({ reason: 'unfinished' }), TURNS)
+  await vi.waitFor(() => expect(team.cardOf('c').needsInput).toMatchObject({ reason: 'unfinished' }))
   expect(team.cardOf('c').needsInput?.question).toContain('“for i in')
   expect(existsSync(join(team.office.folder, 'built'))).toBe(true)
 })

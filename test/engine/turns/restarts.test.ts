@@ -7,7 +7,7 @@ import { flushSaves, liveFile } from '../../../src/main/files/store'
 import type { LiveState } from '../../../src/main/office/state/projectState'
 import { hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
 import { plansOf } from '../../kit/office'
-import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
+import { openTeam, type Team, teamOf } from '../../kit/team'
 
 let model: ScriptedModel
 let team: Team
@@ -30,7 +30,7 @@ test('a card that a quit cuts off in its first turn goes on, and all it had used
     [big, bash('touch began; sleep 600')],
   )
   team.start('c')
-  await vi.waitFor(() => expect(existsSync(pathOf('began'))).toBe(true), TURNS)
+  await vi.waitFor(() => expect(existsSync(pathOf('began'))).toBe(true))
   const asked = model.requests.length
   model.on(/interrupted by an app restart/, tool('Write', { file_path: pathOf('b.txt'), content: 'new' }))
   team = teamOf(await team.reopen())
@@ -67,7 +67,7 @@ test('what the person stopped just before a quit stays stopped, and what they wr
   office.act({ type: 'send', agentId: 'ada', text: 'Tell me why' })
   team = teamOf(await team.reopen())
   await team.taskIs('c', 'failed')
-  await vi.waitFor(() => expect(team.office.lastReply('ada')).toBe('Finished.'), TURNS)
+  await vi.waitFor(() => expect(team.office.lastReply('ada')).toBe('Finished.'))
   await team.idle()
   const prompts = model.requests.slice(asked).map(({ text }) => text)
   expect(prompts).toContainEqual(expect.stringContaining('Tell me why'))
@@ -121,13 +121,13 @@ const askBoth = async (): Promise<void> => {
     model.on(new RegExp(`Cook for ${id}`), tool('AskUserQuestion', { questions: [question] }))
     team.office.act({ type: 'send', agentId: id, text: `Cook for ${id}` })
   }
-  await vi.waitFor(() => expect(team.office.permissions.size).toBe(2), TURNS)
+  await vi.waitFor(() => expect(team.office.permissions.size).toBe(2))
 }
 
 test('a question in a chat outlasts quits without a turn, and its answer has the agent go on', async () => {
   await askBoth()
   const asked = model.requests.length
-  const nobodyWorks = () => vi.waitFor(() => expect(team.office.idle()).toBe(true), TURNS)
+  const nobodyWorks = () => vi.waitFor(() => expect(team.office.idle()).toBe(true))
   for (let quits = 0; quits < 2; quits++) {
     team = teamOf(await team.reopen())
     await nobodyWorks()
@@ -157,7 +157,7 @@ test('a question in a chat is there again after a day with an older version, unl
   await askBoth()
   team = teamOf(await team.reopen())
   const { office } = team
-  await vi.waitFor(() => expect(office.idle()).toBe(true), TURNS)
+  await vi.waitFor(() => expect(office.idle()).toBe(true))
 
   // That version writes the live file with what it knows, and shows neither.
   office.addMessage('ben', { kind: 'user', text: 'Leek, please' })
@@ -191,7 +191,7 @@ test('a turn that goes on after a quit can be stopped while the plans are still 
   for (const agentId of ['ada', 'ben']) office.act({ type: 'stop', agentId })
   expect(team.taskOf('c')).toMatchObject({ status: 'failed', result: 'Stopped.' })
   plansRead.settle()
-  await vi.waitFor(() => expect(office.lastReply('ada')).toBe('Finished.'), TURNS)
+  await vi.waitFor(() => expect(office.lastReply('ada')).toBe('Finished.'))
   await team.idle()
   expect(model.requests.slice(asked).map(({ text }) => text)).toEqual([
     expect.stringContaining('Tell me why'),
@@ -226,7 +226,7 @@ test('what an agent has read in its turn isn’t said again after a quit', async
   const asked = model.requests.length
   expect(model.requests.at(-1)?.text).toContain('Mail it to Bob')
   team = teamOf(await team.reopen())
-  await vi.waitFor(() => expect(team.office.lastReply('ada')).toBe('Finished.'), TURNS)
+  await vi.waitFor(() => expect(team.office.lastReply('ada')).toBe('Finished.'))
   await team.idle()
   expect(model.requests.slice(asked).map(({ text }) => text)).toEqual([
     expect.stringContaining('You were interrupted'),
@@ -269,7 +269,7 @@ test.each([['SIGTERM'], ['SIGKILL'], ['SIGTERM', 'SIGKILL', 'SIGTERM']])(
     let cost = 0
     for (const signal of signals) {
       const run = costOf('Long.')
-      await vi.waitFor(() => expect(office.chatOf('ada').list.at(-1)?.kind).toBe('tool'), TURNS)
+      await vi.waitFor(() => expect(office.chatOf('ada').list.at(-1)?.kind).toBe('tool'))
       process.kill(office.state.inFlight[0]?.pid ?? expect.unreachable(), signal)
       cost += await run
     }

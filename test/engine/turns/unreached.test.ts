@@ -11,7 +11,7 @@ import { openBusiness } from '../../kit/business'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { openHeldTeam, restart } from '../../kit/heldTurns'
 import { cut, failure, hold, scriptedModel, slowly, tool } from '../../kit/model'
-import { openTeam, TURNS } from '../../kit/team'
+import { openTeam } from '../../kit/team'
 
 const NOTE = "Claude doesn't answer. The work goes on by itself as soon as it does."
 
@@ -111,7 +111,7 @@ test.each([
     // It is empty still.
     if (how.startsWith('replaced')) await rmdir(folder)
     await rename(`${folder}-away`, folder)
-    await vi.waitFor(() => expect(team.working()).toEqual(['a', 'c']), { timeout: 10_000 })
+    await vi.waitFor(() => expect(team.working()).toEqual(['a', 'c']))
     expect(team.begun.map(({ cardId }) => cardId).toSorted()).toEqual(['a', 'a', 'b', 'c', 'd'])
   },
 )
@@ -136,7 +136,7 @@ test('a card that was started while a network drive was away begins once it is b
     expect.stringContaining('until it is back'),
   ])
   symlinkSync(drive, folder)
-  await vi.waitFor(() => expect(team.working()).toEqual(['a']), { timeout: 10_000 })
+  await vi.waitFor(() => expect(team.working()).toEqual(['a']))
   expect(team.taskOf('a').waitsFor).toBeUndefined()
 })
 
@@ -153,7 +153,7 @@ test('a card that was taken off the queue while the drive was away, or whose age
   await team.act({ type: 'task_remove', taskId: team.taskOf('a').id }, { type: 'clear', agentId: 'ben' })
   expect(['a', 'b'].map(id => team.taskOf(id).status)).toEqual(['declined', 'failed'])
   await rename(`${folder}-away`, folder)
-  await vi.waitFor(() => expect(team.working()).toEqual(['c']), { timeout: 10_000 })
+  await vi.waitFor(() => expect(team.working()).toEqual(['c']))
   await team.settle()
   expect(team.working()).toEqual(['c'])
 })
@@ -359,7 +359,7 @@ test.each([
       office.enqueue(office.mustGet('ada'), review)
     }
     for (const tries of [1, 2, 3]) {
-      await vi.waitFor(() => expect(office.unreached.get('claude')?.tries).toBe(tries), TURNS)
+      await vi.waitFor(() => expect(office.unreached.get('claude')?.tries).toBe(tries))
       await team.idle()
       const { until = 0 } = office.unreached.get('claude') ?? {}
       vi.setSystemTime(tries < 3 ? until : Date.now() + DAY)
@@ -378,7 +378,7 @@ test.each([
     model.on(/\[Task update\]/, 'Good.')
     model.on(/Better now\?/, 'Yes.')
     office.sendUserMessage('ben', 'Better now?')
-    await vi.waitFor(() => expect(office.lastReply('ada')).toBe('Good. That is all.'), TURNS)
+    await vi.waitFor(() => expect(office.lastReply('ada')).toBe('Good. That is all.'))
   },
 )
 

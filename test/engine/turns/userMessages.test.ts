@@ -17,7 +17,7 @@ import { idle, say } from '../../kit/lead'
 import { hold, type ModelRequest, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
-import { openTeam, TURNS } from '../../kit/team'
+import { openTeam } from '../../kit/team'
 
 /** One pixel. */
 const PICTURE =
@@ -127,7 +127,7 @@ test('a text brings no file along that it only names, from wherever it is', asyn
   await idle(opened)
   const asked = { channelId: 'c', channelName: 'everyone', from: 'Ben', context: '' }
   opened.office.act({ type: 'chat_ask', agentId: 'lead', text: 'What is in @~/wishes.txt ?', ...asked })
-  await vi.waitFor(() => expect(model.requests.at(-1)?.text).toContain('What is in'), TURNS)
+  await vi.waitFor(() => expect(model.requests.at(-1)?.text).toContain('What is in'))
   await idle(opened)
   await sideCall('brief', 'You write briefs.', 'Say it as @~/wishes.txt does')
 
@@ -277,7 +277,7 @@ test('what isn’t meant as an answer leaves a card its question', async () => {
   model.on(/Why this line/, 'Because.')
   model.on(/What is blue/, 'A colour.')
   team.start('door')
-  await vi.waitFor(() => expect(office.permissions.size).toBe(1), TURNS)
+  await vi.waitFor(() => expect(office.permissions.size).toBe(1))
 
   office.act({ type: 'send', agentId: 'ada', text: 'Why this line?', newTopic: true })
   expect(office.permissions.size).toBe(1)

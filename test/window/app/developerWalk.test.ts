@@ -13,8 +13,8 @@ import { scriptedModel, tool } from '../../kit/model'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 import { finish, officeIn } from '../../kit/teamApp'
+import { PATIENCE_MS } from '../../kit/patience'
 
-const LONG = { timeout: 90_000 }
 const say = (words: string, file: string) => tool('Bash', { command: `echo ${words} > ${file}` })
 
 const sections = (solution: string, file: string) => ({
@@ -50,9 +50,9 @@ test.runIf(hasPrograms('gh'))("a developer's first day", async () => {
   const { page } = started
   const go = (place: string) => page.locator(`.sidebar ::-p-text(${place})`).click()
   const isReviewed = (title: string) =>
-    expect.poll(async () => (await cardOf(title))?.review?.verdict, LONG).toBe('pass')
+    expect.poll(async () => (await cardOf(title))?.review?.verdict).toBe('pass')
   await page.setViewport({ width: 1400, height: 900 })
-  page.setDefaultTimeout(LONG.timeout)
+  page.setDefaultTimeout(PATIENCE_MS)
   const set = (settings: object) =>
     page.evaluate(async changed => {
       const before = await globalThis.app.getProjectSettings('project')
@@ -90,7 +90,7 @@ test.runIf(hasPrograms('gh'))("a developer's first day", async () => {
   await isReviewed('Menu')
   await board.open((await cardOf('Menu'))?.id ?? '')
   await press('Review changes')
-  await expect.poll(lines, LONG).toContain('Soup')
+  await expect.poll(lines).toContain('Soup')
   await page.locator('.diff-host .line-numbers').click()
   await page.locator('.review-note input').fill('Make it stew')
   await page.keyboard.press('Enter')
@@ -104,7 +104,7 @@ test.runIf(hasPrograms('gh'))("a developer's first day", async () => {
   const theirs = `git clone -q -b dev ${GITHUB_REMOTE} . && echo Fish > menu.md && git add . && git -c user.name=Kim -c user.email=kim@example.com commit -qm Fish && git push -q`
   await shell(await temporaryFolder(), theirs)
   await press('Approve')
-  await expect.poll(async () => (await cardOf('Menu'))?.description, LONG).toContain('## Merge conflict')
+  await expect.poll(async () => (await cardOf('Menu'))?.description).toContain('## Merge conflict')
   await page.keyboard.press('Escape')
   const lands = async (title: string) => {
     const card = await cardOf(title)
@@ -112,7 +112,7 @@ test.runIf(hasPrograms('gh'))("a developer's first day", async () => {
     if (isReady) await act({ type: 'card_review', id: card.id, decision: 'approve' })
     return card?.column
   }
-  for (const title of ['Menu', 'Prices']) await expect.poll(() => lands(title), LONG).toBe('done')
+  for (const title of ['Menu', 'Prices']) await expect.poll(() => lands(title)).toBe('done')
   expect(github.git('show', 'dev:menu.md')).toBe('Stew')
 
   // A run in two phases, up to a cap, and over a restart at its checkpoint.
@@ -135,12 +135,12 @@ test.runIf(hasPrograms('gh'))("a developer's first day", async () => {
   await press('Open a file…')
   await named('Open a file', 'combobox').fill('readme')
   await page.keyboard.press('Enter')
-  await expect.poll(lines, LONG).toContain('# A café')
+  await expect.poll(lines).toContain('# A café')
   await press('Hide Editor')
   await press('Show Terminal')
   await page.locator('.xterm').click()
   await page.keyboard.type('git show dev:menu.md > seen.txt\n')
-  await expect.poll(() => project.read('seen.txt').catch(() => ''), LONG).toBe('Stew\n')
+  await expect.poll(() => project.read('seen.txt').catch(() => '')).toBe('Stew\n')
   await press('Promote to main')
   await press('Open a PR to main')
   await sees('Opened a pull request')
@@ -155,7 +155,7 @@ test.runIf(hasPrograms('gh'))("a developer's first day", async () => {
   await started.restart()
   await started.page.locator('.sidebar ::-p-text(Autopilot)').click()
   await screenOf(started.page).press('Continue')
-  await expect.poll(async () => (await office()).autopilot.status, LONG).toBe('finished')
+  await expect.poll(async () => (await office()).autopilot.status).toBe('finished')
   expect((await office()).board.map(({ column }) => column)).toEqual(['done', 'done', 'done', 'done'])
   expect(github.git('log', '--format=%s', 'dev').split('\n')).toHaveLength(6)
 })

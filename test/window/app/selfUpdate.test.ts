@@ -85,7 +85,7 @@ test('the app restarts into changed code and packages with its queue, and stays 
   const started = start()
   atEnd(quit)
   const note = join(userData, 'window/DevToolsActivePort')
-  await vi.waitFor(() => expect(existsSync(note)).toBe(true), { timeout: 180_000 })
+  await vi.waitFor(() => expect(existsSync(note)).toBe(true))
   const before = await windowPage(userData, started)
   await vi.waitFor(async () => expect((await before.evaluate(() => app.getSnapshot())).selfUpdate).toBe(true))
 

@@ -9,7 +9,6 @@ import { failure, hold, tool } from '../../kit/model'
 import { screenOf } from '../../kit/screen'
 import { finish, startTeamApp } from '../../kit/teamApp'
 
-const LONG = { timeout: 90_000 }
 const PLANNER = /\[Autopilot\] The user wants/
 const taskFor = (title: string): RegExp => new RegExp(`New task from Lead: ${title}\\b`)
 const write = (file: string) => tool('Bash', { command: `echo Theirs > ${file}` })
@@ -30,18 +29,15 @@ test('the draft is reshaped and dropped, and each thing that holds the run up is
   await project.git('switch', '-qc', 'dev')
   const screen = screenOf(app.page)
   const shows = (selector: string, text: string) =>
-    expect.poll(async () => (await screen.textsOf(selector)).join('\n'), LONG).toContain(text)
+    expect.poll(async () => (await screen.textsOf(selector)).join('\n')).toContain(text)
   const press = (name: string) =>
-    app.page.locator(`.pilot ::-p-aria([name="${name}"][role="button"])`).setTimeout(LONG.timeout).click()
+    app.page.locator(`.pilot ::-p-aria([name="${name}"][role="button"])`).click()
   const more = async (title: string, deed: string) => {
     await press(`More for ${title}`)
     await screen.named(deed, 'menuitem').click()
   }
   const holds = () =>
-    expect.poll(
-      async () => (await office()).autopilot.blockers?.map(({ title, kind }) => `${title} ${kind}`),
-      LONG,
-    )
+    expect.poll(async () => (await office()).autopilot.blockers?.map(({ title, kind }) => `${title} ${kind}`))
   await app.page.evaluate(async settings => {
     await globalThis.app.setProjectSettings('project', {
       ...(await globalThis.app.getProjectSettings('project')),
@@ -85,7 +81,7 @@ test('the draft is reshaped and dropped, and each thing that holds the run up is
   await shows('.combine', 'Split big into 2: “one”, “two”')
   await screen.named('Split “big”', 'checkbox').click()
   await press('Split')
-  await expect.poll(async () => (await office()).autopilot.bundles, LONG).toMatchObject([{ split: true }])
+  await expect.poll(async () => (await office()).autopilot.bundles).toMatchObject([{ split: true }])
   expect((await office()).autopilot.splits).toMatchObject([{ selected: false }])
 
   // It is paused and goes on, and an agent is stopped.

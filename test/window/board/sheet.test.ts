@@ -12,10 +12,9 @@ import { TEAM_FILES } from '../../kit/team'
 import { finish, startTeamApp } from '../../kit/teamApp'
 import { agent, lead, message, openWindow } from '../../kit/window'
 
-const LONG = { timeout: 90_000 }
 const ada = agent({ id: 'ada', name: 'Ada', role: 'Writer' })
 const shownOn = (page: Page) =>
-  expect.poll(() => page.$$eval('.sheet', all => all.map(sheet => sheet.ariaLabel)), { timeout: 90_000 })
+  expect.poll(() => page.$$eval('.sheet', all => all.map(sheet => sheet.ariaLabel)))
 
 test('a card opens from a chat, leads to others and to its own project, and leaves the page as it was', async () => {
   const menu = card('c0ffee12', { title: 'Menu', description: 'Like c0ffee34.' })
@@ -133,10 +132,7 @@ test('a card that asks in another project shows over this one, and is answered t
   )
 
   await expect
-    .poll(
-      () => page.$$eval('.sheet .card-sheet-head', all => all.map(({ textContent }) => textContent)),
-      LONG,
-    )
+    .poll(() => page.$$eval('.sheet .card-sheet-head', all => all.map(({ textContent }) => textContent)))
     .toEqual(['Other shop'])
   await page.locator('.sheet ::-p-aria([name="Pea"][role="button"])').click()
   const columnOf = () =>
@@ -144,7 +140,7 @@ test('a card that asks in another project shows over this one, and is answered t
       async project => (await globalThis.app.getSnapshot()).offices[project]?.board[0]?.column,
       id,
     )
-  await expect.poll(columnOf, LONG).toMatch(/review|done/)
+  await expect.poll(columnOf).toMatch(/review|done/)
   await page.locator('.sheet .agent-link').click()
   await page.locator('::-p-aria(Message Ada)').wait()
   await page.locator('.sidebar ::-p-text(Other shop)').wait()

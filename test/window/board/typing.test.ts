@@ -4,7 +4,7 @@ import { boardOn, showBoard } from '../../kit/board'
 import { failure, hold, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { sharedApp } from '../../kit/sharedApp'
-import { propose, TEAM_FILES, TURNS } from '../../kit/team'
+import { propose, TEAM_FILES } from '../../kit/team'
 import { officeIn } from '../../kit/teamApp'
 
 const openProject = sharedApp()
@@ -37,9 +37,7 @@ test("nothing typed into a card's dialog is lost, however it is left, and nothin
   const { model, page, act, office, officeOfOther, say, toTab } = await start()
   const save = (card: CardPatch) => act({ type: 'card_save', card })
   const becomes = (fields: Partial<BoardCard>) =>
-    expect
-      .poll(async () => (await office()).board.find(({ id }) => id === 'menu'), TURNS)
-      .toMatchObject(fields)
+    expect.poll(async () => (await office()).board.find(({ id }) => id === 'menu')).toMatchObject(fields)
   await save({ id: 'cook', title: 'Find a cook', description: 'Ask around.' })
   await save({ id: 'menu', title: 'Menu', blockedBy: ['cook'] })
   const board = await showBoard(page)
@@ -85,7 +83,7 @@ test("nothing typed into a card's dialog is lost, however it is left, and nothin
   await page.focus('.card-title')
   await say('Rename it')
   await save({ id: 'menu', doneWhen: 'It is served.', estimate: { usd: 9 } })
-  await expect.poll(() => board.valueOf('Title'), TURNS).toBe('Dinner menu')
+  await expect.poll(() => board.valueOf('Title')).toBe('Dinner menu')
   for (const box of ['Done when', 'Estimate ($)', 'Estimate (minutes)']) await board.press(box, 'textbox')
   await board.press('Done')
   await becomes({
@@ -105,7 +103,7 @@ test("nothing typed into a card's dialog is lost, however it is left, and nothin
   await writes.reached
   await board.typeInto('Description', 'Typed meanwhile.')
   writes.release()
-  await expect.poll(() => board.valueOf('Description'), TURNS).toBe('Soup.')
+  await expect.poll(() => board.valueOf('Description')).toBe('Soup.')
   await board.press('Undo')
   await page.keyboard.type('Longer')
   await board.keys('Enter')

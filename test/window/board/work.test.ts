@@ -8,7 +8,6 @@ import { card } from '../../kit/card'
 import { atEnd } from '../../kit/cleanup'
 import { hold, tool } from '../../kit/model'
 import { sharedTeamApp } from '../../kit/sharedApp'
-import { TURNS } from '../../kit/team'
 
 const openTeam = sharedTeamApp()
 
@@ -102,11 +101,9 @@ test('a drop starts a card, stops it and lands it, and deleting a card ends its 
   )
   const { app, model, project, office, board } = await start(cards)
   const holds = (column: string, ids: readonly string[]) =>
-    expect.poll(() => board.cardsIn(column), TURNS).toEqual(ids)
+    expect.poll(() => board.cardsIn(column)).toEqual(ids)
   const rests = () =>
-    expect
-      .poll(async () => (await office()).agents.find(({ id }) => id === 'ada')?.status, TURNS)
-      .toBe('idle')
+    expect.poll(async () => (await office()).agents.find(({ id }) => id === 'ada')?.status).toBe('idle')
   const byKeys = async (id: string, ...keys: readonly KeyInput[]): Promise<void> => {
     await board.focus(id)
     await board.keys('Space', ...keys, 'Space')

@@ -82,7 +82,7 @@ test('three files of 25 MB go once, with what was written when they were sent', 
   await page.keyboard.press('Enter')
   await page.keyboard.press('Enter')
   await page.keyboard.type(', please')
-  await expect.poll(sent, { timeout: 90_000 }).toHaveLength(1)
+  await expect.poll(sent).toHaveLength(1)
   const [action] = sent()
   if (action?.type !== 'send') throw new Error('Something else was sent.')
   expect(action.text).toMatch(/^Read these/)

@@ -53,9 +53,7 @@ test('steps show as they happen, and fold away from the answer', async () => {
 
   await writing.reached
   // A locator looks again only when elements change, and misses a text that grows in its place.
-  await expect
-    .poll(() => texts(page, '.streaming'), { timeout: 90_000 })
-    .toEqual([expect.stringContaining('Then')])
+  await expect.poll(() => texts(page, '.streaming')).toEqual([expect.stringContaining('Then')])
   expect(await texts(page, '.steps li')).toEqual([expect.stringContaining('Read menu.md')])
   expect(await texts(page, '.streaming strong, .streaming .card-link')).toEqual([
     expect.stringContaining('Fix login'),
@@ -200,7 +198,7 @@ test('what was refused for want of a sign-in can go again, also once the page ha
   await refused.reached
   await write('Order sugar')
   refused.release()
-  await expect.poll(buttons, { timeout: 90_000 }).toEqual(['Send again', 'Sign in again'])
+  await expect.poll(buttons).toEqual(['Send again', 'Sign in again'])
   await page.reload()
   await expect.poll(buttons).toEqual(['Send again', 'Sign in again'])
   expect(await textsOf('.chat-note')).toHaveLength(1)

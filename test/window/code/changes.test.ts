@@ -15,8 +15,6 @@ import { screenOf } from '../../kit/screen'
 import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
 
-const SLOW = { timeout: 90_000 }
-
 let github: GitHub
 beforeAll(async () => {
   github = await openGitHub()
@@ -71,20 +69,18 @@ test.runIf(hasPrograms('gh'))(
     // A rename is staged, shown as one, and unstaged under both names.
     await rename(join(project.folder, 'src/soup.ts'), join(project.folder, 'src/stew.ts'))
     await project.write({ 'fish.ts': 'salmon\n', 'junk.txt': 'junk\n', '.halvo/facts.md': 'We sell soup.' })
-    await expect.poll(rows, SLOW).toHaveLength(6)
+    await expect.poll(rows).toHaveLength(6)
     await pressIn('src/soup.ts', 'Stage')
-    await expect.poll(rows, SLOW).toContain('Staged changes1')
+    await expect.poll(rows).toContain('Staged changes1')
     await pressIn('src/stew.ts', 'Stage')
-    await expect.poll(rows, SLOW).toContain('stew.tssrcR')
+    await expect.poll(rows).toContain('stew.tssrcR')
     // The keyboard goes on from the next file.
-    await expect
-      .poll(() => page.evaluate(() => document.activeElement?.textContent), SLOW)
-      .toMatch(/^facts\.md/)
+    await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toMatch(/^facts\.md/)
     await page.locator('.changed-file ::-p-text(stew.ts)').click()
-    await expect.poll(lines, SLOW).toContain('soup')
+    await expect.poll(lines).toContain('soup')
     await press('Hide Editor')
     await pressIn('src/stew.ts', 'Unstage')
-    await expect.poll(rows, SLOW).not.toContain('Staged changes1')
+    await expect.poll(rows).not.toContain('Staged changes1')
     expect(await project.git('diff', '--cached', '--name-only')).toBe('')
 
     // Everything is thrown away but the team and its board.
@@ -92,15 +88,15 @@ test.runIf(hasPrograms('gh'))(
     expect(await answerQuestion(page, 'Discard')).toBe(
       "Discard changes to junk.txt? The file will be deleted. This can't be undone.",
     )
-    await expect.poll(() => project.git('status', '--short', 'junk.txt'), SLOW).toBe('')
+    await expect.poll(() => project.git('status', '--short', 'junk.txt')).toBe('')
     await press('Discard all changes')
     expect(await answerQuestion(page, 'Discard')).toContain('Discard all 3 unstaged changes?')
-    await expect.poll(() => project.git('status', '--short', '--', ':!.halvo'), SLOW).toBe('')
+    await expect.poll(() => project.git('status', '--short', '--', ':!.halvo')).toBe('')
     expect(await project.read('.halvo/facts.md')).toBe('We sell soup.')
 
     // A hook refuses, and the message stays, also over a restart.
     await project.write({ 'fish.ts': 'salmon\n' })
-    await expect.poll(rows, SLOW).toContain('fish.ts+1−1M')
+    await expect.poll(rows).toContain('fish.ts+1−1M')
     await press('Commit all')
     await sees('Write a commit message, or use')
     await writeHook(project, 'pre-commit', 'echo Too many fish >&2; exit 1')
@@ -115,16 +111,14 @@ test.runIf(hasPrograms('gh'))(
     await press('Publish branch')
     await sees('Pushed.')
     await project.write({ 'soup.md': 'hot\n' })
-    await expect.poll(rows, SLOW).toContain('soup.md+1U')
+    await expect.poll(rows).toContain('soup.md+1U')
     await press('More commit options')
     await page.locator('[role=menuitem] ::-p-text(Auto-commit)').click()
     await sees('Committed and pushed: Rename the soup')
     expect(github.git('log', '-1', '--format=%s', 'better-menu')).toBe('Rename the soup')
 
     await press('Create pull request')
-    await expect
-      .poll(() => page.$eval('.create-pr textarea', field => field.value), SLOW)
-      .toBe('It has fish.')
+    await expect.poll(() => page.$eval('.create-pr textarea', field => field.value)).toBe('It has fish.')
     expect(await problemsOf(page)).toEqual([])
 
     // What the person wrote outlasts Esc, and a switch of branch in a terminal.
@@ -133,9 +127,7 @@ test.runIf(hasPrograms('gh'))(
     expect(await answerQuestion(page, 'Keep editing')).toContain('Discard what you typed?')
     await project.git('switch', '--quiet', 'main')
     await page.evaluate(() => dispatchEvent(new CustomEvent('app:repo-changed')))
-    await expect
-      .poll(() => textsOf('.pr-card'), SLOW)
-      .toContainEqual(expect.stringContaining('Start a branch'))
+    await expect.poll(() => textsOf('.pr-card')).toContainEqual(expect.stringContaining('Start a branch'))
     expect(await textsOf('.pr-card .status-line')).toEqual([])
     await press('Create PR')
     await sees('The folder is on another branch now.')
@@ -155,9 +147,7 @@ test.runIf(hasPrograms('gh'))(
     await sees('Never on Sundays')
     await writeHook(project, 'pre-push', 'exit 0')
     await press('Create pull request')
-    await expect
-      .poll(() => page.$eval('.create-pr textarea', field => field.value), SLOW)
-      .toBe('It has fish.')
+    await expect.poll(() => page.$eval('.create-pr textarea', field => field.value)).toBe('It has fish.')
     await type('Title', 'The best menu')
     await press('Create PR')
     await sees('#1 The best menu')
@@ -172,17 +162,14 @@ test.runIf(hasPrograms('gh'))(
     await app.page.evaluate(() => dispatchEvent(new CustomEvent('app:repo-changed')))
     await press('Send 1 failing check and 1 comment')
     await expect
-      .poll(
-        () => model.requests.map(({ text }) => text).find(text => text.includes('Feedback on PR #1')),
-        SLOW,
-      )
+      .poll(() => model.requests.map(({ text }) => text).find(text => text.includes('Feedback on PR #1')))
       .toContain('- kim: Shorter?')
 
     expect(await problemsOf(page)).toEqual([])
     await press('Squash & merge')
     await answerQuestion(page, 'Squash and merge')
     await sees('Merged.')
-    await expect.poll(() => textsOf('.branch-badge'), SLOW).toEqual(['main'])
+    await expect.poll(() => textsOf('.branch-badge')).toEqual(['main'])
     expect(await project.git('log', '-1', '--format=%s')).toBe('The best menu (#1)')
 
     // An issue becomes a card, and isn't offered again.
@@ -230,7 +217,7 @@ test('in a folder of a larger repository, and during a conflict, nothing is comm
   await press('Show Changes')
   await sees('Add a GitHub remote to open pull requests.')
   await page.locator('.changed-file ::-p-text(top.md)').click()
-  await expect.poll(lines, SLOW).toContain('changed')
+  await expect.poll(lines).toContain('changed')
   await press('Hide Editor')
 
   // A switch asks what becomes of the change.
@@ -241,20 +228,20 @@ test('in a folder of a larger repository, and during a conflict, nothing is comm
   await page.keyboard.press('Enter')
   await sees('1 file has uncommitted changes on main (top.md).')
   await press('Stash them')
-  await expect.poll(() => textsOf('.branch-badge'), SLOW).toEqual(['dev'])
+  await expect.poll(() => textsOf('.branch-badge')).toEqual(['dev'])
   await page.waitForSelector('.branch-picker', { hidden: true })
 
   await expect(git('merge', 'main')).rejects.toThrow()
   await write({ 'shop/new.md': 'new\n' })
-  await expect.poll(() => textsOf('.changed-file'), SLOW).toContain('menu.mdshopC')
+  await expect.poll(() => textsOf('.changed-file')).toContain('menu.mdshopC')
   await page.locator('.changed-file ::-p-text(menu.md)').click()
-  await expect.poll(lines, SLOW).toContain('<<<<<<<')
+  await expect.poll(lines).toContain('<<<<<<<')
   await press('Hide Editor')
   await press('Stage all')
   await sees('Resolve the conflicts first.')
   await press('Discard all changes')
   expect(await answerQuestion(page, 'Discard')).toContain('Discard the unstaged change?')
-  await expect.poll(() => textsOf('.changed-file'), SLOW).toEqual(['menu.mdshopC'])
+  await expect.poll(() => textsOf('.changed-file')).toEqual(['menu.mdshopC'])
   expect(await read('shop/menu.md')).toContain('<<<<<<<')
 
   await page.locator('.composer textarea').fill('count them')
@@ -306,7 +293,7 @@ test('a folder that gets version control from the overview says which files are 
   const { press, textsOf } = screenOf(app.page)
   await press('Turn on version control')
   await expect
-    .poll(() => textsOf('.overview .status-line'), SLOW)
+    .poll(() => textsOf('.overview .status-line'))
     .toEqual([expect.stringContaining('Left out of version control')])
   expect(await project.git('ls-files', '--', '*.mp4', 'README.md')).toBe('')
 })

@@ -5,8 +5,6 @@ import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { sharedApp } from '../../kit/sharedApp'
 
-const SLOW = { timeout: 90_000 }
-
 const openProject = sharedApp({ LSP_BIN_DIRS: resolve(import.meta.dirname, '../../../node_modules/.bin') })
 
 /** The app on a project, with a reply that names its files. */
@@ -36,9 +34,9 @@ test('a file that a reply names opens at its line, and nobody loses their work o
   const { project, page, loaded, keys, lines: shown, tabs, sees } = walk
   const b = (text: string): Promise<void> => project.write({ 'src/b.ts': text })
 
-  await expect.poll(() => walk.textsOf('.file-link'), SLOW).toEqual(['src/a.ts:40', 'its sister'])
+  await expect.poll(() => walk.textsOf('.file-link')).toEqual(['src/a.ts:40', 'its sister'])
   await page.locator('.file-link').click()
-  await expect.poll(shown, SLOW).toContain('const line40')
+  await expect.poll(shown).toContain('const line40')
   expect(await loaded()).toBe(true)
 
   // From a use to the definition, in another file.
@@ -48,7 +46,7 @@ test('a file that a reply names opens at its line, and nobody loses their work o
     .poll(async () => {
       await keys('F12')
       return tabs()
-    }, SLOW)
+    })
     .toBe('a.ts [b.ts]')
   await expect.poll(shown).toContain('export const other')
   await page.keyboard.type('/* mine */ ')
@@ -96,7 +94,7 @@ test('a language server answers for Python, also on what isn’t saved', async (
     'See `till.py:1`.',
   )
   await page.locator('.file-link').click()
-  await expect.poll(lines, SLOW).toContain('from cart')
+  await expect.poll(lines).toContain('from cart')
   await sees('Pyright')
   await keys('Control+End')
   await page.keyboard.type('total()')
@@ -105,7 +103,7 @@ test('a language server answers for Python, also on what isn’t saved', async (
     .poll(async () => {
       await keys('F12')
       return tabs()
-    }, SLOW)
+    })
     .toBe('till.py [cart.py]')
 })
 
@@ -119,7 +117,7 @@ test('without a language server, a C function is found where it is defined', asy
     'See `main.c:1`.',
   )
   await page.locator('.file-link').click()
-  await expect.poll(lines, SLOW).toContain('int main')
+  await expect.poll(lines).toContain('int main')
   await sees('Install clangd')
   await keys('Control+End')
   for (let steps = 0; steps < 8; steps++) await keys('ArrowLeft')
@@ -127,6 +125,6 @@ test('without a language server, a C function is found where it is defined', asy
     .poll(async () => {
       await keys('F12')
       return tabs()
-    }, SLOW)
+    })
     .toBe('main.c [area.c]')
 })

@@ -12,8 +12,6 @@ import { screenOf } from '../../kit/screen'
 import { sharedTeamApp } from '../../kit/sharedApp'
 import { finish } from '../../kit/teamApp'
 
-const SLOW = { timeout: 90_000 }
-
 const openTeam = sharedTeamApp()
 
 test('what a turn changed is reviewed line by line, edited, and put back', async () => {
@@ -40,7 +38,7 @@ test('what a turn changed is reviewed line by line, edited, and put back', async
   // A comment on a line of each file. To begin the next one ends the last.
   for (const file of ['menu.ts', 'new.md']) {
     await page.locator(`.review-row ::-p-text(${file})`).click()
-    await expect.poll(lines, SLOW).toContain(file === 'new.md' ? 'New' : 'soup = 3')
+    await expect.poll(lines).toContain(file === 'new.md' ? 'New' : 'soup = 3')
     if (file === 'new.md') await commentByKeys(page)
     else {
       const numbers = page.locator('.diff-host .line-numbers').filter(number => number.textContent === '1')
@@ -49,7 +47,7 @@ test('what a turn changed is reviewed line by line, edited, and put back', async
         await numbers.click()
         return (await page.waitForSelector('.review-note', { timeout: 5000 }).catch(() => null)) !== null
       }
-      await expect.poll(begin, SLOW).toBe(true)
+      await expect.poll(begin).toBe(true)
     }
     await page.locator('.review-note input').fill(`Why ${file}?`)
   }
@@ -116,7 +114,7 @@ test('an owner sees what a turn took out of a file that nobody ever committed', 
   await press('Review')
   await sees('Changes from this turn')
   await expect.poll(() => textsOf('.review-head .line-counts')).toEqual(['+1−2'])
-  await expect.poll(editorOf(page).lines, SLOW).toContain('Earl Grey,3.80')
+  await expect.poll(editorOf(page).lines).toContain('Earl Grey,3.80')
   expect(await textsOf('.diff-one-sided')).toEqual([])
 })
 
@@ -148,20 +146,20 @@ test('a card’s checkout is reviewed as its branch, also by an owner', async ()
     'Written.',
   )
   await act({ type: 'card_move', id: 'Menu', column: 'doing' })
-  await expect.poll(() => cardOf('Menu'), SLOW).toMatchObject({ column: 'review' })
+  await expect.poll(() => cardOf('Menu')).toMatchObject({ column: 'review' })
   await page.locator('.sidebar ::-p-text(Ada)').click()
   await page.locator('.changes-file').click()
-  await expect.poll(lines, SLOW).toContain('Soup')
+  await expect.poll(lines).toContain('Soup')
   await press('Review')
   await sees('1 commit')
   await expect.poll(() => textsOf('.review-row .path-name')).toEqual(['menu.md', 'prices.md'])
-  await expect.poll(lines, SLOW).toContain('Soup')
+  await expect.poll(lines).toContain('Soup')
 
   // It lands meanwhile, and its branch goes.
   await act({ type: 'card_review', id: 'Menu', decision: 'approve' })
-  await expect.poll(() => cardOf('Menu'), SLOW).toMatchObject({ landedAs: expect.any(String) })
+  await expect.poll(() => cardOf('Menu')).toMatchObject({ landedAs: expect.any(String) })
   await page.locator('.review-row ::-p-text(prices.md)').click()
-  await expect.poll(lines, SLOW).toContain('Cheap')
+  await expect.poll(lines).toContain('Cheap')
   expect(await textsOf('.diff-one-sided strong')).toEqual(['New file · 1 line'])
   await page.keyboard.press('Escape')
 
@@ -199,7 +197,7 @@ test('an agent’s picture shows as it is on its card’s branch, also once that
     `Drawn.\n\n![light](logo.svg) ![dark](dark.svg) ![yours](${project.folder}/sketch.svg) [Open it](logo.svg)`,
   )
   await act({ type: 'card_move', id: 'Logo', column: 'doing' })
-  await expect.poll(() => cardOf('Logo'), SLOW).toMatchObject({ column: 'review' })
+  await expect.poll(() => cardOf('Logo')).toMatchObject({ column: 'review' })
 
   // Whoever retouches it before they approve it sees that at the next look.
   const checkout = (await office()).worktrees.Logo?.path ?? expect.unreachable()
@@ -211,7 +209,7 @@ test('an agent’s picture shows as it is on its card’s branch, also once that
   const seesWidth = (width: number) =>
     page.waitForFunction(
       width => document.querySelector<HTMLImageElement>('dialog .md-picture img')?.naturalWidth === width,
-      SLOW,
+      {},
       width,
     )
   await lookAtCard()
@@ -230,18 +228,17 @@ test('an agent’s picture shows as it is on its card’s branch, also once that
     page.$$eval('.md-picture img', images =>
       images.map(image => (image instanceof HTMLImageElement ? image.naturalWidth : 0)),
     )
-  await expect.poll(widths, SLOW).toEqual([55, 55, 33])
+  await expect.poll(widths).toEqual([55, 55, 33])
   expect((await textsOf('.worked')).join()).toContain('2 files changed')
 
   await act({ type: 'card_review', id: 'Logo', decision: 'approve' })
-  await expect.poll(() => cardOf('Logo'), SLOW).toMatchObject({ landedAs: expect.any(String) })
+  await expect.poll(() => cardOf('Logo')).toMatchObject({ landedAs: expect.any(String) })
   await page.reload()
   await page.locator('.sidebar ::-p-text(Ada)').click()
-  await expect.poll(widths, SLOW).toEqual([55, 55, 33])
+  await expect.poll(widths).toEqual([55, 55, 33])
   await press('Open it')
   await page.waitForFunction(
     () => document.querySelector<HTMLImageElement>('.viewer img')?.naturalWidth === 55,
-    SLOW,
   )
   await press('Copy')
   await sees('Copied')

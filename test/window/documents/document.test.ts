@@ -20,7 +20,6 @@ import { openWindow } from '../../kit/window'
 
 const openTeam = sharedTeamApp()
 
-const SLOW = { timeout: 90_000 }
 const MENU =
   '# Menu\n\nSoup and bread.\n\n## Questions for you\n\n1. Which day?\n2. Which price?\n3. Who cooks?\n'
 
@@ -195,7 +194,7 @@ test("an owner answers a document's questions, and has its job changed and check
   reviews('VERDICT: PASS')
   await act({ type: 'card_delegate', id: 'menu', agentId: 'ada' })
   const passed = { column: 'review', review: { verdict: 'pass' } }
-  await expect.poll(() => cardOf('menu'), SLOW).toMatchObject(passed)
+  await expect.poll(() => cardOf('menu')).toMatchObject(passed)
 
   await app.page.locator('.sidebar ::-p-text(Finished work)').click()
   await app.page.locator('::-p-text(Needs you · 1)').click()
@@ -234,7 +233,7 @@ test("an owner answers a document's questions, and has its job changed and check
   await sees("This job isn't finished yet")
   running.release()
   const canSend = () => app.page.$eval('.doc-strip .reply-box button', ({ disabled }) => !disabled)
-  await expect.poll(canSend, SLOW).toBe(true)
+  await expect.poll(canSend).toBe(true)
   // Ada has left the question in, so it is asked anew.
   const day = 'textarea[aria-label="Your answer to: Which day?"]' as 'textarea'
   expect(await app.page.$eval(day, ({ value }) => value)).toBe('')

@@ -5,6 +5,7 @@ import { scriptFirstDay } from '../../kit/firstDay'
 import { failure, scriptedModel, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
+import { PATIENCE_MS } from '../../kit/patience'
 
 test("an owner's first day, from asking for a setup to letting a hire go", async () => {
   const model = await scriptedModel()
@@ -24,10 +25,9 @@ test("an owner's first day, from asking for a setup to letting a hire go", async
     failure(400, 'Credit balance is too low'),
   )
   const { page } = await startApp({ project, home: true, env: model.env })
-  page.setDefaultTimeout(90_000)
+  page.setDefaultTimeout(PATIENCE_MS)
   const { named, press, textsOf } = screenOf(page)
-  const shows = (selector: string) =>
-    expect.poll(async () => (await textsOf(selector)).join('|'), { timeout: 90_000 })
+  const shows = (selector: string) => expect.poll(async () => (await textsOf(selector)).join('|'))
   const enter = async (selector: string, text: string): Promise<void> => {
     await page.locator(selector).fill(text)
     await page.keyboard.press('Enter')

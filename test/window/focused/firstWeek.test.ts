@@ -7,8 +7,7 @@ import { scriptedModel, tool } from '../../kit/model'
 import { temporaryFolder } from '../../kit/project'
 import { answerFileDialog } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
-
-const SLOW_MS = 90_000
+import { PATIENCE_MS } from '../../kit/patience'
 
 const finish = tool('mcp__workspace__finish_card', { status: 'done', sure: true })
 const write = (title: string, body: string) => tool('mcp__workspace__doc_create', { title, body })
@@ -60,9 +59,9 @@ test('an owner gets from the first start to a second business', async () => {
 
   const app = await startApp({ env: { ...model.env, FIRST_RUN_ANSWERED: undefined } })
   const { page } = app
-  page.setDefaultTimeout(SLOW_MS)
+  page.setDefaultTimeout(PATIENCE_MS)
   const { named, press, sees, type, textsOf } = screenOf(page)
-  const needs = () => expect.poll(() => textsOf('[data-need]'), { timeout: SLOW_MS })
+  const needs = () => expect.poll(() => textsOf('[data-need]'))
   const home = (): Promise<void> => page.locator('[data-tour=home]').click()
   /** Rows move as others come and go, so the pointer could miss. */
   const answer = async (row: string, label: string): Promise<void> => {

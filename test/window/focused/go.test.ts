@@ -8,8 +8,6 @@ import { screenOf } from '../../kit/screen'
 import { sharedApp } from '../../kit/sharedApp'
 import { propose, TEAM_FILES } from '../../kit/team'
 
-const SLOW = { timeout: 90_000 }
-
 const openProject = sharedApp()
 
 const GOAL = { id: 'goal', goal: 'Open', status: 'planning', createdAt: 1, cardIds: [], burndown: [] }
@@ -86,15 +84,15 @@ test.each([
   await change({ autoApproveTasks: false })
   await page.locator('textarea').fill('I need a menu.')
   await page.keyboard.press('Enter')
-  await expect.poll(() => textsOf('.offer-steps strong'), SLOW).toEqual(['Menu'])
+  await expect.poll(() => textsOf('.offer-steps strong')).toEqual(['Menu'])
   const { checkpointMode: _, ...settings } = checkInSettings(checkIn)
   await change({ ...settings, checkIn, fillIdle: { autopilot: false } })
   await named('Go', 'button').click({ count: 2, delay: 100 })
   await answer(asked.afterDraft)
-  await expect.poll(done, SLOW).toBe(1)
+  await expect.poll(done).toBe(1)
   expect(await textsOf('.offer-steps strong')).toEqual(['first', 'second'])
 
   await press('Go')
   await answer(asked.inRun)
-  await expect.poll(done, SLOW).toBe(3)
+  await expect.poll(done).toBe(3)
 })

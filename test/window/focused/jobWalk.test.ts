@@ -6,7 +6,6 @@ import { tool } from '../../kit/model'
 import { screenOf } from '../../kit/screen'
 import { finish, startTeamApp } from '../../kit/teamApp'
 
-const SLOW = { timeout: 90_000 }
 const ask = (question: string, ...options: string[]) =>
   tool('mcp__workspace__ask_user', { question, options })
 
@@ -14,7 +13,7 @@ test("an owner's day: a job, its checker and a new tool", async () => {
   const menu = card('menu', { assignee: 'ada', description: 'Make the menu.', sensitive: true })
   const { app, model, project, act, cardOf, office, textsOf } = await startTeamApp([menu], { view: 'simple' })
   const press = (label: string) =>
-    app.page.locator(`.job-page ::-p-aria([name="${label}"][role="button"])`).setTimeout(SLOW.timeout).click()
+    app.page.locator(`.job-page ::-p-aria([name="${label}"][role="button"])`).click()
   const progress = () => textsOf('.job-page-progress li > :first-child')
   model.on(/Make the menu/, ask('Which price?', 'Fourpence', 'Sixpence'))
   model.on(/Fourpence/, ask('Which colour?', 'Cobalt', 'Crimson'))
@@ -39,7 +38,7 @@ test("an owner's day: a job, its checker and a new tool", async () => {
   await press('Fourpence')
   await press('Cobalt')
   await press('Approve')
-  await expect.poll(() => cardOf('menu'), SLOW).toMatchObject({ column: 'done' })
+  await expect.poll(() => cardOf('menu')).toMatchObject({ column: 'done' })
   await expect.poll(progress).toContainEqual(expect.stringContaining('sent back for changes'))
 
   await app.page.screenshot({ path: picture })
@@ -54,7 +53,7 @@ test("an owner's day: a job, its checker and a new tool", async () => {
 
   // The checker's page tells of it, and takes what the owner wants looked for.
   const { press: push, type, sees } = screenOf(app.page)
-  const lines = () => expect.poll(() => textsOf('.looked-for > p'), SLOW)
+  const lines = () => expect.poll(() => textsOf('.looked-for > p'))
   await app.page.locator('.sidebar ::-p-text(Quality check)').click()
   await sees('Sent back: It has no drinks')
   await sees('Then: Fixed, then passed')
@@ -76,7 +75,7 @@ test("an owner's day: a job, its checker and a new tool", async () => {
   await sees('Nothing connected yet.')
   await act({ type: 'send', agentId: 'it', text: "I'd like to connect: my mail" })
   const asked = async () => (await office()).permissions[0]?.id
-  await expect.poll(asked, SLOW).toBeDefined()
+  await expect.poll(asked).toBeDefined()
   await act({ type: 'permission_decision', id: (await asked()) ?? '', allow: true })
-  await expect.poll(() => textsOf('.tool-name'), SLOW).toEqual(['Gmail'])
+  await expect.poll(() => textsOf('.tool-name')).toEqual(['Gmail'])
 })

@@ -11,7 +11,6 @@ import { TEAM_FILES } from '../../kit/team'
 
 declare const app: Bridge
 
-const SLOW = { timeout: 90_000 }
 const FINISH = tool('mcp__workspace__finish_card', { status: 'done', sure: true })
 
 const openProject = sharedApp()
@@ -56,7 +55,7 @@ test('five needs come back after a kill, and each can be answered', async () => 
 
   for (const [at, job] of ['menu', 'poster', 'flyer', 'list', 'sign'].entries())
     await start(job, at % 2 ? 'ben' : 'ada')
-  await expect.poll(() => textsOf('.business-more'), SLOW).toEqual(['Show 2 more'])
+  await expect.poll(() => textsOf('.business-more')).toEqual(['Show 2 more'])
   await press('Show 2 more')
   await expect.poll(rows).toEqual(expect.arrayContaining(readTrue))
 
@@ -91,7 +90,7 @@ test('five needs come back after a kill, and each can be answered', async () => 
     all.map(row => row.getAttribute('data-need')),
   )
   for (const id of failed) await answer(`[data-need="${id}"] .button-soft`)
-  await expect.poll(rows, SLOW).toEqual(Array(3).fill(expect.stringContaining('It is made.')))
+  await expect.poll(rows).toEqual(Array(3).fill(expect.stringContaining('It is made.')))
 })
 
 test("the day's limit is a need only while it stops the team", async () => {
@@ -107,7 +106,7 @@ test("the day's limit is a need only while it stops the team", async () => {
     await app.setProjectSettings(id, { ...settings, budget: { perTaskUsd: 5, dailyUsd: 0.001 } })
   }, id)
   await start('menu')
-  await expect.poll(rows, SLOW).toEqual([made])
+  await expect.poll(rows).toEqual([made])
   await started.page.evaluate(() => app.setDevFlags({ unlimitedUsage: false }))
   await start('poster')
   await expect.poll(rows).toEqual([made, expect.stringContaining("The team reached today's limit")])
@@ -116,5 +115,5 @@ test("the day's limit is a need only while it stops the team", async () => {
   await named('Dollars a day', 'textbox').click({ count: 3 })
   await started.page.keyboard.type('50')
   await press('Save')
-  await expect.poll(rows, SLOW).toEqual([made, made])
+  await expect.poll(rows).toEqual([made, made])
 })

@@ -6,7 +6,6 @@ import { leftoversOf, ON_BRANCHES, REVIEWER_FILES } from '../../kit/branches'
 import { card } from '../../kit/card'
 import { hold, type ModelRequest, tool } from '../../kit/model'
 import { sharedTeamApp } from '../../kit/sharedApp'
-import { TURNS } from '../../kit/team'
 
 /** Several real turns, one after the other. */
 
@@ -33,8 +32,7 @@ const open = async (
     tool('mcp__workspace__finish_card', { status: 'done' }),
     'It is written.',
   )
-  const sees = (text: string): Promise<unknown> =>
-    app.page.locator(`::-p-text(${text})`).setTimeout(TURNS.timeout).wait()
+  const sees = (text: string): Promise<unknown> => app.page.locator(`::-p-text(${text})`).wait()
   const press = (name: string): Promise<void> =>
     app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
   const landed = async (): Promise<string> => project.git('log', '--format=%s', 'main..dev')
@@ -53,7 +51,7 @@ test('on the board a review runs, fails and passes, and the person sends the car
   model.on(/Review this finished card/, 'So.\n', reads, '- The prices are missing\nVERDICT: FAIL')
   model.on(/Review this finished card[^]*round 1/, 'VERDICT: PASS')
   const board = await showBoard(app.page)
-  const isIn = (column: string) => app.page.waitForSelector(`[data-column=${column}] ${face('Menu')}`, TURNS)
+  const isIn = (column: string) => app.page.waitForSelector(`[data-column=${column}] ${face('Menu')}`)
 
   await board.drag('Menu', 'doing')
   await reads.reached
@@ -69,7 +67,7 @@ test('on the board a review runs, fails and passes, and the person sends the car
   await app.page.keyboard.press('Enter') // on the button that opened it
   await press('Send back')
   await expect
-    .poll(() => model.requests.some(({ text }) => /Review this[^]*Add fish\./.test(text)), TURNS)
+    .poll(() => model.requests.some(({ text }) => /Review this[^]*Add fish\./.test(text)))
     .toBe(true)
   await press('Approve')
   await sees('merged into dev')
@@ -89,7 +87,7 @@ test('work that landed unreviewed is one click away from its report, its face an
   }
   const board = await showBoard(page)
   await board.drag('Menu', 'doing')
-  await page.waitForSelector(`[data-column=done] ${face('Menu')}`, TURNS)
+  await page.waitForSelector(`[data-column=done] ${face('Menu')}`)
   expect((await cardOf('Menu'))?.doneNote).toBe('Done · merged into dev')
   expect(await project.git('branch', '--show-current')).toBe('main')
 
@@ -118,29 +116,29 @@ test('in the Focused view a sensitive job waits for the owner across a restart, 
   const approve = (title: string): Promise<void> =>
     running.page
       .locator(`${job(title)} ::-p-text(Approve)`)
-      .setTimeout(TURNS.timeout)
+
       .click()
 
   await openChat()
   await start('Invoice')
-  await running.page.waitForSelector(`${job('Invoice')} ::-p-text(Approve)`, TURNS)
+  await running.page.waitForSelector(`${job('Invoice')} ::-p-text(Approve)`)
   await running.restart()
   await openChat()
-  await running.page.waitForSelector(`${job('Invoice')} ::-p-text(Approve)`, TURNS)
+  await running.page.waitForSelector(`${job('Invoice')} ::-p-text(Approve)`)
   expect(await landed()).toBe('')
   await approve('Invoice')
-  await expect.poll(landed, TURNS).toBe('Invoice')
+  await expect.poll(landed).toBe('Invoice')
   await sees('Checked by Priya')
 
   await start('Sign')
   await approve('Sign')
-  await expect.poll(landed, TURNS).toBe('Sign\nInvoice')
+  await expect.poll(landed).toBe('Sign\nInvoice')
   await press('Have it checked')
   // Ada is still settling in, so the checked job comes back to the owner.
   await approve('Sign')
   await running.page.waitForFunction(
     job => document.querySelector(job)?.textContent.includes('Checked by Priya'),
-    TURNS,
+    {},
     job('Sign'),
   )
 })

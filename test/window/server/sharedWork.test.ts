@@ -13,7 +13,7 @@ import { type ModelRequest, tool } from '../../kit/model'
 import { caretAfter, noteBody } from '../../kit/note'
 import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
-import { TEAM_FILES, TURNS } from '../../kit/team'
+import { TEAM_FILES } from '../../kit/team'
 import { sharedTeammates, type Teammate } from '../../kit/teammates'
 
 const NOTE = '---\ntitle: Menu\nupdated: 1000\n---\n\nSoup.\n\nBread.\n'
@@ -45,7 +45,7 @@ it.runIf(hasKeyring)(
     await ana.act({ type: 'card_move', id: 'Menu', column: 'doing' })
 
     const board = await showBoard(ben.app.page)
-    await ben.app.page.waitForSelector(`[data-column=review] ${face('Menu')}`, TURNS)
+    await ben.app.page.waitForSelector(`[data-column=review] ${face('Menu')}`)
     await board.open('Menu')
     // What lies on her computer can't be looked at here, but he sees what became of it.
     const his = screenOf(ben.app.page)
@@ -53,7 +53,7 @@ it.runIf(hasKeyring)(
     await his.sees('menu.md')
     await his.sees("The changes are on Ana's computer.")
     await ben.app.page.locator('::-p-aria([name="Approve"][role="button"])').click()
-    await ben.app.page.waitForSelector(`[data-column=done] ${face('Menu')}`, TURNS)
+    await ben.app.page.waitForSelector(`[data-column=done] ${face('Menu')}`)
     expect(await ana.project.git('log', '--format=%s', 'main..dev')).toBe('Menu')
   },
 )
@@ -68,15 +68,12 @@ it.runIf(hasKeyring)('says where work is started that the team server is out of 
   await show('simple')
   await showAtStart(ben.app.page, 'project', 'home')
   ben.wire.set('cut')
-  await ben.app.page.waitForSelector(
-    ".business .banner::-p-text(There's no connection to your teammates)",
-    TURNS,
-  )
+  await ben.app.page.waitForSelector(".business .banner::-p-text(There's no connection to your teammates)")
   await show('developer')
   await showBoard(ben.app.page)
-  await ben.app.page.waitForSelector(".board > .banner::-p-text(Can't reach the team server)", TURNS)
+  await ben.app.page.waitForSelector(".board > .banner::-p-text(Can't reach the team server)")
   ben.wire.set('up')
-  await ben.app.page.waitForSelector('.board:not(:has(> .banner))', TURNS)
+  await ben.app.page.waitForSelector('.board:not(:has(> .banner))')
 })
 
 const openDocuments = async ({ app: { page } }: Teammate) => {
@@ -115,7 +112,7 @@ it.runIf(hasKeyring)('gives a teammate a file, which stays its uploader’s', as
   await openDocuments(ben)
   await his.sees("Couldn't load files: Can't reach the team server at")
   ben.wire.set('up')
-  await ben.app.page.waitForSelector('.docs-list:not(:has(.file-failed))', TURNS)
+  await ben.app.page.waitForSelector('.docs-list:not(:has(.file-failed))')
 })
 
 const openNote = async ({ app: { page } }: Teammate): Promise<void> => {
@@ -159,7 +156,7 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', async () => 
   const file = `${ana.project.folder}/.halvo/notes/menu.md`
   await ana.app.page.locator('.note-title').click()
   writeFileSync(file, readFileSync(file, 'utf8').replace('Soup.', 'Stew.'))
-  await expect.poll(() => textOf(ben), { timeout: 90_000 }).toContain('Stew.')
+  await expect.poll(() => textOf(ben)).toContain('Stew.')
   await agree('Stew. With leeks. Bread. With butter.')
 
   // Without a network each goes on alone.

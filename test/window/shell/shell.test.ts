@@ -58,7 +58,7 @@ test('what the page stores is on the disk a moment later, so that a crash costs 
   // Left to itself, the browser writes once a minute where much is stored.
   for (const text of ['Dear par', 'Dear parents, on Th', 'Dear parents, on Thursday we walk']) {
     await app.page.evaluate(typed => localStorage.setItem('draft', typed), text)
-    await expect.poll(stored, { timeout: 20_000 }).toContain(text)
+    await expect.poll(stored).toContain(text)
   }
 })
 

@@ -9,7 +9,7 @@ import { fullCard, limitUsage, planOf, THREE_HIRES } from '../../../kit/heldTurn
 import { hold, scriptedModel, tool } from '../../../kit/model'
 import { openOffice } from '../../../kit/office'
 import { temporaryProject } from '../../../kit/project'
-import { teamOf, TURNS } from '../../../kit/team'
+import { teamOf } from '../../../kit/team'
 
 const DONE = tool('mcp__workspace__finish_card', { status: 'done' })
 
@@ -53,7 +53,7 @@ const startRun = async (settings: Partial<ProjectSettings>, budgetUsd = 10) => {
     working,
     blockers: () => run().blockers?.map(({ id, kind }) => `${id} ${kind}`),
     runIs: (status: AutopilotStatus) =>
-      vi.waitFor(() => expect(run().status, team.notesOf('lead').join('\n')).toBe(status), TURNS),
+      vi.waitFor(() => expect(run().status, team.notesOf('lead').join('\n')).toBe(status)),
     fix: (fix: BlockerFixKind) => office.act({ type: 'autopilot_fix', blockerId: 'card:a', fix }),
     revise: async (doneWhen: string) => {
       office.act({ type: 'card_save', card: { id: 'a', doneWhen } })
@@ -69,7 +69,7 @@ test('no review begins at the cap', async () => {
   team.working.release()
   await team.runIs('paused')
   await team.taskIs('a', 'done')
-  await vi.waitFor(() => expect(team.office.settling.size).toBe(0), TURNS)
+  await vi.waitFor(() => expect(team.office.settling.size).toBe(0))
   await team.idle()
   expect([reviews().length, team.blockers()]).toEqual([0, ['budget budget']])
   team.office.act({ type: 'autopilot_fix', blockerId: 'budget', fix: 'raise-budget', usd: 5 })
@@ -87,10 +87,10 @@ test('edits in the way of a landing hold the run until they are saved', async ()
     { kind: 'merge', files: ['a.md'], unblocks: 1 },
   ])
   team.fix('try-again')
-  await vi.waitFor(() => expect(team.cardOf('a').landError?.tries).toBe(2), TURNS)
+  await vi.waitFor(() => expect(team.cardOf('a').landError?.tries).toBe(2))
   await team.runIs('waiting')
   team.fix('save-edits')
-  await vi.waitFor(() => expect(team.blockers()).toEqual(['card:a conflict']), TURNS)
+  await vi.waitFor(() => expect(team.blockers()).toEqual(['card:a conflict']))
   await team.runIs('waiting')
   await shell(team.office.state.worktrees.get('a')?.path ?? '', 'git rebase -X theirs dev')
   team.fix('try-again')
@@ -122,7 +122,7 @@ test('a card that conflicts is revised in its checkout, and again once it has la
 
   model.on(/Revision of[^]*leek/, write('leek.md', 'Leek'), DONE, 'Revised.')
   await team.revise('- leek')
-  await vi.waitFor(() => expect(team.cardOf('a').column).toBe('done'), TURNS)
+  await vi.waitFor(() => expect(team.cardOf('a').column).toBe('done'))
   const files = await project.git('ls-tree', '--name-only', 'dev')
   expect([files.match(/^\w+\.md$/gm), await leftoversOf(project)]).toEqual([
     ['a.md', 'fish.md', 'leek.md'],

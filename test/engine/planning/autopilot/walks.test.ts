@@ -20,7 +20,6 @@ import { openOffice } from '../../../kit/office'
 import { temporaryProject } from '../../../kit/project'
 import { teamOf } from '../../../kit/team'
 
-const LONG = { timeout: 90_000 }
 const PLAN = 'mcp__autopilot__autopilot_plan'
 const DONE = tool('mcp__workspace__finish_card', { status: 'done' })
 const COSTLY = usage({ output_tokens: 20_000 })
@@ -64,7 +63,7 @@ const open = async (settings: Partial<ProjectSettings>) => {
     project,
     run,
     runIs: (status: AutopilotStatus) =>
-      vi.waitFor(() => expect(run(), team.notesOf('lead').join('\n')).toMatchObject({ status }), LONG),
+      vi.waitFor(() => expect(run(), team.notesOf('lead').join('\n')).toMatchObject({ status })),
     fix: (id: string, fix: BlockerFixKind, answer?: string) =>
       office.act({ type: 'autopilot_fix', blockerId: `card:${id}`, fix, answer }),
   }
@@ -100,27 +99,27 @@ test('a sprint is planned, runs two cards at a time up to its budget, and ends i
     office.board.inColumn(column).map(({ title }) => title)
 
   office.act({ type: 'sprint_plan_request', goal: 'Open' })
-  await vi.waitFor(sprint, LONG)
+  await vi.waitFor(sprint)
   const { id } = sprint()
   office.act({ type: 'sprint_start', id })
   await Promise.all([a.reached, c.reached])
   expect(titlesIn('doing')).toEqual(['a', 'c'])
   c.release()
-  await vi.waitFor(() => expect(titlesIn('done')).toEqual(['c']), LONG)
+  await vi.waitFor(() => expect(titlesIn('done')).toEqual(['c']))
   expect(office.board.inColumn('todo')[0]).toMatchObject({
     title: 'b',
     overlapWait: expect.stringContaining('a.md'),
   })
   office.act({ type: 'sprint_save', sprint: { id, budgetUsd: 3.5 * office.spentInSprint(sprint()) } })
   a.release()
-  await vi.waitFor(() => expect(titlesIn('done')).toHaveLength(4), LONG)
+  await vi.waitFor(() => expect(titlesIn('done')).toHaveLength(4))
   expect([team.notices(), titlesIn('todo')]).toEqual([
     expect.arrayContaining(['Sprint budget at 80%', 'Sprint budget used']),
     ['e'],
   ])
 
   office.act({ type: 'sprint_close', id })
-  await vi.waitFor(() => expect(sprint().retro?.status).toBe('proposed'), LONG)
+  await vi.waitFor(() => expect(sprint().retro?.status).toBe('proposed'))
   office.act({ type: 'retro_decide', sprintId: id, agentId: 'ada', accept: true })
   expect(office.mustGet('ada').config.prompt).toContain('Spend less.')
   await team.idle()
@@ -174,13 +173,13 @@ test.each(['worktree', 'shared'] as const)(
     )
 
     office.act({ type: 'autopilot_start' })
-    await vi.waitFor(() => expect(run().splits).toHaveLength(1), LONG)
+    await vi.waitFor(() => expect(run().splits).toHaveLength(1))
     expect(run()).toMatchObject({
       status: 'awaiting',
       merges: [{ dropId: 'twin' }],
       bundles: [{ cardIds: ['soup', 'fish'] }],
     })
-    await vi.waitFor(() => expect(office.spendToday()).toBeGreaterThan(0), LONG)
+    await vi.waitFor(() => expect(office.spendToday()).toBeGreaterThan(0))
     expect(model.requests.filter(({ tools }) => tools.includes(PLAN))).toHaveLength(2)
     office.act({ type: 'autopilot_select', cardId: 'never', selected: false })
     office.act({ type: 'autopilot_run' })
@@ -249,7 +248,7 @@ test.each(['ask', 'decide'] as const)(
     model.on(taskFor('last'), failure(401, 'OAuth token has expired'))
     const blockers = () => run().blockers?.map(({ id, kind }) => `${id} ${kind}`)
     const skipTheMinute = async (id: string): Promise<void> => {
-      await vi.waitFor(() => expect(office.autopilotEntry(id)?.failedAt).toBeDefined(), LONG)
+      await vi.waitFor(() => expect(office.autopilotEntry(id)?.failedAt).toBeDefined())
       office.changeEntry(id, { failedAt: 1 })
       office.pumpAutopilot()
     }
@@ -260,16 +259,14 @@ test.each(['ask', 'decide'] as const)(
     await skipTheMinute('fails')
     const asks = mode === 'ask' ? ['card:asks question'] : []
     // The next phase doesn't wait for the person's word on the re-plan.
-    await vi.waitFor(
-      () =>
-        expect(blockers()).toEqual([
-          'account account',
-          `replan:${run().proposalId} replan`,
-          'card:fails failed',
-          ...asks,
-          'card:stopped failed',
-        ]),
-      LONG,
+    await vi.waitFor(() =>
+      expect(blockers()).toEqual([
+        'account account',
+        `replan:${run().proposalId} replan`,
+        'card:fails failed',
+        ...asks,
+        'card:stopped failed',
+      ]),
     )
     office.act({ type: 'proposal_decision', proposalId: run().proposalId ?? '', approve: true })
     await team.runIs('paused')

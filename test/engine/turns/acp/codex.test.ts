@@ -10,7 +10,6 @@ import { openAcpTeam } from '../../../kit/acpTeam'
 import { codexStep } from '../../../kit/codexModel'
 import { failure, hold, scriptedModel, tool, usedUp } from '../../../kit/model'
 import { plansOf } from '../../../kit/office'
-import { TURNS } from '../../../kit/team'
 
 test('a refused model gives way, a server error fails the card, and at the limit Claude carries on', async () => {
   const model = await scriptedModel()
@@ -93,8 +92,8 @@ test('it types into no shell, and neither a goal nor a command outlasts its turn
 
   model.replies(command(watch))
   team.say('Again.')
-  await expect.poll(processes, TURNS).toContain(watch)
-  await expect.poll(() => team.office.state.commands.at(-1)?.ok, TURNS).toBeUndefined()
+  await expect.poll(processes).toContain(watch)
+  await expect.poll(() => team.office.state.commands.at(-1)?.ok).toBeUndefined()
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('I keep watching.')
   team.office.stop('ada')
   await team.idle()

@@ -7,7 +7,6 @@ import { acpStandIn, calls, ends, type Move, type Play, says } from '../../../ki
 import { openAcpTeam, restarted } from '../../../kit/acpTeam'
 import { atEnd, setEnvironment } from '../../../kit/cleanup'
 import { temporaryFolder } from '../../../kit/project'
-import { TURNS } from '../../../kit/team'
 
 async function teamOn(play: Play, options?: Parameters<typeof openAcpTeam>[1]) {
   const program = await acpStandIn(play)
@@ -93,8 +92,8 @@ test('a card isn’t done before its agent has heard what the person wrote meanw
   const begin = async (card: string, said: string): Promise<void> => {
     const before = prompts().length
     team.start(card)
-    await vi.waitFor(() => expect(prompts()).toHaveLength(before + 1), TURNS)
-    await vi.waitFor(() => expect(team.taskOf(card).turnsUsed).toBe(1), TURNS)
+    await vi.waitFor(() => expect(prompts()).toHaveLength(before + 1))
+    await vi.waitFor(() => expect(team.taskOf(card).turnsUsed).toBe(1))
     team.say(said)
   }
   await begin('sign', 'Make it blue')
@@ -227,7 +226,7 @@ test('a standing job has a session of its own, and the chat keeps that which it 
     startedBy: 'rhythm',
     routineId: 'r',
   })
-  await vi.waitFor(() => expect(team.office.state.tasks.list.at(-1)?.status).toBe('done'), TURNS)
+  await vi.waitFor(() => expect(team.office.state.tasks.list.at(-1)?.status).toBe('done'))
   await team.talk('Two')
   const [one, job, two] = program.heard('session/prompt').map(({ sessionId }) => sessionId)
   expect(two).toBe(one)
@@ -276,7 +275,7 @@ test('an agent’s work goes on once it is given another program than the one th
 
   office.tryLimitsNow()
   team.start('soup')
-  await vi.waitFor(() => expect(goose.heard('answer')).toHaveLength(1), TURNS)
+  await vi.waitFor(() => expect(goose.heard('answer')).toHaveLength(1))
   giveAda(`runtime: custom\ncommand: ${program.bin}`)
   writeFileSync(seen, '')
   await team.taskIs('soup', 'done')
