@@ -1,5 +1,5 @@
 import { defineConfig } from 'vitest/config'
-import { PATIENCE_MS } from './test/kit/patience'
+import { PATIENCE_MS } from './scripts/testPatience.js'
 
 export default defineConfig({
   test: {

@@ -10,7 +10,7 @@ import type { Browser, Page, Target } from 'puppeteer-core'
 import { WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import { hearTexts } from './heardTexts'
 import './surePress'
-import { PATIENCE_MS } from './patience'
+import { PATIENCE_MS } from '../../scripts/testPatience.js'
 
 const START_MS = 30_000
 const END_MS = 10_000

@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { vi } from 'vitest'
 import { silenceExpectedWarnings } from '../../src/main/runtimes/sdkWarnings'
 import { atFileEnd, setEnvironment } from './cleanup'
-import { PATIENCE_MS } from './patience'
+import { PATIENCE_MS } from '../../scripts/testPatience.js'
 
 /** Variables that lead git to another repository or an agent's program to an account; hooks and shells set them. */
 const LEADS_ELSEWHERE = /^(GIT_|XDG_\w+_HOME|ANTHROPIC_|CLAUDE|CODEX_|OPENCODE_|OPENAI_|ACP_BIN_DIRS)/

@@ -7,7 +7,7 @@ import { scriptedModel } from '../../kit/model'
 import { tool } from '../../kit/modelScript'
 import { temporaryProject } from '../../kit/project'
 import { openTeam } from '../../kit/team'
-import { PATIENCE_MS } from '../../kit/patience'
+import { PATIENCE_MS } from '../../../scripts/testPatience.js'
 
 const PACKAGES = resolve(import.meta.dirname, '../../../node_modules')
 

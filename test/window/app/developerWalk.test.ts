@@ -13,7 +13,7 @@ import { scriptedModel, tool } from '../../kit/model'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 import { finish, officeIn } from '../../kit/teamApp'
-import { PATIENCE_MS } from '../../kit/patience'
+import { PATIENCE_MS } from '../../../scripts/testPatience.js'
 
 const say = (words: string, file: string) => tool('Bash', { command: `echo ${words} > ${file}` })
 

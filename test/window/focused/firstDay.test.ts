@@ -5,7 +5,7 @@ import { scriptFirstDay } from '../../kit/firstDay'
 import { failure, scriptedModel, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
-import { PATIENCE_MS } from '../../kit/patience'
+import { PATIENCE_MS } from '../../../scripts/testPatience.js'
 
 test("an owner's first day, from asking for a setup to letting a hire go", async () => {
   const model = await scriptedModel()

@@ -7,7 +7,7 @@ import { scriptedModel, tool } from '../../kit/model'
 import { temporaryFolder } from '../../kit/project'
 import { answerFileDialog } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
-import { PATIENCE_MS } from '../../kit/patience'
+import { PATIENCE_MS } from '../../../scripts/testPatience.js'
 
 const finish = tool('mcp__workspace__finish_card', { status: 'done', sure: true })
 const write = (title: string, body: string) => tool('mcp__workspace__doc_create', { title, body })
