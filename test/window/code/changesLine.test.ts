@@ -39,9 +39,7 @@ test('a turn’s change to a file elsewhere in the home folder is named and undo
     'Thesis.docx',
   ])
   await page.locator('.changes-line ::-p-text(Undo)').click()
-  expect(await answerQuestion(page, 'Undo')).toContain(
-    'All later edits to ~/Cloud/Thesis.docx will be lost.',
-  )
+  expect(await answerQuestion(page, 'Undo')).toContain('All later edits to ~/Cloud/Thesis.docx will be lost.')
   const giveUp = ['/home/lena/Cloud/Thesis.docx']
   await expect.poll(() => actions).toContainEqual({ type: 'turn_undo', turnId: 't', giveUp })
 })
