@@ -53,8 +53,6 @@ export async function windowPage(userData: string, engine: Running): Promise<Pag
   return page
 }
 
-/** On a busy computer, what a person waits a second for can take a minute. */
-
 /** Before the app, the window shows an empty page, whose address has a question mark. */
 const isApp = (address: string): boolean => address.startsWith(WINDOW_ORIGIN) && !address.includes('?')
 

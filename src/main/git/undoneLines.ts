@@ -1,5 +1,5 @@
 /** What stays staged of a file's text when a turn that changed the file is undone. */
-import { type Hunk, hunksOf, linesOf } from '../../shared/documents/withoutChange'
+import { type Hunk, hunksOf, linesOf, withHunks } from '../../shared/documents/withoutChange'
 
 export type Texts = {
   readonly staged: string
@@ -93,13 +93,10 @@ const withoutStaged = (
     ]
   })
 
-  const next: string[] = []
-  let at = 0
-  for (const edit of edits.toSorted((a, b) => a.from - b.from || a.to - b.to)) {
-    next.push(...lines.slice(at, edit.from), ...edit.lines.filter(line => allowed?.has(line) ?? true))
-    at = edit.to
-  }
-  return [...next, ...lines.slice(at)]
+  return withHunks(
+    lines,
+    edits.map(edit => ({ ...edit, lines: edit.lines.filter(line => allowed?.has(line) ?? true) })),
+  )
 }
 
 /** Lines that come back among those from `start` on, each before the next one that is there already. */

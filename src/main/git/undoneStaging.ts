@@ -266,11 +266,12 @@ type AsStored = (content: Buffer | undefined) => Promise<string>
 
 /** The same for what is on disk of a file. Git changes no line ends where the file has them there already. */
 const storedTexts = (top: string, name: string, staged: string): AsStored => {
+  const keepsLineEnds = staged.includes('\r\n')
   /** Git is only asked until it has taken one as it is. */
-  let isAsOnDisk = staged.includes('\r\n')
+  let isAsOnDisk = false
   return async content => {
     const text = content?.toString('latin1') ?? ''
-    if (!content || !text || (isAsOnDisk && (staged.includes('\r\n') || !text.includes('\r\n')))) return text
+    if (!content?.length || keepsLineEnds || (isAsOnDisk && !text.includes('\r\n'))) return text
     const id = await store(top, content, name)
     if (id !== contentIds(content)[0]) return textOf(top, id)
     isAsOnDisk = true

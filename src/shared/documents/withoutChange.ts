@@ -1,6 +1,7 @@
 /** Taking one change back out of a text that others have changed since. */
 import { align, MAX_ALIGNED } from '../basics/align'
 import { sum } from '../basics/lists'
+import { sharedLines } from './sharedLines'
 
 /** Some lines of the old text, from `from` up to `to`, that gave way to others. */
 export type Hunk = { readonly from: number; readonly to: number; readonly lines: readonly string[] }
@@ -38,17 +39,18 @@ export const takeOut = (
     const own = back[firstPlace(back, ({ to }) => to > other.from)]
     return own === undefined || own.from >= other.to
   })
-  return { text: withHunks(base, [...kept, ...back]), clashes }
+  return { text: withHunks(base, [...kept, ...back]).join(''), clashes }
 }
 
-const withHunks = (base: readonly string[], hunks: readonly Hunk[]): string => {
-  const texts: string[] = []
+/** Some lines after changes in them, which may come in any order. */
+export const withHunks = (base: readonly string[], hunks: readonly Hunk[]): readonly string[] => {
+  const parts: (readonly string[])[] = []
   let at = 0
   for (const { from, to, lines } of hunks.toSorted((a, b) => a.from - b.from || a.to - b.to)) {
-    texts.push(base.slice(at, from).join(''), lines.join(''))
+    parts.push(base.slice(at, from), lines)
     at = to
   }
-  return [...texts, base.slice(at).join('')].join('')
+  return [...parts, base.slice(at)].flat()
 }
 
 /** A change that takes lines away, or puts as many in their place, is one of each line. */
@@ -90,11 +92,25 @@ export const changedLines = (
 
 export const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 
-/** The same for what is short enough to be lined up as a whole. */
-const shortHunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] | undefined => {
+/** What makes one list of lines into another. Of a long part without a line to go by, all counts as changed. */
+export const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
   const { head, gone, added } = middleOf(old, now)
   if (!gone.length && !added.length) return []
-  if (Math.max(gone.length, added.length) > MAX_ALIGNED) return undefined
+  if (Math.max(gone.length, added.length) <= MAX_ALIGNED) return aligned(head, gone, added)
+  const shared = sharedLines(gone, added)
+  if (!shared.length) return [{ from: head, to: head + gone.length, lines: added }]
+  const hunks: Hunk[] = []
+  let [from, fromNow] = [0, 0]
+  for (const [place, placeNow] of [...shared, [gone.length, added.length] as const]) {
+    const start = head + from
+    for (const hunk of hunksOf(gone.slice(from, place), added.slice(fromNow, placeNow)))
+      hunks.push({ ...hunk, from: start + hunk.from, to: start + hunk.to })
+    ;[from, fromNow] = [place + 1, placeNow + 1]
+  }
+  return hunks
+}
+
+const aligned = (head: number, gone: readonly string[], added: readonly string[]): readonly Hunk[] => {
   const hunks: { from: number; to: number; lines: string[] }[] = []
   let place = head
   for (const { kind, thing } of align(gone, added, line => line, 'del')) {
@@ -110,24 +126,6 @@ const shortHunksOf = (old: readonly string[], now: readonly string[]): readonly 
   return hunks
 }
 
-/** What makes one list of lines into another. Of a long part without a line to go by, all counts as changed. */
-export const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
-  const short = shortHunksOf(old, now)
-  if (short) return short
-  const { head, gone, added } = middleOf(old, now)
-  const marks = landmarks(gone, added)
-  if (!marks.length) return [{ from: head, to: head + gone.length, lines: added }]
-  const hunks: Hunk[] = []
-  let [from, fromNow] = [0, 0]
-  for (const { place, placeNow } of [...marks, { place: gone.length, placeNow: added.length }]) {
-    const start = head + from
-    for (const hunk of hunksOf(gone.slice(from, place), added.slice(fromNow, placeNow)))
-      hunks.push({ ...hunk, from: start + hunk.from, to: start + hunk.to })
-    ;[from, fromNow] = [place + 1, placeNow + 1]
-  }
-  return hunks
-}
-
 /** What two texts have between the lines that are the same in both at their beginning, and at their end. */
 const middleOf = (old: readonly string[], now: readonly string[]) => {
   let head = 0
@@ -136,37 +134,4 @@ const middleOf = (old: readonly string[], now: readonly string[]) => {
   const rest = Math.min(old.length, now.length) - head
   while (tail < rest && old.at(-1 - tail) === now.at(-1 - tail)) tail++
   return { head, gone: old.slice(head, old.length - tail), added: now.slice(head, now.length - tail) }
-}
-
-type Landmark = { readonly place: number; readonly placeNow: number; readonly last?: Landmark | undefined }
-
-/**
- * The lines that stand once in each of two long texts, as many as come in the same order. What lies between them is short
- * enough to be aligned, mostly.
- */
-const landmarks = (old: readonly string[], now: readonly string[]): readonly Landmark[] => {
-  const placesNow = placesOfSingles(now)
-  /** By how many come in order up to there: the one that leaves the most room for more. */
-  const furthest: Landmark[] = []
-  for (const [line, place] of placesOfSingles(old)) {
-    const placeNow = placesNow.get(line)
-    if (placeNow === undefined) continue
-    const count = firstPlace(furthest, mark => mark.placeNow > placeNow)
-    furthest[count] = { place, placeNow, last: furthest[count - 1] }
-  }
-  const marks: Landmark[] = []
-  for (let mark = furthest.at(-1); mark; mark = mark.last) marks.push(mark)
-  return marks.toReversed()
-}
-
-/** The lines that stand in a text only once, from the top down. */
-const placesOfSingles = (lines: readonly string[]): ReadonlyMap<string, number> => {
-  const places = new Map<string, number>()
-  const repeated = new Set<string>()
-  for (const [place, line] of lines.entries()) {
-    if (places.has(line)) repeated.add(line)
-    else places.set(line, place)
-  }
-  for (const line of repeated) places.delete(line)
-  return places
 }

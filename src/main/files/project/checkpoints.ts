@@ -147,7 +147,7 @@ export const leftText = (
 /** Has what a turn left of a file be another text, and gives what stands for that. */
 export const changeLeft = (folder: string, turnId: string, path: string, text: string): string => {
   replaceFile(leftOf(slotOf(folder, turnId, path)), text)
-  return textMark(text)
+  return sha1(text)
 }
 
 /** Whether there still is what a turn kept of a file. */
@@ -212,10 +212,7 @@ export const LARGEST_FILE = 5 * 1024 ** 2
 
 export const NO_FILE = 'none'
 
-/** What stands for a text, as `contentMark` does for a file's. */
-export const textMark = (text: string): string => sha1(text)
-
-/** What stands for a content. */
+/** What stands for a content, as `contentMark` says of a file's. */
 export const sha1 = (content: string | Buffer): string => createHash('sha1').update(content).digest('hex')
 
 /** Where a turn keeps a file. */

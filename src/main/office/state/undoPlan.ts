@@ -16,8 +16,8 @@ import {
   originalMark,
   originalText,
   type Restored,
+  sha1,
   textIn,
-  textMark,
 } from '../../files/project/checkpoints'
 import type { Office } from '../office'
 import { movedTo } from './movedFile'
@@ -87,7 +87,7 @@ export const undoPlanMethods = {
     const taken = isAsLeft ? undefined : this.textWithout(turn, file, { now, next: by })
     const found = originalMark(this.checkpointDir, turn.id, file)
     const becomes: Content = taken
-      ? { place, mark: textMark(taken.text), text: () => taken.text }
+      ? { place, mark: sha1(taken.text), text: () => taken.text }
       : {
           place,
           mark: found,
