@@ -198,7 +198,11 @@ export const UndoCard = ({
   const own = turns.filter(turn => turn.taskId === taskId && !turn.undone)
   if (!own.length || !own.every(isUndoable)) return null
   const undo = async (): Promise<void> => {
-    const giveUp = await askToUndoCard(card, { projectId, folder, turns }, 'the card returns to To do.')
+    const giveUp = await askToUndoCard(
+      card,
+      { projectId, folder, turns, worktrees },
+      'the card returns to To do.',
+    )
     if (giveUp) act({ type: 'card_undo', id, giveUp })
   }
   return (

@@ -22,7 +22,11 @@ export const UndoJob = ({ card, office, act }: UndoJobProps) => {
   const { tasks, worktrees, turns } = office
   if (!cardOutcome(card, { tasks: tasksById(tasks), worktrees, turns }).undo) return null
   const undo = async (): Promise<void> => {
-    const giveUp = await askToUndoCard(card, { projectId, folder, turns }, 'the job is back under Planned.')
+    const giveUp = await askToUndoCard(
+      card,
+      { projectId, folder, turns, worktrees },
+      'the job is back under Planned.',
+    )
     if (giveUp) act({ type: 'card_revert', id: card.id, giveUp })
   }
   const { keptWhy } = findTask(tasksById(tasks), card.taskId) ?? {}
