@@ -184,10 +184,13 @@ const planDays = async (days: number, onDay: (day: number, shop: Business) => vo
 
 test('what comes back every day is no reason to plan the week again, but other work is', async () => {
   expect(await planDays(16, () => undefined)).toEqual([0, 7, 14])
-  const asked = await planDays(6, (day, { office }) => {
-    if (day === 2) office.startJob({ agentId: 'theo', title: 'List', brief: '', startedBy: 'suggestion' })
-  })
-  expect(asked).toEqual([0, 2])
+  const startOnce = (work: { startedBy: 'suggestion' | 'plan'; routineId?: string }) =>
+    planDays(6, (day, { office }) => {
+      if (day === 2) office.startJob({ agentId: 'theo', title: 'List', brief: '', ...work })
+    })
+  expect(await startOnce({ startedBy: 'suggestion' })).toEqual([0, 2])
+  // The first run of a standing job that a plan brought is planned for the times to come as well.
+  expect(await startOnce({ startedBy: 'plan', routineId: 'list' })).toEqual([0])
 })
 
 test('standing jobs wait for credit as one job each, try again on their days, and go on once a turn went well', async () => {

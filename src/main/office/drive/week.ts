@@ -17,7 +17,6 @@ import {
   tidyPlan,
   withQuickRow,
 } from '../../../shared/focused/weekPlan'
-import { isAnotherRun } from '../../../shared/tasks/taskStates'
 import { connectedTools } from '../../files/connectedTools'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -110,7 +109,7 @@ export const weekMethods = {
     const since = Math.max(planAskedAt, week?.startedAt ?? 0)
     const now = Date.now()
     const finished = tasks.list.flatMap(task => {
-      const isNew = task.status === 'done' && !isAnotherRun(task) && task.startedBy !== 'next'
+      const isNew = task.status === 'done' && !task.routineId && task.startedBy !== 'next'
       const at = finishTime(task)
       // One from before the clock was set back would count as new for as long as that took.
       return isNew && at > since && at <= now ? at : []
