@@ -12,9 +12,14 @@ export type UndoLoss = {
    * - made: the file, which the work had made and others have written in.
    * - gone: nothing, but it isn't there any more. It comes back, and what the person has moved stays as it is.
    * - away: the same for one that the work had made, which doesn't come back.
+   * - moved: nothing, but others have moved lines of the work in it, and these stay.
+   * - none: nothing, but others have taken all of the work out of it, maybe to put it elsewhere, where it stays.
    */
-  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone' | 'away'
+  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone' | 'away' | 'moved' | 'none'
 }
+
+/** Whether the person gives nothing up, and only hears what stays. */
+export const onlyStays = ({ kind }: UndoLoss): boolean => kind === 'moved' || kind === 'none'
 
 /** Of what commands changed, only those files have copies that they were seen to change. */
 export const COMMANDS_STAY = 'It also ran commands; anything else they changed stays.'
@@ -40,4 +45,7 @@ const SENTENCES: Readonly<Record<UndoLoss['kind'], (names: string, areMore: bool
     areMore
       ? `${names} aren't there any more. If you have moved or renamed them, they stay in their new places.`
       : `${names} isn't there any more. If you have moved or renamed it, it stays in its new place.`,
+  moved: names => `Lines of the agent's that were moved within ${names} stay in their new place.`,
+  none: (names, areMore) =>
+    `${names} ${areMore ? 'have' : 'has'} none of the agent's changes left. If you have moved them elsewhere, they stay there.`,
 }

@@ -52,8 +52,11 @@ test.each([
 test('a long text that others have rewritten can’t keep any of that', () => {
   const text = lines(...long())
   const after = lines(...long({ 10: 'its' }))
-  expect(takeOut(text, after, after.replaceAll(/^/gm, '  '))).toEqual({ text, clashes: true })
+  expect(takeOut(text, after, after.replaceAll(/^/gm, '  '))).toMatchObject({ text, clashes: true })
 })
+
+const others = ['one', 'two', 'three', 'four']
+const item = (each: string): string => `  sum += item.${each}`
 
 test.each([
   [
@@ -61,22 +64,57 @@ test.each([
     lines('a', 'b', 'c', 'd', 'e'),
     lines('a', 'B', 'c', 'd', 'e'),
     lines('a', 'mine', 'c', 'd', 'e', 'more'),
-    lines('a', 'b', 'c', 'd', 'e', 'more'),
+    { text: lines('a', 'b', 'c', 'd', 'e', 'more'), clashes: true },
+  ],
+  [
+    'the same line, and added others around it',
+    lines('# Shopping', '- flour, 1 kg', 'end'),
+    lines('# Shopping', '- flour, 2 kg', 'end'),
+    lines('# Shopping', '- eggs', '- flour, 3 kg', '- milk', '- salt', 'end'),
+    { text: lines('# Shopping', '- eggs', '- flour, 1 kg', '- milk', '- salt', 'end'), clashes: true },
   ],
   [
     'the line beside it',
     lines('a', 'b', 'c', 'd'),
     lines('a', 'B', 'c', 'd'),
     lines('a', 'B', 'mine', 'd'),
-    lines('a', 'b', 'mine', 'd'),
+    { text: lines('a', 'b', 'mine', 'd'), clashes: false },
   ],
   [
     'the end of lines that it added',
     lines('a', 'z'),
     lines('a', 'new', 'newer', 'z'),
     lines('a', 'new', 'newer', 'mine', 'z'),
-    lines('a', 'mine', 'z'),
+    { text: lines('a', 'mine', 'z'), clashes: false },
   ],
-])('where others changed %s, only that is given up', (_, before, after, now, text) => {
-  expect(takeOut(before, after, now)).toEqual({ text, clashes: true })
+  [
+    'nothing but this line, which they took away',
+    lines('a', 'b', 'c'),
+    lines('a', 'B', 'c'),
+    lines('a', 'c'),
+    { text: lines('a', 'b', 'c'), clashes: true },
+  ],
+  [
+    'all around it, which they took away',
+    lines('a', 'sum() {', item('price'), '}', 'z'),
+    lines('a', 'sum() {', item('cost'), '}', 'z'),
+    lines('a', 'z'),
+    { text: lines('a', 'z'), clashes: false, isMoved: false },
+  ],
+  [
+    'its place, and that of all around it',
+    lines('a', 'sum() {', item('price'), '}', ...others),
+    lines('a', 'sum() {', item('cost'), '}', ...others),
+    lines('a', ...others, 'sum() {', item('cost'), '}'),
+    { text: lines('a', ...others, 'sum() {', item('cost'), '}'), clashes: false, isMoved: true },
+  ],
+  [
+    'the place of what it had added',
+    lines('a', ...others),
+    lines('a', 'sum() {', item('cost'), '}', ...others),
+    lines('a', ...others, 'sum() {', item('cost'), '}'),
+    { text: lines('a', ...others, 'sum() {', item('cost'), '}'), clashes: false, isMoved: true },
+  ],
+])('where others changed %s, only what is in its lines is given up', (_, before, after, now, taken) => {
+  expect(takeOut(before, after, now)).toMatchObject(taken)
 })

@@ -1080,6 +1080,30 @@ test('undo says what becomes of later edits: lost where they touch its lines, or
   expect(textOf(project, 'kept.md')).toBe('by t1')
 })
 
+test('lines of a turn’s that were moved stay there, and the person hears of it first', async () => {
+  const project = await opened()
+  const { office } = project
+  const sum = 'sum() {\n  return price + tax\n}\n'
+  const rest = 'one\ntwo\nthree\nfour\nfive\n'
+  const write = (texts: Readonly<Record<string, string>>): void => {
+    for (const [name, text] of Object.entries(texts)) writeFileSync(join(office.folder, name), text)
+  }
+  write({ 'within.ts': rest, 'cut.ts': rest, 'changed.ts': sum.replace('tax', 'tip') + rest })
+  const turn = turnOf('t1')
+  for (const name of ['within.ts', 'cut.ts', 'changed.ts']) edit(project, turn, name)
+  write({ 'within.ts': sum + rest, 'cut.ts': sum + rest, 'changed.ts': sum + rest })
+  office.recordTurn(office.mustGet('lead'), turn)
+  const later = { 'within.ts': rest + sum, 'cut.ts': rest, 'changed.ts': rest + sum }
+  write(later)
+
+  expect(lostFrom(project, 't1')).toEqual({ 'within.ts': 'moved', 'cut.ts': 'none', 'changed.ts': 'moved' })
+  office.undoTurn('t1')
+  expect(Object.keys(later).map(name => textOf(project, name))).toEqual(Object.values(later))
+  expect(office.state.inbox.get('lead')?.at(-1)).toMatch(
+    /What had been moved elsewhere by then is still there\.$/,
+  )
+})
+
 test('a photo that the person has renamed is undone in its new place', async () => {
   const project = await opened()
   const { office } = project

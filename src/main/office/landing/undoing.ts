@@ -157,14 +157,17 @@ export const undoingMethods = {
     if (cards.some(each => this.isRunning(each))) return refuse(AT_WORK)
     const lack = this.lackOfCopies(turns)
     if (lack) return refuse(lack)
-    const { refusal, stuck } = this.undoTurns(turns, giveUp)
+    const { refusal, stuck, stays } = this.undoTurns(turns, giveUp)
     if (refusal) return refuse(refusal)
     for (const each of cards) this.endReview(each.id)
     if (stuck.size) return refuse(this.notPutBack(stuck))
     this.takeBack(card)
     const ranCommands = turns.some(turn => turn.ranCommands)
+    const state = stays
+      ? 'its edits are taken back, but for what had been moved elsewhere.'
+      : 'its files are back as they were.'
     const text = turns.length
-      ? `Undid “${title}”: its files are back as they were.${ranCommands ? ` ${COMMANDS_STAY}` : ''}`
+      ? `Undid “${title}”: ${state}${ranCommands ? ` ${COMMANDS_STAY}` : ''}`
       : `“${title}” had no edits to undo.`
     tellLead(this, 'info', text)
   },

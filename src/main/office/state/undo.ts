@@ -2,7 +2,7 @@
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { andList } from '../../../shared/basics/words'
-import type { UndoLoss } from '../../../shared/chat/undo'
+import { onlyStays, type UndoLoss } from '../../../shared/chat/undo'
 import { isKept, leftText, originalText, restore } from '../../files/project/checkpoints'
 import { onDisk, undoneOnDisk } from '../../git/undoneStaging'
 import type { TurnRecord } from '../agents/liveAgent'
@@ -17,6 +17,8 @@ type Undone = {
   readonly restored: ReadonlyMap<TurnChanges, readonly string[]>
   /** and those where that failed: on a full disk, or while another program holds them. */
   readonly stuck: ReadonlySet<string>
+  /** Whether some of the work stays where others have moved it. */
+  readonly stays?: boolean
 }
 
 export const undoMethods = {
@@ -56,11 +58,11 @@ export const undoMethods = {
     const refusal = this.whyNotUndo(steps, giveUp)
     if (refusal) return { refusal, restored, stuck }
     for (const step of steps) restored.set(step.turn, this.undoStep(step, stuck))
-    return { restored, stuck }
+    return { restored, stuck, stays: steps.some(({ losses }) => losses.some(onlyStays)) }
   },
 
   /** Adds the files that can't be put back to those that are stuck: there an older turn's change can't go either. */
-  undoStep(this: Office, { turn, files }: UndoStep, stuck: Set<string>): readonly string[] {
+  undoStep(this: Office, { turn, files, losses }: UndoStep, stuck: Set<string>): readonly string[] {
     const { id, agentId } = turn
     const places = new Map(files.map(({ path, place = path }) => [path, place]))
     const placeOf = (path: string): string => places.get(path) ?? path
@@ -96,10 +98,10 @@ export const undoMethods = {
     this.emit({ type: 'work', turns: this.state.turns })
     if (this.agents.has(agentId)) {
       const names = restored.map(path => relative(this.folder, path)).join(', ')
-      this.note(
-        agentId,
-        `The user undid your edits to: ${names}. Those files are back to how they were before that turn.`,
-      )
+      const state = losses.some(onlyStays)
+        ? 'What had been moved elsewhere by then is still there.'
+        : 'Those files are back to how they were before that turn.'
+      this.note(agentId, `The user undid your edits to: ${names}. ${state}`)
     }
     this.persist()
     return restored

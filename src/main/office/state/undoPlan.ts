@@ -6,8 +6,8 @@ import { relative } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { andList, andMore } from '../../../shared/basics/words'
 import { pathsOf, type TurnChanges } from '../../../shared/chat/work'
-import { lossWords, type UndoLoss } from '../../../shared/chat/undo'
-import { takeOut } from '../../../shared/documents/withoutChange'
+import { lossWords, onlyStays, type UndoLoss } from '../../../shared/chat/undo'
+import { type TakenOut, takeOut } from '../../../shared/documents/withoutChange'
 import {
   contentMark,
   isKept,
@@ -28,7 +28,7 @@ type TurnFile = TurnChanges['files'][number]
 export type UndoStep = {
   readonly turn: TurnChanges
   readonly files: readonly Restored[]
-  /** What it loses of what was written by hand, */
+  /** What it loses of what was written by hand, or leaves, */
   readonly losses: readonly UndoLoss[]
   /** and the other turns of which it would lose something, with the files. */
   readonly builtOn: readonly BuiltOn[]
@@ -47,7 +47,7 @@ type Content = {
 type PlannedFile = {
   readonly restored: Restored
   readonly becomes: Content
-  readonly loss?: UndoLoss
+  readonly losses: readonly UndoLoss[]
   readonly builtOn?: BuiltOn
 }
 
@@ -68,7 +68,7 @@ export const undoPlanMethods = {
       return {
         turn,
         files: files.map(({ restored }) => restored),
-        losses: files.flatMap(({ loss }) => loss ?? []),
+        losses: files.flatMap(file => file.losses),
         builtOn: files.flatMap(({ builtOn }) => builtOn ?? []),
       }
     })
@@ -94,11 +94,15 @@ export const undoPlanMethods = {
           text: () => (existed ? originalText(this.checkpointDir, turn.id, file) : undefined),
         }
     const isLost = !isAsLeft && taken?.clashes !== false
-    const kind = lossOf(file, { now, isLost, isWhole: becomes.mark === found })
+    const kinds = [
+      lossOf(file, { now, isLost, isWhole: becomes.mark === found }),
+      taken?.isMoved ? 'moved' : taken && becomes.mark === now.mark && 'none',
+    ] as const
     return {
       restored: { path, existed, place, text: taken?.text },
       becomes,
-      ...(isLost && by ? { builtOn: { path, by } } : kind && { loss: { path, kind } }),
+      losses: kinds.flatMap(kind => (kind ? { path, kind } : [])),
+      ...(isLost && by && { builtOn: { path, by } }),
     }
   },
 
@@ -114,7 +118,9 @@ export const undoPlanMethods = {
       const files = unique(builtOn.map(({ path }) => nameOf(path)))
       return `${andList(who)} changed ${andList(files)} after it, and would lose that. Undo that first.`
     }
-    const unheard = steps.flatMap(({ losses }) => losses).filter(({ path }) => !giveUp.includes(path))
+    const unheard = steps
+      .flatMap(({ losses }) => losses)
+      .filter(loss => !onlyStays(loss) && !giveUp.includes(loss.path))
     if (!unheard.length) return undefined
     return `you haven't agreed yet to what that loses. ${lossWords(unheard, nameOf).join(' ')} Press Undo again to decide.`
   },
@@ -168,7 +174,7 @@ export const undoPlanMethods = {
     turn: TurnChanges,
     file: TurnFile,
     { now, next }: { readonly now: Content; readonly next: TurnChanges | undefined },
-  ): ReturnType<typeof takeOut> | undefined {
+  ): TakenOut | undefined {
     if (!file.existed) return undefined
     const edit = next?.files.find(({ path }) => path === file.path)
     const before = originalText(this.checkpointDir, turn.id, file)
