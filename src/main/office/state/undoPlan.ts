@@ -101,8 +101,9 @@ export const undoPlanMethods = {
     return {
       restored: { path, existed, place, text: taken?.text },
       becomes,
-      losses: kinds.flatMap(kind => (kind ? { path, kind } : [])),
-      ...(isLost && by && { builtOn: { path, by } }),
+      ...(isLost && by
+        ? { losses: [], builtOn: { path, by } }
+        : { losses: kinds.flatMap(kind => (kind ? { path, kind } : [])) }),
     }
   },
 
