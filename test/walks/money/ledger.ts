@@ -79,6 +79,8 @@ export class Ledger {
   #checked: ReadonlySet<string> = new Set()
   /** The calls that ended because the person stopped them, or has to say something first. */
   readonly #stopped = new Set<Call>()
+  /** Those in which an agent asked the person something. */
+  readonly #asking = new Set<Call>()
   /** The calls that may come once more: the app couldn't write down how they ended, or the person asks for that. */
   readonly #forgotten = new Set<Call>()
   /** How things stood when the disk filled up. */
@@ -162,6 +164,12 @@ export class Ledger {
   stop(agentId: string): void {
     const call = this.#calls.findLast(({ asker }) => asker?.agentId === agentId)
     if (call && !call.end) this.#stopped.add(call)
+  }
+
+  /** An agent asks the person something, which ends its turn. */
+  ask(call: Call): void {
+    this.stop(call.asker?.agentId ?? '')
+    this.#asking.add(call)
   }
 
   /** They put away the report of a task that failed, so nothing tries that again. */
@@ -256,13 +264,20 @@ export class Ledger {
     const last = asked.at(-1)
     if (!last || this.#goesOn(last)) return undefined
     const before = asked.filter(other => !this.#goesOn(other))
-    // Cards of one name are asked about in the same words.
-    const cards = office.board.list.filter(({ title }) => call.prompt.includes(title))
-    if (before.length < Math.max(1, cards.length)) return undefined
+    if (before.length < Math.max(1, this.#cardsIn(office, call.prompt))) return undefined
     return breach(
       ASKED_FOR,
       `${call.asker?.name ?? 'A model'} is asked a second time: ${firstWords(call.prompt)}`,
     )
+  }
+
+  /** How many cards a question may be about: those of one name are asked about in the same words. */
+  #cardsIn(office: Office, question: string): number {
+    if (!question.startsWith("[A hire's question]"))
+      return office.board.list.filter(({ title }) => question.includes(title)).length
+    // Each day of a standing job may ask the same. Its card counts only if it did, and also once it's deleted.
+    const asking = [...this.#asking].filter(({ asker }) => question.includes(`“${asker?.task?.title}”`))
+    return new Set(asking.map(({ asker }) => asker?.card?.id)).size
   }
 
   /** An agent goes on with a talk that ended too early. */

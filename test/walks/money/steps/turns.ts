@@ -43,7 +43,7 @@ export const TURN_STEPS: readonly Step<Shop>[] = [
   step(
     ({ cardTurns }) => cardTurns,
     async ({ computer, ledger }, turn) => {
-      ledger.stop(turn.call.asker?.agentId ?? '')
+      ledger.ask(turn.call)
       await turn.callTool('workspace', 'ask_user', { question: 'Which colour?' })
       await computer.pass(2000)
       return `${whose(turn)} asks the person which colour.`
