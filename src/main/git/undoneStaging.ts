@@ -4,7 +4,7 @@
  */
 import { existsSync, readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
-import { unique } from '../../shared/basics/lists'
+import { grouped, unique } from '../../shared/basics/lists'
 import type { StagedFile, TurnChanges } from '../../shared/chat/work'
 import { inBatches } from '../basics/inBatches'
 import { worktreesFolder } from '../files/dataDir'
@@ -13,7 +13,8 @@ import { isWithin } from '../files/isWithin'
 import { sha1 } from '../files/project/checkpoints'
 import { lockIndex, lockWorktree } from './checkouts/lock'
 import { contentIds } from './contentIds'
-import { git, gitEntries, lockInTheWay, tryGit } from './git'
+import { git, gitEntries, lockInTheWay } from './git'
+import { idsIn, idsOnDisk, storeTexts, textsOf } from './manyContents'
 import { literal } from './names'
 import { stagedWithoutUndone, type Texts } from './undoneLines'
 import { underWayIn } from './underWay'
@@ -123,10 +124,11 @@ const unstageIn = async (top: string, files: readonly UndoneFile[]): Promise<voi
   const changes = found.filter(({ now, staged }) => now !== staged?.entry)
   const conflicts = await conflictsAgain(top, files, changes)
   const others = changes.filter(({ name }) => !conflicts.has(name))
-  const entries = await inBatches(others, async change => {
+  const without = await entriesWithoutUndone(top, others)
+  const entries = others.map(({ name, committed, now }) => {
     // What can't be compared may hold what was undone.
-    const entry = await entryWithoutUndone(top, change).catch(() => change.committed)
-    return { name: change.name, lines: entry === change.now ? [] : [`${entry}\t${change.name}`] }
+    const entry = without.get(name) ?? committed
+    return { name, lines: entry === now ? [] : [`${entry}\t${name}`] }
   })
   const all = [...Array.from(conflicts, ([name, lines]) => ({ name, lines })), ...entries]
   const due = all.filter(({ lines }) => lines.length)
@@ -173,14 +175,15 @@ const conflictsAgain = async (
   if (!asked.length) return found
   const paths = asked.map(({ name }) => literal(name))
   const sides = await gitEntries(top, ['ls-files', '--resolve-undo', '-z', '--', ...paths])
+  // "100644 <id> 2", a tab, and the path.
+  const sidesOf = grouped(sides, side => side.slice(side.indexOf('\t') + 1))
+  const committed = await idsIn(top, 'HEAD', [...sidesOf.keys()])
   for (const { name, after } of asked) {
-    // "100644 <id> 2", a tab, and the path.
-    const own = sides.filter(side => side.slice(side.indexOf('\t') + 1) === name)
+    const own = sidesOf.get(name) ?? []
     const idOfSide = (side: number): string | undefined =>
       own.map(entry => new RegExp(`^\\d+ (\\w+) ${side}\\t`).exec(entry)?.[1]).find(Boolean)
     if (!own.length) continue
-    const committed = (await tryGit(top, ['rev-parse', '--verify', '--quiet', `HEAD:${name}`])).trim()
-    if (committed !== (idOfSide(2) ?? '')) continue
+    if (committed.get(name) !== idOfSide(2)) continue
     const hasMarks = /^<{7}/m.test(after?.toString('latin1') ?? '')
     const isText = idOfSide(2) && idOfSide(3) && !after?.includes(0)
     // The person may have solved it in other lines than those that were undone.
@@ -191,99 +194,149 @@ const conflictsAgain = async (
   return found
 }
 
-/** What is to be staged of a file after the undo. */
-const entryWithoutUndone = async (top: string, change: Change): Promise<string> => {
-  const { name, before, after, staged, committed, now } = change
-  const isGone = now.startsWith('0')
+/** What is to be staged of some files after the undo, by their names. Those that can't be compared are missing. */
+const entriesWithoutUndone = async (
+  top: string,
+  changes: readonly Change[],
+): Promise<ReadonlyMap<string, string>> => {
+  const takenOut = await namesTakenOut(top, changes)
+  const entries = new Map<string, string>()
+  const others = changes.filter(change => {
+    const entry = takenOut.has(change.name) ? `0 ${idOf(change.committed)}` : entryAtHand(change)
+    if (entry !== undefined) entries.set(change.name, entry)
+    return entry === undefined
+  })
+  const had = others.flatMap(({ now, committed, staged, stagedLeft }) =>
+    [now, committed, staged?.entry, stagedLeft?.entry].flatMap(entry =>
+      entry === undefined || isNothing(entry) ? [] : idOf(entry),
+    ),
+  )
+  const names = others.map(({ name }) => name)
+  const [texts, onDiskNow] = await Promise.all([textsOf(top, had), idsOnDisk(top, names)])
+  const next = await inBatches(others, change =>
+    textWithoutUndone(top, change, { texts, idOnDisk: onDiskNow.get(change.name) }).catch(() => undefined),
+  )
+  const ids = new Map(Array.from(texts, ([id, text]) => [text, id]))
+  const fresh = next.flatMap(text => (text === undefined || ids.has(text) ? [] : text))
+  for (const [text, id] of await storeTexts(top, fresh)) ids.set(text, id)
+  others.forEach(({ name, committed, now }, at) => {
+    const text = next[at]
+    const id = text === undefined ? undefined : ids.get(text)
+    if (id !== undefined) entries.set(name, `${(isNothing(now) ? committed : now).split(' ')[0]} ${id}`)
+  })
+  return entries
+}
+
+/** The same for one file, where that takes no look into its texts. */
+const entryAtHand = ({ before, after, staged, committed, now }: Change): string | undefined => {
   // Whoever takes a file out of git alone means to keep it on disk.
-  if (isGone && before) return now
-  if (await wasTakenOut(top, change)) return `0 ${idOf(committed)}`
+  if (isNothing(now) && before) return now
   const isOdd = [committed, now].some(entry => !/^(?:0+|100\d+) /.test(entry))
   if (!after || isOdd) return committed
-  const mode = (isGone ? committed : now).replace(/^0+ .*/, '100644').split(' ')[0]
   const ids = contentIds(after)
-  const known = unique([staged?.entry ?? committed, committed]).filter(entry => !entry.startsWith('0'))
-  if (isGone) {
+  const known = [staged?.entry ?? committed, committed].filter(entry => !isNothing(entry))
+  if (isNothing(now)) {
     // The person's own edits weren't staged, and needn't be.
     if (!staged || staged.entry === committed) return committed
-    return known.find(entry => ids.includes(idOf(entry))) ?? `${mode} ${await store(top, after, name)}`
+    return known.find(entry => ids.includes(idOf(entry)))
   }
   if (ids.includes(idOf(now))) return now
-  // Mostly all was staged, and the undo has brought back what git had before. That asks git nothing.
+  // Mostly all was staged, and the undo has brought back what git had before.
   const [found = ''] = known
-  if (before && contentIds(before).includes(idOf(now)) && ids.includes(idOf(found))) return found
-  const text = await textOf(top, idOf(now))
-  const asStored = storedTexts(top, name, text)
+  return before && contentIds(before).includes(idOf(now)) && ids.includes(idOf(found)) ? found : undefined
+}
+
+/** What git has of the files, and the name that it would give to this one as it is on disk. */
+type InGit = { readonly texts: ReadonlyMap<string, string>; readonly idOnDisk: string | undefined }
+
+const textWithoutUndone = async (top: string, change: Change, inGit: InGit): Promise<string | undefined> => {
+  const { before, after, staged, committed, now } = change
+  const textIn = (entry = NOTHING_STAGED): string | undefined => inGit.texts.get(idOf(entry))
+  const text = textIn(now)
+  const asStored = storedTexts(top, change, { staged: text, idOnDisk: inGit.idOnDisk })
   const fresh = await asStored(after)
-  const had = async (entry: string | undefined): Promise<string | undefined> =>
-    entry !== undefined && known.includes(entry) ? textOf(top, idOf(entry)).catch(() => undefined) : undefined
-  const [old, turn, last, earlier] = await Promise.all([
+  if (isNothing(now)) return fresh
+  if (text === undefined) return undefined
+  const [old, turn] = await Promise.all([
     asStored(before),
-    turnTexts(top, change, { text, fresh, asStored }),
-    had(committed),
-    had(staged?.entry === committed ? undefined : staged?.entry),
+    turnTexts(change, { text, fresh, asStored, stagedLeft: textIn(change.stagedLeft?.entry) }),
   ])
-  const next = stagedWithoutUndone({
+  return stagedWithoutUndone({
     staged: text,
     before: old,
     after: fresh,
     turn,
-    committed: last,
-    earlier,
+    committed: textIn(committed),
+    earlier: staged?.entry === committed ? undefined : textIn(staged?.entry),
   })
-  return next === text ? now : `${mode} ${await store(top, Buffer.from(next, 'latin1'))}`
 }
 
 /** What the turn found and left, as git would store it, and what it left staged. */
 const turnTexts = async (
-  top: string,
-  { found, left, mark, stagedLeft }: Change,
-  { text, fresh, asStored }: { readonly text: string; readonly fresh: string; readonly asStored: AsStored },
+  { found, left, mark }: Change,
+  {
+    text,
+    fresh,
+    asStored,
+    stagedLeft,
+  }: {
+    readonly text: string
+    readonly fresh: string
+    readonly asStored: AsStored
+    /** Git throws away what hasn't been staged for weeks. */
+    readonly stagedLeft: string | undefined
+  },
 ): Promise<Texts['turn']> => {
   if (found === undefined || left === undefined)
     return sha1(Buffer.from(text, 'latin1')) === mark ? { found: fresh, left: text } : undefined
-  const isStaged = stagedLeft && !stagedLeft.entry.startsWith('0')
   return {
     found: await asStored(Buffer.from(found)),
     left: await asStored(Buffer.from(left)),
-    // Git throws away what hasn't been staged for weeks.
-    staged: isStaged ? await textOf(top, idOf(stagedLeft.entry)).catch(() => undefined) : undefined,
+    staged: stagedLeft,
   }
 }
 
-/** Whether the person had taken a file out of git before the turn, and hasn't committed anything else of it since. */
-const wasTakenOut = async (top: string, { name, staged, committed }: Change): Promise<boolean> => {
-  if (staged?.entry !== NOTHING_STAGED || !staged.head || committed.startsWith('0')) return false
-  const then = await tryGit(top, ['rev-parse', '--verify', '--quiet', `${staged.head}:${name}`])
-  return then.trim() === idOf(committed)
+/** Those that the person had taken out of git before the turn, and of which they haven't committed anything else since. */
+const namesTakenOut = async (top: string, changes: readonly Change[]): Promise<ReadonlySet<string>> => {
+  const asked = changes.filter(
+    ({ staged, committed }) => staged?.entry === NOTHING_STAGED && staged.head && !isNothing(committed),
+  )
+  const byHead = grouped(asked, ({ staged }) => staged?.head ?? '')
+  const names = await inBatches([...byHead], async ([head, files]) => {
+    const then = await idsIn(
+      top,
+      head,
+      files.map(({ name }) => name),
+    )
+    return files.flatMap(({ name, committed }) => (then.get(name) === idOf(committed) ? name : []))
+  })
+  return new Set(names.flat())
 }
-
-/** A content as git has it, with every byte as a letter of its own. */
-const textOf = (top: string, id: string): Promise<string> =>
-  git(top, ['cat-file', 'blob', id], { encoding: 'latin1' })
 
 type AsStored = (content: Buffer | undefined) => Promise<string>
 
-/** The same for what is on disk of a file. Git changes no line ends where the file has them there already. */
-const storedTexts = (top: string, name: string, staged: string): AsStored => {
-  const keepsLineEnds = staged.includes('\r\n')
-  /** Git is only asked until it has taken one as it is. */
-  let isAsOnDisk = false
+/** What is on disk of a file as git would have it. It changes no line ends where the file has them there already. */
+const storedTexts = (
+  top: string,
+  { name, after }: Change,
+  { staged, idOnDisk }: { readonly staged: string | undefined; readonly idOnDisk: string | undefined },
+): AsStored => {
+  const keepsLineEnds = staged?.includes('\r\n')
+  // What git makes of the file shows what it makes of its other texts.
+  const ids = after?.length ? contentIds(after) : []
+  const isPlain = idOnDisk !== undefined && ids.includes(idOnDisk)
+  const showsLineEnds = isPlain && ids[0] !== ids[1]
   return async content => {
     const text = content?.toString('latin1') ?? ''
-    if (!content?.length || keepsLineEnds || (isAsOnDisk && !text.includes('\r\n'))) return text
-    const id = await store(top, content, name)
-    if (id !== contentIds(content)[0]) return textOf(top, id)
-    isAsOnDisk = true
-    return text
+    if (!content?.length || keepsLineEnds || (isPlain && !text.includes('\r\n'))) return text
+    if (showsLineEnds) return idOnDisk === ids[0] ? text : text.replaceAll('\r\n', '\n')
+    const id = (await git(top, ['hash-object', '-w', '--stdin', `--path=${name}`], { input: content })).trim()
+    return id === contentIds(content)[0] ? text : git(top, ['cat-file', 'blob', id], { encoding: 'latin1' })
   }
 }
 
-/** Gives git a content, and its name there. With that of its file it is changed as when that one is staged. */
-const store = async (top: string, input: Buffer, name?: string): Promise<string> => {
-  const as = name === undefined ? [] : [`--path=${name}`]
-  return (await git(top, ['hash-object', '-w', '--stdin', ...as], { input })).trim()
-}
+/** Whether git has nothing of a file there. */
+const isNothing = (entry: string): boolean => entry.startsWith('0')
 
 /** The name of the content in what git has of a file. */
 const idOf = (entry: string): string => entry.slice(entry.indexOf(' ') + 1)

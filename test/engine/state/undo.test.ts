@@ -363,6 +363,34 @@ test.each<Staging>([
   expect(diff.match(/^[-+](?![-+]).*/gm) ?? []).toEqual(next)
 })
 
+test('an undo of many files starts git a few times only, also where one of them is deleted meanwhile', async () => {
+  const names = Array.from({ length: 30 }, (_, at) => `${at + 10}.md`)
+  const all = (lines: Staging['found']): Record<string, string> =>
+    Object.fromEntries(names.map(name => [name, `${name}\n${menu(lines)}`]))
+  const { folder, git, write } = await temporaryProject({ files: all({}) })
+  await write(all(OWN))
+  const { office } = await openOffice({ folder })
+  const turn = turnOf('t1')
+  for (const name of names) edit({ office }, turn, name)
+  await write(all({ ...OWN, ...AGENTS }))
+  office.recordTurn(office.mustGet('lead'), turn)
+  await git('add', ...names)
+  const trace = join(await temporaryFolder(), 'trace')
+  setEnvironment({ GIT_TRACE2_EVENT: trace })
+
+  expect(office.undoTurn('t1')).toHaveLength(30)
+  rmSync(join(folder, '20.md'))
+  await vi.waitFor(async () => {
+    const diff = await git('diff', '--cached', '-U0', '--', '*.md')
+    const lines = diff.match(/^[-+](?![-+]).*/gm)
+    expect(lines).toEqual(names.flatMap(() => ['-Fish', '+Fish, mine']))
+  })
+  const starts = readFileSync(trace, 'utf8').match(
+    /"event":"start".*"(?:cat-file|check-attr|hash-object|fast-import)"/g,
+  )
+  expect(starts?.length).toBeLessThan(names.length)
+})
+
 test('an undo takes out a staged photo of the agent’s that the person has replaced by the old one', async () => {
   const { folder, git, write } = await temporaryProject({ files: { 'shop.png': 'A\0' } })
   const project = await openOffice({ folder })
