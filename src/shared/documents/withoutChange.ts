@@ -34,15 +34,12 @@ export type TakenOut = {
  */
 export const takeOut = (before: string, after: string, now: string): TakenOut => {
   if (now === after) return { text: before, clashes: false, isMoved: false }
-  const { base, own, back: all, since, later } = changesOf(before, after, now)
-  const gaps = gapsIn(since)
-  const back = all.filter(line => {
+  const changes = changesOf(before, after, now)
+  const { base, later } = changes
+  const gaps = gapsIn(changes.since)
+  const back = changes.back.filter(line => {
     const gap = gaps[firstPlace(gaps, ({ to }) => to > line.from)]
-    if (!line.lines.length || !gap || gap.from > line.from || gap.to < line.to) return true
-    if (line.from === line.to && gap.from === line.from) return true
-    const { from, to, lines } = own[firstPlace(own, hunk => hunk.to >= line.to)] ?? line
-    const around = [...base.slice(gap.from, from), ...base.slice(to, gap.to)]
-    return around.filter(text => text.trim()).length <= lines.length
+    return !gap || !line.lines.length || !isAmid(gap, line, changes)
   })
   const kept = later.filter(other => {
     const line = back[firstPlace(back, ({ to }) => to > other.from)]
@@ -51,23 +48,33 @@ export const takeOut = (before: string, after: string, now: string): TakenOut =>
   return {
     text: withHunks(base, [...kept, ...back]).join(''),
     clashes: kept.length < later.length,
-    isMoved: isMoved({ base, own, since }, new Set(linesOf(before))),
+    isMoved: isMoved(changes, { kept, old: new Set(linesOf(before)) }),
   }
 }
 
-/** What would take a change back, and what others have done since, line by line where that can be told. */
-const changesOf = (before: string, after: string, now: string) => {
+type Changes = {
+  readonly base: readonly string[]
+  /** What would take a change back, whole and line by line where that can be told. */
+  readonly own: readonly Hunk[]
+  readonly back: readonly Hunk[]
+  /** What others have done since, and what of that isn't taking the change back. */
+  readonly since: readonly Hunk[]
+  readonly later: readonly Hunk[]
+}
+
+const changesOf = (before: string, after: string, now: string): Changes => {
   const base = linesOf(after)
   const own = hunksOf(base, linesOf(before))
   const back = own.flatMap(hunk => byLine(base, hunk))
   const since = hunksOf(base, linesOf(now)).flatMap(hunk => byLine(base, hunk))
-  // What others have taken back already is done.
   const done = new Set(back.map(nameOf))
   return { base, own, back, since, later: since.filter(other => !done.has(nameOf(other))) }
 }
 
-/** Where lines were taken away, and nothing put in their place. */
-const gapsIn = (hunks: readonly Hunk[]): readonly Omit<Hunk, 'lines'>[] => {
+type Gap = Omit<Hunk, 'lines'>
+
+/** Where others took lines away, and put nothing in their place. */
+const gapsIn = (hunks: readonly Hunk[]): readonly Gap[] => {
   const gaps: { from: number; to: number }[] = []
   for (const { from, to, lines } of hunks) {
     if (lines.length || from === to) continue
@@ -78,10 +85,19 @@ const gapsIn = (hunks: readonly Hunk[]): readonly Omit<Hunk, 'lines'>[] => {
   return gaps
 }
 
-/** Whether others have put lines elsewhere that a change had brought. Short ones, such as brackets, are everywhere. */
+/** Whether a line would come back where more was taken away around its change than that would bring back. */
+const isAmid = (gap: Gap, line: Hunk, { base, own }: Changes): boolean => {
+  const isInside = line.from === line.to ? gap.from < line.from : gap.from <= line.from && line.to <= gap.to
+  if (!isInside) return false
+  const { from, to, lines } = own[firstPlace(own, hunk => hunk.to >= line.to)] ?? line
+  const around = [...base.slice(gap.from, from), ...base.slice(to, gap.to)]
+  return around.filter(text => text.trim()).length > lines.length
+}
+
+/** Whether lines that a change had brought are elsewhere now. Short ones, such as brackets, are everywhere. */
 const isMoved = (
-  { base, own, since }: Pick<ReturnType<typeof changesOf>, 'base' | 'own' | 'since'>,
-  old: ReadonlySet<string>,
+  { base, own, since }: Changes,
+  { kept, old }: { readonly kept: readonly Hunk[]; readonly old: ReadonlySet<string> },
 ): boolean => {
   const taken = since.flatMap(({ from, to }) => {
     const hunk = own[firstPlace(own, each => each.to > from)]
@@ -90,7 +106,7 @@ const isMoved = (
   const moved = new Set(
     taken.flatMap(line => (old.has(line) || line.trim().length < LEAST_TO_KNOW ? [] : line.trim())),
   )
-  return moved.size > 0 && since.some(({ lines }) => lines.some(line => moved.has(line.trim())))
+  return moved.size > 0 && kept.some(({ lines }) => lines.some(line => moved.has(line.trim())))
 }
 
 /** A line this long is known again elsewhere. */
