@@ -1,6 +1,6 @@
 /** What undoing agents' work loses of what others have written, which the person is asked to give up first. */
 import { unique } from '../basics/lists'
-import { andList } from '../basics/words'
+import { andList, plural } from '../basics/words'
 
 export type UndoLoss = {
   /** Absolute. */
@@ -12,14 +12,13 @@ export type UndoLoss = {
    * - made: the file, which the work had made and others have written in.
    * - gone: nothing, but it isn't there any more. It comes back, and what the person has moved stays as it is.
    * - away: the same for one that the work had made, which doesn't come back.
-   * - moved: nothing, but others have moved lines of the work in it, and these stay.
-   * - none: nothing, but others have taken all of the work out of it, maybe to put it elsewhere, where it stays.
+   * - beside: nothing, but others wrote right beside its lines or among them, and that may not fit any more.
+   * - cut: nothing, but others have taken away lines of the work. Where they have put them elsewhere, these stay.
    */
-  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone' | 'away' | 'moved' | 'none'
+  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone' | 'away' | 'beside' | 'cut'
+  /** How many lines are lost, where that is known. */
+  readonly lines?: number
 }
-
-/** Whether the person gives nothing up, and only hears what stays. */
-export const onlyStays = ({ kind }: UndoLoss): boolean => kind === 'moved' || kind === 'none'
 
 /** Of what commands changed, only those files have copies that they were seen to change. */
 export const COMMANDS_STAY = 'It also ran commands; anything else they changed stays.'
@@ -27,7 +26,11 @@ export const COMMANDS_STAY = 'It also ran commands; anything else they changed s
 /** What is lost in sentences, one for each kind. */
 export const lossWords = (losses: readonly UndoLoss[], nameOf: (path: string) => string): readonly string[] =>
   Object.entries(SENTENCES).flatMap(([kind, sentence]) => {
-    const names = unique(losses.filter(loss => loss.kind === kind).map(({ path }) => nameOf(path)))
+    const names = unique(
+      losses.flatMap(({ path, lines, ...loss }) =>
+        loss.kind === kind ? `${nameOf(path)}${lines ? ` (${plural(lines, 'line')})` : ''}` : [],
+      ),
+    )
     return names.length ? sentence(andList(names), names.length > 1) : []
   })
 
@@ -45,7 +48,7 @@ const SENTENCES: Readonly<Record<UndoLoss['kind'], (names: string, areMore: bool
     areMore
       ? `${names} aren't there any more. If you have moved or renamed them, they stay in their new places.`
       : `${names} isn't there any more. If you have moved or renamed it, it stays in its new place.`,
-  moved: names => `Lines of the agent's that were moved within ${names} stay in their new place.`,
-  none: (names, areMore) =>
-    `${names} ${areMore ? 'have' : 'has'} none of the agent's changes left. If you have moved them elsewhere, they stay there.`,
+  beside: names =>
+    `What was written right beside the agent's lines in ${names}, or among them, stays. Check afterwards that it still fits.`,
+  cut: names => `If you have moved lines of the agent's from ${names} elsewhere, they stay there.`,
 }

@@ -56,7 +56,7 @@ test('a long text that others have rewritten can’t keep any of that', () => {
 })
 
 const others = ['one', 'two', 'three', 'four']
-const item = (each: string): string => `  sum += item.${each}`
+const added = (each: string): string => `  sum += item.${each}`
 
 test.each([
   [
@@ -64,56 +64,56 @@ test.each([
     lines('a', 'b', 'c', 'd', 'e'),
     lines('a', 'B', 'c', 'd', 'e'),
     lines('a', 'mine', 'c', 'd', 'e', 'more'),
-    { text: lines('a', 'b', 'c', 'd', 'e', 'more'), clashes: true },
+    { text: lines('a', 'b', 'c', 'd', 'e', 'more'), clashes: true, lostLines: 1 },
   ],
   [
-    'the same line, and added others around it',
-    lines('# Shopping', '- flour, 1 kg', 'end'),
-    lines('# Shopping', '- flour, 2 kg', 'end'),
-    lines('# Shopping', '- eggs', '- flour, 3 kg', '- milk', '- salt', 'end'),
-    { text: lines('# Shopping', '- eggs', '- flour, 1 kg', '- milk', '- salt', 'end'), clashes: true },
+    'the same line into several',
+    lines('call(a)', 'z'),
+    lines('call(a, b)', 'z'),
+    lines('call(', '  a,', '  b', ')', 'z', 'more'),
+    { text: lines('call(a)', 'z', 'more'), clashes: true, lostLines: 4 },
   ],
   [
     'the line beside it',
     lines('a', 'b', 'c', 'd'),
     lines('a', 'B', 'c', 'd'),
     lines('a', 'B', 'mine', 'd'),
-    { text: lines('a', 'b', 'mine', 'd'), clashes: false },
+    { text: lines('a', 'b', 'mine', 'd'), clashes: false, isBeside: true },
   ],
   [
     'the end of lines that it added',
     lines('a', 'z'),
     lines('a', 'new', 'newer', 'z'),
     lines('a', 'new', 'newer', 'mine', 'z'),
-    { text: lines('a', 'mine', 'z'), clashes: false },
+    { text: lines('a', 'mine', 'z'), clashes: false, isBeside: true },
   ],
   [
     'nothing but this line, which they took away',
     lines('a', 'b', 'c'),
     lines('a', 'B', 'c'),
     lines('a', 'c'),
-    { text: lines('a', 'b', 'c'), clashes: true },
+    { text: lines('a', 'b', 'c'), clashes: true, lostLines: 0, isCut: true },
   ],
   [
     'all around it, which they took away',
-    lines('a', 'sum() {', item('price'), '}', 'z'),
-    lines('a', 'sum() {', item('cost'), '}', 'z'),
+    lines('a', 'sum() {', added('price'), added('tax'), '}', 'z'),
+    lines('a', 'sum() {', added('cost'), added('tip'), '}', 'z'),
     lines('a', 'z'),
-    { text: lines('a', 'z'), clashes: false, isMoved: false },
+    { text: lines('a', 'z'), clashes: false, isBeside: false, isCut: true },
   ],
   [
     'its place, and that of all around it',
-    lines('a', 'sum() {', item('price'), '}', ...others),
-    lines('a', 'sum() {', item('cost'), '}', ...others),
-    lines('a', ...others, 'sum() {', item('cost'), '}'),
-    { text: lines('a', ...others, 'sum() {', item('cost'), '}'), clashes: false, isMoved: true },
+    lines('a', 'sum() {', added('price'), '}', ...others),
+    lines('a', 'sum() {', added('cost'), '}', ...others),
+    lines('a', ...others, 'sum() {', added('cost'), '}'),
+    { text: lines('a', ...others, 'sum() {', added('cost'), '}'), clashes: false, isCut: true },
   ],
   [
     'the place of what it had added',
     lines('a', ...others),
-    lines('a', 'sum() {', item('cost'), '}', ...others),
-    lines('a', ...others, 'sum() {', item('cost'), '}'),
-    { text: lines('a', ...others, 'sum() {', item('cost'), '}'), clashes: false, isMoved: true },
+    lines('a', 'sum() {', added('cost'), '}', ...others),
+    lines('a', ...others, 'sum() {', added('cost'), '}'),
+    { text: lines('a', ...others, 'sum() {', added('cost'), '}'), clashes: false, isCut: true },
   ],
 ])('where others changed %s, only what is in its lines is given up', (_, before, after, now, taken) => {
   expect(takeOut(before, after, now)).toMatchObject(taken)

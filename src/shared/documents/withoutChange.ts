@@ -13,19 +13,18 @@ export type Hunk = { readonly from: number; readonly to: number; readonly lines:
 export const withoutChange = (before: string, after: string, now: string): string | undefined => {
   if (now === after) return before
   const { base, back, later } = changesOf(before, after, now)
-  const isBeside = later.some(other => {
-    const own = back[firstPlace(back, ({ to }) => to >= other.from)]
-    return own !== undefined && own.from <= other.to
-  })
-  return isBeside ? undefined : withHunks(base, [...later, ...back]).join('')
+  return areBeside(later, back) ? undefined : withHunks(base, [...later, ...back]).join('')
 }
 
 export type TakenOut = {
   readonly text: string
-  /** Others had changed the same lines, and lose that. */
+  /** Others had changed the same lines, and lose that: so many lines of what they wrote, if any. */
   readonly clashes: boolean
-  /** Others had moved some of its lines, which stay. */
-  readonly isMoved: boolean
+  readonly lostLines: number
+  /** Others wrote right beside its lines, or among them, which stays. */
+  readonly isBeside: boolean
+  /** Others had taken away some of its lines, maybe to put them elsewhere. */
+  readonly isCut: boolean
 }
 
 /**
@@ -33,24 +32,39 @@ export type TakenOut = {
  * others wrote is lost. Nothing comes back amid lines that others have taken away.
  */
 export const takeOut = (before: string, after: string, now: string): TakenOut => {
-  if (now === after) return { text: before, clashes: false, isMoved: false }
+  if (now === after) return { text: before, clashes: false, lostLines: 0, isBeside: false, isCut: false }
   const changes = changesOf(before, after, now)
-  const { base, later } = changes
-  const gaps = gapsIn(changes.since)
+  const { base, own, since, later } = changes
+  const gaps = gapsIn(since)
   const back = changes.back.filter(line => {
     const gap = gaps[firstPlace(gaps, ({ to }) => to > line.from)]
     return !gap || !line.lines.length || !isAmid(gap, line, changes)
   })
-  const kept = later.filter(other => {
-    const line = back[firstPlace(back, ({ to }) => to > other.from)]
-    return line === undefined || line.from >= other.to
-  })
+  const isLost = ({ from, to }: Hunk): boolean => {
+    const line = back[firstPlace(back, each => each.to > from)]
+    return line !== undefined && line.from < to
+  }
+  const [kept, lost] = [later.filter(other => !isLost(other)), later.filter(isLost)]
   return {
     text: withHunks(base, [...kept, ...back]).join(''),
-    clashes: kept.length < later.length,
-    isMoved: isMoved(changes, { kept, old: new Set(linesOf(before)) }),
+    clashes: lost.length > 0,
+    lostLines: sum(lost.map(({ lines }) => lines.length)),
+    isBeside: areBeside(kept, back),
+    isCut: own.some(({ from, to }) => {
+      const gap = gaps[firstPlace(gaps, each => each.to > from)]
+      return gap && base.slice(Math.max(gap.from, from), Math.min(gap.to, to)).some(isWritten)
+    }),
   }
 }
+
+/** Whether some changes are in the same lines as others, or right beside them. */
+const areBeside = (some: readonly Hunk[], others: readonly Hunk[]): boolean =>
+  some.some(({ from, to }) => {
+    const other = others[firstPlace(others, each => each.to >= from)]
+    return other !== undefined && other.from <= to
+  })
+
+const isWritten = (line: string): boolean => line.trim() !== ''
 
 type Changes = {
   readonly base: readonly string[]
@@ -65,8 +79,8 @@ type Changes = {
 const changesOf = (before: string, after: string, now: string): Changes => {
   const base = linesOf(after)
   const own = hunksOf(base, linesOf(before))
-  const back = own.flatMap(hunk => byLine(base, hunk))
-  const since = hunksOf(base, linesOf(now)).flatMap(hunk => byLine(base, hunk))
+  const back = own.flatMap(byLine)
+  const since = hunksOf(base, linesOf(now)).flatMap(byLine)
   const done = new Set(back.map(nameOf))
   return { base, own, back, since, later: since.filter(other => !done.has(nameOf(other))) }
 }
@@ -85,32 +99,15 @@ const gapsIn = (hunks: readonly Hunk[]): readonly Gap[] => {
   return gaps
 }
 
-/** Whether a line would come back where more was taken away around its change than that would bring back. */
+/** Whether a line would come back where others took away what was around its change: on both sides, or more than that. */
 const isAmid = (gap: Gap, line: Hunk, { base, own }: Changes): boolean => {
   const isInside = line.from === line.to ? gap.from < line.from : gap.from <= line.from && line.to <= gap.to
   if (!isInside) return false
   const { from, to, lines } = own[firstPlace(own, hunk => hunk.to >= line.to)] ?? line
-  const around = [...base.slice(gap.from, from), ...base.slice(to, gap.to)]
-  return around.filter(text => text.trim()).length > lines.length
+  const written = (start: number, end: number): number => base.slice(start, end).filter(isWritten).length
+  const [above, below] = [written(gap.from, from), written(to, gap.to)]
+  return (above > 0 && below > 0) || above + below > lines.length
 }
-
-/** Whether lines that a change had brought are elsewhere now. Short ones, such as brackets, are everywhere. */
-const isMoved = (
-  { base, own, since }: Changes,
-  { kept, old }: { readonly kept: readonly Hunk[]; readonly old: ReadonlySet<string> },
-): boolean => {
-  const taken = since.flatMap(({ from, to }) => {
-    const hunk = own[firstPlace(own, each => each.to > from)]
-    return hunk && hunk.from < to ? base.slice(Math.max(from, hunk.from), Math.min(to, hunk.to)) : []
-  })
-  const moved = new Set(
-    taken.flatMap(line => (old.has(line) || line.trim().length < LEAST_TO_KNOW ? [] : line.trim())),
-  )
-  return moved.size > 0 && kept.some(({ lines }) => lines.some(line => moved.has(line.trim())))
-}
-
-/** A line this long is known again elsewhere. */
-const LEAST_TO_KNOW = 8
 
 /** Some lines after changes in them, which may come in any order. */
 export const withHunks = (base: readonly string[], hunks: readonly Hunk[]): readonly string[] => {
@@ -123,67 +120,15 @@ export const withHunks = (base: readonly string[], hunks: readonly Hunk[]): read
   return [...parts, base.slice(at)].flat()
 }
 
-/**
- * A change of some lines is one of each line. Where there are more of them before or after it, those belong together that
- * are most alike, and the others were added or taken away.
- */
-const byLine = (base: readonly string[], hunk: Hunk): readonly Hunk[] => {
+/** A change that takes lines away, or puts as many in their place, is one of each line. */
+const byLine = (hunk: Hunk): readonly Hunk[] => {
   const { from, to, lines } = hunk
-  const old = base.slice(from, to)
-  if (!old.length || (old.length !== lines.length && old.length * lines.length > MOST_PAIRS)) return [hunk]
-  const isShorter = old.length < lines.length
-  const [few, many] = isShorter ? [old, lines] : [lines, old]
-  const places = pair(few, many)
-  if (!isShorter) {
-    const partners = new Map(places.map((place, at) => [place, lines.slice(at, at + 1)]))
-    return old.map((_, at) => ({ from: from + at, to: from + at + 1, lines: partners.get(at) ?? [] }))
-  }
-  return [...places, lines.length].flatMap((place, at) => {
-    const added = lines.slice((places[at - 1] ?? -1) + 1, place)
-    const line = { from: from + at, to: from + at + 1, lines: lines.slice(place, place + 1) }
-    return [
-      ...(added.length ? [{ from: from + at, to: from + at, lines: added }] : []),
-      ...(at < places.length ? [line] : []),
-    ]
-  })
-}
-
-/** The most pairs of lines of a change that are worth comparing. */
-const MOST_PAIRS = 250_000
-
-/** Finds a partner for each of a few lines among many, in the same order: those that are most alike. Gives their places. */
-const pair = (few: readonly string[], many: readonly string[]): readonly number[] => {
-  const spare = many.length - few.length
-  if (!spare) return few.map((_, at) => at)
-  // The most likeness from a line on, with so many passed over before it.
-  const width = spare + 1
-  const best = new Float64Array((few.length + 1) * width)
-  const isTaken = new Uint8Array(few.length * width)
-  for (let at = few.length - 1; at >= 0; at--) {
-    for (let passed = spare; passed >= 0; passed--) {
-      const place = at * width + passed
-      const taken = likeness(few[at] ?? '', many[at + passed] ?? '') + (best[place + width] ?? 0)
-      const left = passed < spare ? (best[place + 1] ?? 0) : -1
-      best[place] = Math.max(taken, left)
-      isTaken[place] = Number(taken >= left)
-    }
-  }
-  let passed = 0
-  return few.map((_, at) => {
-    while (!isTaken[at * width + passed]) passed++
-    return at + passed
-  })
-}
-
-/** How much of two lines is the same at their beginning and their end, from 0 to 1. */
-const likeness = (one: string, other: string): number => {
-  const [a, b] = [one.trim(), other.trim()]
-  const least = Math.min(a.length, b.length)
-  let head = 0
-  while (head < least && a[head] === b[head]) head++
-  let tail = 0
-  while (tail < least - head && a.at(-1 - tail) === b.at(-1 - tail)) tail++
-  return (head + tail + 1) / (Math.max(a.length, b.length) + 1)
+  if (lines.length && lines.length !== to - from) return [hunk]
+  return Array.from({ length: to - from }, (_, at) => ({
+    from: from + at,
+    to: from + at + 1,
+    lines: lines.slice(at, at + 1),
+  }))
 }
 
 const nameOf = ({ from, to, lines }: Hunk): string => `${from}-${to} ${lines.join('')}`

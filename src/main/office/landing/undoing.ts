@@ -157,13 +157,13 @@ export const undoingMethods = {
     if (cards.some(each => this.isRunning(each))) return refuse(AT_WORK)
     const lack = this.lackOfCopies(turns)
     if (lack) return refuse(lack)
-    const { refusal, stuck, stays } = this.undoTurns(turns, giveUp)
+    const { refusal, stuck, isCut } = this.undoTurns(turns, giveUp)
     if (refusal) return refuse(refusal)
     for (const each of cards) this.endReview(each.id)
     if (stuck.size) return refuse(this.notPutBack(stuck))
     this.takeBack(card)
     const ranCommands = turns.some(turn => turn.ranCommands)
-    const state = stays
+    const state = isCut
       ? 'its edits are taken back, but for what had been moved elsewhere.'
       : 'its files are back as they were.'
     const text = turns.length

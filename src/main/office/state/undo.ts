@@ -2,7 +2,7 @@
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { andList } from '../../../shared/basics/words'
-import { onlyStays, type UndoLoss } from '../../../shared/chat/undo'
+import type { UndoLoss } from '../../../shared/chat/undo'
 import { isKept, leftText, originalText, restore } from '../../files/project/checkpoints'
 import { onDisk, undoneOnDisk } from '../../git/undoneStaging'
 import type { TurnRecord } from '../agents/liveAgent'
@@ -17,8 +17,8 @@ type Undone = {
   readonly restored: ReadonlyMap<TurnChanges, readonly string[]>
   /** and those where that failed: on a full disk, or while another program holds them. */
   readonly stuck: ReadonlySet<string>
-  /** Whether some of the work stays where others have moved it. */
-  readonly stays?: boolean
+  /** Whether others had taken away some of the work. Where they have put it elsewhere, it stays. */
+  readonly isCut?: boolean
 }
 
 export const undoMethods = {
@@ -58,7 +58,7 @@ export const undoMethods = {
     const refusal = this.whyNotUndo(steps, giveUp)
     if (refusal) return { refusal, restored, stuck }
     for (const step of steps) restored.set(step.turn, this.undoStep(step, stuck))
-    return { restored, stuck, stays: steps.some(({ losses }) => losses.some(onlyStays)) }
+    return { restored, stuck, isCut: steps.some(({ losses }) => losses.some(isCut)) }
   },
 
   /** Adds the files that can't be put back to those that are stuck: there an older turn's change can't go either. */
@@ -98,8 +98,8 @@ export const undoMethods = {
     this.emit({ type: 'work', turns: this.state.turns })
     if (this.agents.has(agentId)) {
       const names = restored.map(path => relative(this.folder, path)).join(', ')
-      const state = losses.some(onlyStays)
-        ? 'What had been moved elsewhere by then is still there.'
+      const state = losses.some(isCut)
+        ? 'What had been moved elsewhere by then may still be there.'
         : 'Those files are back to how they were before that turn.'
       this.note(agentId, `The user undid your edits to: ${names}. ${state}`)
     }
@@ -112,6 +112,8 @@ export const undoMethods = {
     return `${names} couldn't be put back. The disk may be full, or another program may be using it. Press Undo again to try once more.`
   },
 }
+
+const isCut = ({ kind }: UndoLoss): boolean => kind === 'cut'
 
 /** A turn as if something else had been staged before it. */
 const foundWith = (staged: NonNullable<TurnRecord['staged']>, turn: TurnChanges): TurnChanges =>

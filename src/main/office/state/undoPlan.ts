@@ -6,7 +6,7 @@ import { relative } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { andList, andMore } from '../../../shared/basics/words'
 import { pathsOf, type TurnChanges } from '../../../shared/chat/work'
-import { lossWords, onlyStays, type UndoLoss } from '../../../shared/chat/undo'
+import { lossWords, type UndoLoss } from '../../../shared/chat/undo'
 import { type TakenOut, takeOut } from '../../../shared/documents/withoutChange'
 import {
   contentMark,
@@ -94,16 +94,18 @@ export const undoPlanMethods = {
           text: () => (existed ? originalText(this.checkpointDir, turn.id, file) : undefined),
         }
     const isLost = !isAsLeft && taken?.clashes !== false
-    const kinds = [
-      lossOf(file, { now, isLost, isWhole: becomes.mark === found }),
-      taken?.isMoved ? 'moved' : taken && becomes.mark === now.mark && 'none',
-    ] as const
+    // It may not fit any more without what it stands beside. Another agent's work isn't put at that risk.
+    const isBeside = !!taken?.isBeside
+    const kind = lossOf(file, { now, isLost, isWhole: becomes.mark === found }) ?? (isBeside && 'beside')
+    const lines = isLost ? taken?.lostLines : 0
+    const losses: readonly UndoLoss[] = [
+      ...(kind ? [{ path, kind, ...(lines && { lines }) }] : []),
+      ...(taken?.isCut ? [{ path, kind: 'cut' as const }] : []),
+    ]
     return {
       restored: { path, existed, place, text: taken?.text },
       becomes,
-      ...(isLost && by
-        ? { losses: [], builtOn: { path, by } }
-        : { losses: kinds.flatMap(kind => (kind ? { path, kind } : [])) }),
+      ...(by && (isLost || isBeside) ? { losses: [], builtOn: { path, by } } : { losses }),
     }
   },
 
@@ -121,7 +123,7 @@ export const undoPlanMethods = {
     }
     const unheard = steps
       .flatMap(({ losses }) => losses)
-      .filter(loss => !onlyStays(loss) && !giveUp.includes(loss.path))
+      .filter(({ path, kind }) => kind !== 'cut' && !giveUp.includes(path))
     if (!unheard.length) return undefined
     return `you haven't agreed yet to what that loses. ${lossWords(unheard, nameOf).join(' ')} Press Undo again to decide.`
   },
