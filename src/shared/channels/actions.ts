@@ -5,6 +5,7 @@ import type { ProjectProfile } from '../agents/projectProfile'
 import type { BoardColumn, CardPatch } from '../board/board'
 import type { BriefSections } from '../board/jobs'
 import type { Upload } from '../chat/chat'
+import type { UndoLoss } from '../chat/undo'
 import type { NotePatch } from '../documents/notes'
 import type { PermissionMode } from '../permissions/permissions'
 import type { BlockerFixKind, CheckpointMode } from '../planning/autopilot'
@@ -26,8 +27,8 @@ export type FieldsOf<Type extends ActionType> = WithoutType<ActionOf<Type>>
 
 type WithoutType<Action> = Action extends OfficeAction ? Omit<Action, 'type'> : never
 
-/** The files whose later edits the person gives up with an undo: see `turn:lost-with-undo`. */
-type GivenUp = readonly string[]
+/** What the person has heard that an undo loses, and gives up: see `turn:lost-with-undo`. */
+type GivenUp = readonly UndoLoss[]
 
 /** Talking to agents and setting them up. */
 export type ChatAction =

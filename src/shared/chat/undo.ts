@@ -20,6 +20,10 @@ export type UndoLoss = {
   readonly lines?: number
 }
 
+/** Whether the person has heard of a loss. By now others may have written more in the file. */
+export const isSameLoss = (heard: UndoLoss, loss: UndoLoss): boolean =>
+  heard.path === loss.path && heard.kind === loss.kind && heard.lines === loss.lines
+
 /** Of what commands changed, only those files have copies that they were seen to change. */
 export const COMMANDS_STAY = 'It also ran commands; anything else they changed stays.'
 

@@ -102,6 +102,20 @@ test.each([
     { text: lines('a', 'z'), clashes: false, isBeside: false, isCut: true },
   ],
   [
+    'all of a function that it had rewritten, which they took away',
+    lines('a', 'sum() {', added('price'), added('tax'), '}', 'z'),
+    lines('a', 'total() {', added('cost'), '}', 'z'),
+    lines('a', 'z'),
+    { text: lines('a', 'z'), clashes: false, isCut: true },
+  ],
+  [
+    'a line further up, and took away a function that it had added beside another',
+    lines('a', 'b', 'sum() {', added('price'), '}', '', 'z'),
+    lines('a', 'b', 'sum() {', added('price'), '}', '', 'total() {', added('cost'), '}', '', 'z'),
+    lines('a', 'mine', 'sum() {', added('price'), '}', '', 'z'),
+    { text: lines('a', 'mine', 'sum() {', added('price'), '}', '', 'z'), clashes: false },
+  ],
+  [
     'its place, and that of all around it',
     lines('a', 'sum() {', added('price'), '}', ...others),
     lines('a', 'sum() {', added('cost'), '}', ...others),

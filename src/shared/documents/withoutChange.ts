@@ -99,14 +99,17 @@ const gapsIn = (hunks: readonly Hunk[]): readonly Gap[] => {
   return gaps
 }
 
-/** Whether a line would come back where others took away what was around its change: on both sides, or more than that. */
+/**
+ * Whether a line would come back where others took away what was around its change as well: on both sides, or as much as
+ * would come back.
+ */
 const isAmid = (gap: Gap, line: Hunk, { base, own }: Changes): boolean => {
   const isInside = line.from === line.to ? gap.from < line.from : gap.from <= line.from && line.to <= gap.to
   if (!isInside) return false
   const { from, to, lines } = own[firstPlace(own, hunk => hunk.to >= line.to)] ?? line
   const written = (start: number, end: number): number => base.slice(start, end).filter(isWritten).length
   const [above, below] = [written(gap.from, from), written(to, gap.to)]
-  return (above > 0 && below > 0) || above + below > lines.length
+  return (above > 0 && below > 0) || (above + below > 0 && lines.length <= gap.to - gap.from)
 }
 
 /** Some lines after changes in them, which may come in any order. */
@@ -161,6 +164,28 @@ export const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n
 
 /** What makes one list of lines into another. Of a long part without a line to go by, all counts as changed. */
 export const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
+  let next: Hunk | undefined
+  const hunks = differences(old, now).toReversed()
+  // Two of them never touch, or they would be one.
+  return hunks.map(hunk => (next = slideDown(old, hunk, next && next.from - 1))).toReversed()
+}
+
+/**
+ * Where lines come or go beside equal ones, such as a function with its closing bracket beside another one's, it can't be
+ * told which they are. Always the last ones count, so that two comparisons with one text mean the same.
+ */
+const slideDown = (old: readonly string[], hunk: Hunk, end = old.length): Hunk => {
+  const { from, to, lines } = hunk
+  if (from !== to && lines.length) return hunk
+  const moving = lines.length ? lines : old.slice(from, to)
+  const isNext = (at: number): boolean => old[to + at] === (moving[at] ?? old[to + at - moving.length])
+  let by = 0
+  while (to + by < end && isNext(by)) by++
+  const moved = lines.length ? [...lines, ...old.slice(to, to + by)].slice(-lines.length) : lines
+  return { from: from + by, to: to + by, lines: moved }
+}
+
+const differences = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
   const { head, gone, added } = middleOf(old, now)
   if (!gone.length && !added.length) return []
   if (Math.max(gone.length, added.length) <= MAX_ALIGNED) return aligned(head, gone, added)
@@ -170,7 +195,7 @@ export const hunksOf = (old: readonly string[], now: readonly string[]): readonl
   let [from, fromNow] = [0, 0]
   for (const [place, placeNow] of [...shared, [gone.length, added.length] as const]) {
     const start = head + from
-    for (const hunk of hunksOf(gone.slice(from, place), added.slice(fromNow, placeNow)))
+    for (const hunk of differences(gone.slice(from, place), added.slice(fromNow, placeNow)))
       hunks.push({ ...hunk, from: start + hunk.from, to: start + hunk.to })
     ;[from, fromNow] = [place + 1, placeNow + 1]
   }

@@ -76,7 +76,7 @@ test('a card whose agent ran a long command over its files is undone once the pe
   expect(shop.notesOf('lead').at(-1)).toContain('If others wrote in menu.md while the agent was at work')
   const losses = office.lostWithCard('menu')
   expect(new Set(losses.map(({ kind }) => kind))).toEqual(new Set(['mixed']))
-  office.act({ type: 'card_undo', id: 'menu', giveUp: losses.map(({ path }) => path) })
+  office.act({ type: 'card_undo', id: 'menu', giveUp: losses })
   expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake\n', 'Open\n'])
   expect(shop.cardOf('menu').column).toBe('todo')
 })

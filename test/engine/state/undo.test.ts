@@ -16,6 +16,8 @@ import { setAppView } from '../../../src/main/basics/appView'
 import { LARGEST_FILE } from '../../../src/main/files/project/checkpoints'
 import { lockIndex } from '../../../src/main/git/checkouts/lock'
 import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
+import type { Office } from '../../../src/main/office/office'
+import type { UndoLoss } from '../../../src/shared/chat/undo'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { idle, say } from '../../kit/lead'
 import { scriptedModel, tool } from '../../kit/model'
@@ -44,6 +46,10 @@ const textOf = ({ office }: OpenedOffice, file: string): string | undefined => {
 /** The files of which undoing a turn would lose something, with what that is. */
 const lostFrom = ({ office }: Pick<OpenedOffice, 'office'>, id: string): Readonly<Record<string, string>> =>
   Object.fromEntries(office.lostWithUndo(id).map(({ path, kind }) => [relative(office.folder, path), kind]))
+
+/** What the person has heard that an undo loses in these files. */
+const lossesIn = (office: Office, id: string, ...paths: readonly string[]): readonly UndoLoss[] =>
+  office.lostWithUndo(id).filter(({ path }) => paths.includes(path))
 
 test('undo puts back what a turn changed, once, and tells its agent', async () => {
   const project = await opened()
@@ -400,7 +406,9 @@ test('an undo takes out a staged photo of the agent’s that the person has repl
   project.office.recordTurn(project.office.mustGet('lead'), turn)
   await git('add', 'shop.png')
   await write({ 'shop.png': 'A\0' })
-  expect(project.office.undoTurn('t1', [join(folder, 'shop.png')])).toHaveLength(1)
+  expect(
+    project.office.undoTurn('t1', lossesIn(project.office, 't1', join(folder, 'shop.png'))),
+  ).toHaveLength(1)
   await vi.waitFor(async () => expect(await git('diff', '--cached', '--name-only')).toBe(''))
 })
 
@@ -776,7 +784,7 @@ test('what was written by hand in the same file since stays, or is lost only onc
   expect(again.office.chatOf('lead').list.at(-1)).toMatchObject({
     text: "Nothing was undone: you haven't agreed yet to what that loses. made.ts will be deleted, with what was written there since. Press Undo again to decide.",
   })
-  again.office.act({ type: 'turn_undo', turnId: 'third', giveUp: [made] })
+  again.office.act({ type: 'turn_undo', turnId: 'third', giveUp: lossesIn(again.office, 'third', made) })
   expect(['made.ts', 'b.ts'].map(name => textOf(again, name))).toEqual([undefined, 'before'])
 })
 
@@ -840,7 +848,7 @@ test('a file that a turn made isn’t deleted unasked once others have written i
   expect(lostFrom(again, 't1')).toEqual({ 'recipe.md': 'made', 'plan.md': 'made' })
   expect(again.office.undoTurn('t1')).toEqual([])
   expect(textOf(again, 'recipe.md')).toBe('by t1 and me')
-  expect(again.office.undoTurn('t1', [recipe ?? '', plan ?? ''])).toHaveLength(3)
+  expect(again.office.undoTurn('t1', lossesIn(again.office, 't1', recipe ?? '', plan ?? ''))).toHaveLength(3)
   expect(textOf(again, 'recipe.md')).toBeUndefined()
 })
 
@@ -863,9 +871,9 @@ test('undo asks first where others’ corrections can’t be told from what the 
   office.recordTurn(office.mustGet('lead'), turn)
 
   expect(lostFrom(project, 't1')).toEqual({ 'a.ts': 'mixed', 'b.ts': 'some' })
-  expect(office.undoTurn('t1', [edited])).toEqual([])
+  expect(office.undoTurn('t1', lossesIn(office, 't1', edited))).toEqual([])
   expect(textOf(project, 'b.ts')).toBe('One, mine\n\ntwo, mine\n\nthree\n')
-  expect(office.undoTurn('t1', [edited, other])).toEqual(files)
+  expect(office.undoTurn('t1', lossesIn(office, 't1', edited, other))).toEqual(files)
   for (const file of ['a.ts', 'b.ts']) expect(textOf(project, file)).toBe('one\n\ntwo, mine\n\nthree\n')
 })
 
@@ -935,7 +943,7 @@ test.each([
   await idle(project)
   const id = office.state.turns[0]?.id ?? ''
   expect(lostFrom(project, id)).toEqual({ 'made.md': 'made' })
-  office.undoTurn(id, [made])
+  office.undoTurn(id, lossesIn(office, id, made))
   expect(textOf(project, 'recipe.md')).toBe('Flour\n\nEggs, mine\n\nSalt\n')
 })
 
@@ -961,7 +969,7 @@ test.each([
   expect(textOf(project, 'recipe.md')).toBe('Flour\n- Milk\n- Salt\n')
   const id = office.state.turns[0]?.id ?? ''
   expect(lostFrom(project, id)).toEqual(asked)
-  office.undoTurn(id, [recipe])
+  office.undoTurn(id, lossesIn(office, id, recipe))
   expect(textOf(project, 'recipe.md')).toBe(RECIPE)
 })
 
@@ -1043,7 +1051,7 @@ test('undo follows a file that the person has renamed, and brings back one that 
   await git('add', 'carte.md')
   rmSync(join(folder, 'gone.md'))
   expect(lostFrom(project, 't1')).toEqual({ 'gone.md': 'gone' })
-  expect(office.undoTurn('t1', [join(folder, 'gone.md')])).toHaveLength(2)
+  expect(office.undoTurn('t1', lossesIn(office, 't1', join(folder, 'gone.md')))).toHaveLength(2)
   expect(['menu.md', 'carte.md', 'gone.md'].map(file => textOf(project, file))).toEqual([
     undefined,
     menu(),
@@ -1096,12 +1104,11 @@ test('undo says what becomes of later edits: lost where they touch its lines, or
 
   expect(office.undoTurn('t1')).toEqual([])
   expect(textOf(project, 'moved.md')).toBeUndefined()
-  expect(
-    office.undoTurn(
-      't1',
-      Object.keys(lost).map(file => join(folder, file)),
-    ),
-  ).toHaveLength(6)
+  const heard = office.lostWithUndo('t1')
+  // While the question is open, the person writes on.
+  await write({ 'near.md': menu({ 0: 'Soup\nof mine', ...MORE }) })
+  expect(office.undoTurn('t1', heard)).toEqual([])
+  expect(office.undoTurn('t1', office.lostWithUndo('t1'))).toHaveLength(6)
   expect(textOf(project, 'far.md')).toBe(farm({ 1000: 'Mine', 4000: 'Mine' }))
   expect(textOf(project, 'near.md')).toBe(menu(MORE))
   expect(textOf(project, 'carte.md')).toBe(menu({ ...AGENTS, ...OWN }))
@@ -1170,14 +1177,14 @@ test('a file that something is in the way of can be put back later', async () =>
   const blocked = join(office.folder, 'b.ts')
   rmSync(blocked)
   mkdirSync(join(blocked, 'in the way'), { recursive: true })
-  office.undoTurn('t1', [blocked])
+  office.undoTurn('t1', lossesIn(office, 't1', blocked))
   expect(textOf(project, 'a.ts')).toBe('before')
   expect(office.state.turns).toEqual([expect.not.objectContaining({ undone: true })])
   expect(office.chatOf('lead').list.at(-1)).toMatchObject({
     text: expect.stringContaining("b.ts couldn't be put back."),
   })
   rmSync(blocked, { recursive: true })
-  office.undoTurn('t1', [blocked])
+  office.undoTurn('t1', lossesIn(office, 't1', blocked))
   expect(textOf(project, 'b.ts')).toBe('before')
   expect(office.state.turns).toMatchObject([{ undone: true }])
 })

@@ -29,10 +29,11 @@ const openAfterTurn = (
 }
 
 test('a turn’s change to a file elsewhere in the home folder is named and undone, but not one to a program’s own', async () => {
+  const giveUp = [{ path: '/home/lena/Cloud/Thesis.docx', kind: 'all' }] as const
   const { page, actions } = await openAfterTurn(
     ['/home/lena/Cloud/Thesis.docx', '/home/lena/.cache/notes'],
     'simple',
-    { 'turn:lost-with-undo': () => [{ path: '/home/lena/Cloud/Thesis.docx', kind: 'all' }] },
+    { 'turn:lost-with-undo': () => giveUp },
   )
   const line = await page.waitForSelector('.changes-line')
   expect(await line?.$$eval('.changes-file', all => all.map(({ textContent }) => textContent))).toEqual([
@@ -40,7 +41,6 @@ test('a turn’s change to a file elsewhere in the home folder is named and undo
   ])
   await page.locator('.changes-line ::-p-text(Undo)').click()
   expect(await answerQuestion(page, 'Undo')).toContain('All later edits to ~/Cloud/Thesis.docx will be lost.')
-  const giveUp = ['/home/lena/Cloud/Thesis.docx']
   await expect.poll(() => actions).toContainEqual({ type: 'turn_undo', turnId: 't', giveUp })
 })
 

@@ -3,6 +3,7 @@
  * as they were would take that out of the project when the card lands.
  */
 import { relative } from 'node:path'
+import type { UndoLoss } from '../../../shared/chat/undo'
 import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
 import { withoutChange } from '../../../shared/documents/withoutChange'
 import { isWithin } from '../../files/isWithin'
@@ -14,7 +15,7 @@ import type { Office } from '../office'
 
 export const undoOnBranchMethods = {
   /** The person undoes a turn, and gives up what they have edited since in some of its files. */
-  async undoByHand(this: Office, turnId: string, giveUp?: readonly string[]): Promise<void> {
+  async undoByHand(this: Office, turnId: string, giveUp?: readonly UndoLoss[]): Promise<void> {
     const turn = this.state.turns.find(({ id }) => id === turnId)
     const record = turn && !turn.undone && this.checkoutOfTurn(turn)
     if (!record) return void this.undoTurn(turnId, giveUp)

@@ -119,7 +119,7 @@ export const undoingMethods = {
   },
 
   /** Undoes a finished card in the way that it offers. Work on its own branch is kept under another name. */
-  async revertCard(this: Office, id: string, giveUp?: readonly string[]): Promise<void> {
+  async revertCard(this: Office, id: string, giveUp?: readonly UndoLoss[]): Promise<void> {
     const card = this.board.get(id)
     const record = this.state.worktrees.get(id)
     if (!card) return
@@ -144,9 +144,9 @@ export const undoingMethods = {
 
   /**
    * Puts back every file that a card without a branch, or a child of it, has edited. The later edits of others are lost
-   * only in the files that `giveUp` names.
+   * only as far as `giveUp` says.
    */
-  undoCard(this: Office, id: string, giveUp?: readonly string[]): void {
+  undoCard(this: Office, id: string, giveUp?: readonly UndoLoss[]): void {
     const card = this.board.get(id)
     if (!card || this.state.worktrees.has(id)) return
     const { title } = card

@@ -24,9 +24,9 @@ type Undone = {
 export const undoMethods = {
   /**
    * Takes a turn's own change out of its files, and tells its agent. Gives the paths of those it could. What was edited by
-   * hand since and can't be told apart from the turn's change is lost only in the files that `giveUp` names.
+   * hand since and can't be told apart from the turn's change is lost only as far as `giveUp` says.
    */
-  undoTurn(this: Office, turnId: string, giveUp: readonly string[] = []): readonly string[] {
+  undoTurn(this: Office, turnId: string, giveUp: readonly UndoLoss[] = []): readonly string[] {
     const turn = this.state.turns.find(({ id }) => id === turnId)
     // Of what commands have made there are no copies.
     if (!turn?.files.length || turn.undone) return []
@@ -51,7 +51,7 @@ export const undoMethods = {
   },
 
   /** Undoes some turns, the newest first: all of them, or none where that loses what the person doesn't give up. */
-  undoTurns(this: Office, turns: readonly TurnChanges[], giveUp: readonly string[] = []): Undone {
+  undoTurns(this: Office, turns: readonly TurnChanges[], giveUp: readonly UndoLoss[] = []): Undone {
     const restored = new Map<TurnChanges, readonly string[]>()
     const stuck = new Set<string>()
     const steps = this.planUndo(turns)

@@ -6,7 +6,7 @@ import { relative } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { andList, andMore } from '../../../shared/basics/words'
 import { pathsOf, type TurnChanges } from '../../../shared/chat/work'
-import { lossWords, type UndoLoss } from '../../../shared/chat/undo'
+import { isSameLoss, lossWords, type UndoLoss } from '../../../shared/chat/undo'
 import { type TakenOut, takeOut } from '../../../shared/documents/withoutChange'
 import {
   contentMark,
@@ -109,8 +109,8 @@ export const undoPlanMethods = {
     }
   },
 
-  /** Why some turns can't be undone, as far as the person gives up no more than the later edits to these files. */
-  whyNotUndo(this: Office, steps: readonly UndoStep[], giveUp: readonly string[] = []): string | undefined {
+  /** Why some turns can't be undone, as far as the person gives up no more than this. */
+  whyNotUndo(this: Office, steps: readonly UndoStep[], giveUp: readonly UndoLoss[] = []): string | undefined {
     const nameOf = (path: string): string => relative(this.folder, path)
     if (!this.hasFolder()) return "the project's folder isn't there."
     if (steps.some(({ turn }) => this.isInLostCheckout(turn)))
@@ -123,7 +123,7 @@ export const undoPlanMethods = {
     }
     const unheard = steps
       .flatMap(({ losses }) => losses)
-      .filter(({ path, kind }) => kind !== 'cut' && !giveUp.includes(path))
+      .filter(loss => loss.kind !== 'cut' && !giveUp.some(heard => isSameLoss(heard, loss)))
     if (!unheard.length) return undefined
     return `you haven't agreed yet to what that loses. ${lossWords(unheard, nameOf).join(' ')} Press Undo again to decide.`
   },
@@ -132,8 +132,7 @@ export const undoPlanMethods = {
   lossesOf(this: Office, turns: readonly TurnChanges[]): readonly UndoLoss[] {
     const steps = this.planUndo(turns)
     const losses = steps.flatMap(step => step.losses)
-    const paths = losses.map(({ path }) => path)
-    return this.whyNotUndo(steps, paths) === undefined ? losses : []
+    return this.whyNotUndo(steps, losses) === undefined ? losses : []
   },
 
   /** Why some turns can't be undone as a whole: not everything that they changed was kept as it was. */

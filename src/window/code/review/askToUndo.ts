@@ -21,13 +21,13 @@ type Question = {
 }
 
 /**
- * Asks before agents' work is undone, and says what that loses. Gives the files whose later edits the person gives up, or
- * nothing if they would rather not.
+ * Asks before agents' work is undone, and says what that loses. Gives what they give up, or nothing if they
+ * would rather not.
  */
 export const askToUndo = async (
   asked: Promise<readonly UndoLoss[]>,
   { question, deed, isOnBranch, stays, folder }: Question,
-): Promise<readonly string[] | undefined> => {
+): Promise<readonly UndoLoss[] | undefined> => {
   // Without an answer the engine undoes nothing that would lose any.
   const losses = await asked.catch((): readonly UndoLoss[] => [])
   const lost = lossWords(losses, path => tildify(within(path, folder)))
@@ -39,7 +39,7 @@ export const askToUndo = async (
     stays,
   )
   const isAgreed = await askFirst({ question, text, deed: 'Undo', danger: true })
-  return isAgreed ? losses.map(({ path }) => path) : undefined
+  return isAgreed ? losses : undefined
 }
 
 /** The same for all that was done on a card. */
@@ -47,7 +47,7 @@ export const askToUndoCard = (
   { id, title, taskId }: BoardCard,
   office: Pick<OfficeState, 'turns' | 'worktrees'> & { readonly projectId: string; readonly folder: string },
   goesBack: string,
-): Promise<readonly string[] | undefined> => {
+): Promise<readonly UndoLoss[] | undefined> => {
   const isOnBranch = id in office.worktrees
   return askToUndo(api.lostWithCard(office.projectId, id), {
     question: `Undo “${visibleText(title)}”?`,
