@@ -73,7 +73,13 @@ export async function temporaryProject({
     },
     read: file => readFile(join(folder, file), 'utf8'),
     git: async (...args) => {
-      const { stdout } = await promisify(execFile)('git', args, { cwd: folder, maxBuffer: 64 * 1024 * 1024 })
+      // Where the app is just saving, git may have listed a temporary file that is gone by then. It has done nothing yet.
+      const isGone = (error: unknown): boolean => /unable to stat '.*\.tmp'/.test(String(error))
+      const run = (): Promise<{ readonly stdout: string }> =>
+        promisify(execFile)('git', args, { cwd: folder, maxBuffer: 64 * 1024 * 1024 }).catch(
+          (error: unknown) => (isGone(error) ? run() : Promise.reject(error)),
+        )
+      const { stdout } = await run()
       return stdout.replace(/\r?\n$/, '')
     },
   }
