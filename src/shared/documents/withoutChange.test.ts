@@ -1,3 +1,4 @@
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { takeOut, withoutChange } from './withoutChange'
 
@@ -131,4 +132,51 @@ test.each([
   ],
 ])('where others changed %s, only what is in its lines is given up', (_, before, after, now, taken) => {
   expect(takeOut(before, after, now)).toMatchObject(taken)
+})
+
+type Functions = readonly (readonly string[])[]
+
+const functionBy = (who: string, at: number): readonly string[] => [
+  `${who}${at}() {`,
+  `  ${who} begins ${at}`,
+  `  ${who} ends ${at}`,
+  '}',
+  '',
+]
+
+/** Somebody adds functions, deletes, moves and rewrites them, or writes in them. */
+const after = (
+  old: Functions,
+  who: string,
+  edits: readonly (readonly [number, number, number])[],
+): Functions =>
+  edits.reduce<Functions>((all, [kind, from, to], number) => {
+    const at = from % all.length
+    const [own, line] = [functionBy(who, number), `  ${who} writes ${number}`]
+    const found = all[at] ?? own
+    if (kind === 0) return all.toSpliced(at, 0, own)
+    if (kind === 1) return all.toSpliced(at, 1, own)
+    if (kind === 2) return all.with(at, found.toSpliced(1 + (to % 2), Number(to > 4), line))
+    const others = all.toSpliced(at, 1)
+    return kind === 3 ? others.toSpliced(to % all.length, 0, found) : others.length ? others : all
+  }, old)
+
+const isSound = (text: string): boolean => /^(?:\w+\(\) \{\n(?: {2}.*\n)*\}\n\n)*$/.test(text)
+
+test('an undo loses no line that it doesn’t count, and breaks no function unless it says that others wrote beside its lines', () => {
+  const edits = fc.array(fc.tuple(fc.nat(4), fc.nat(9), fc.nat(9)), { minLength: 1, maxLength: 3 })
+  const textOf = (functions: Functions): string => lines(...functions.flat())
+  fc.assert(
+    fc.property(fc.integer({ min: 3, max: 7 }), edits, edits, (count, its, mine) => {
+      const found = Array.from({ length: count }, (_, at) => functionBy('old', at))
+      const left = after(found, 'agent', its)
+      const now = textOf(after(left, 'mine', mine))
+      const { text, clashes, lostLines, isBeside } = takeOut(textOf(found), textOf(left), now)
+      const there = new Set(text.split('\n'))
+      const lost = now.split('\n').filter(line => line.includes('mine') && !there.has(line))
+      expect(lost.length).toBeLessThanOrEqual(lostLines)
+      if (!clashes && !isBeside) expect(text).toSatisfy(isSound)
+    }),
+    { numRuns: 2000 },
+  )
 })
