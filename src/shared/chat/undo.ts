@@ -13,16 +13,19 @@ export type UndoLoss = {
    * - gone: nothing, but it isn't there any more. It comes back, and what the person has moved stays as it is.
    * - away: the same for one that the work had made, which doesn't come back.
    * - beside: nothing, but others wrote right beside its lines or among them, and that may not fit any more.
+   * - out: lines that the work had changed. They don't come back, since others have deleted them and more around them.
    * - cut: nothing, but others have taken away lines of the work. Where they have put them elsewhere, these stay.
    */
-  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone' | 'away' | 'beside' | 'cut'
+  readonly kind: 'some' | 'all' | 'mixed' | 'made' | 'gone' | 'away' | 'beside' | 'out' | 'cut'
+  /** Stands for what the file held when this was worked out. */
+  readonly mark?: string
   /** How many lines are lost, where that is known. */
   readonly lines?: number
 }
 
-/** Whether the person has heard of a loss. By now others may have written more in the file. */
+/** Whether the person has heard of a loss. It is another one once somebody has written in the file. */
 export const isSameLoss = (heard: UndoLoss, loss: UndoLoss): boolean =>
-  heard.path === loss.path && heard.kind === loss.kind && heard.lines === loss.lines
+  heard.path === loss.path && heard.kind === loss.kind && heard.mark === loss.mark
 
 /** Of what commands changed, only those files have copies that they were seen to change. */
 export const COMMANDS_STAY = 'It also ran commands; anything else they changed stays.'
@@ -54,5 +57,7 @@ const SENTENCES: Readonly<Record<UndoLoss['kind'], (names: string, areMore: bool
       : `${names} isn't there any more. If you have moved or renamed it, it stays in its new place.`,
   beside: names =>
     `What was written right beside the agent's lines in ${names}, or among them, stays. Check afterwards that it still fits.`,
+  out: names =>
+    `Where lines were deleted in ${names} since, with others around them, they don't come back as they were before the agent's changes.`,
   cut: names => `If you have moved lines of the agent's from ${names} elsewhere, they stay there.`,
 }

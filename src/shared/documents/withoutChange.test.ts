@@ -58,6 +58,14 @@ test('a long text that others have rewritten can’t keep any of that', () => {
 
 const others = ['one', 'two', 'three', 'four']
 const added = (each: string): string => `  sum += item.${each}`
+const order = (how: string): readonly string[] => [
+  '/** Asks the shop. */',
+  'export const ask = async () => {',
+  '  await connect()',
+  `  ${how}Order()`,
+  '}',
+  '',
+]
 
 test.each([
   [
@@ -121,14 +129,28 @@ test.each([
     lines('a', 'sum() {', added('price'), '}', ...others),
     lines('a', 'sum() {', added('cost'), '}', ...others),
     lines('a', ...others, 'sum() {', added('cost'), '}'),
-    { text: lines('a', ...others, 'sum() {', added('cost'), '}'), clashes: false, isCut: true },
+    { text: lines('a', ...others, 'sum() {', added('price'), '}'), clashes: false, isCut: false },
   ],
   [
     'the place of what it had added',
     lines('a', ...others),
     lines('a', 'sum() {', added('cost'), '}', ...others),
     lines('a', ...others, 'sum() {', added('cost'), '}'),
-    { text: lines('a', ...others, 'sum() {', added('cost'), '}'), clashes: false, isCut: true },
+    { text: lines('a', ...others), clashes: false, isBeside: false, isCut: false },
+  ],
+  [
+    'the place of a function that it had added beside others that are much alike',
+    lines(...order('get'), ...order('put'), ...order('delete')),
+    lines(...order('get'), ...order('list'), ...order('put'), ...order('delete')),
+    lines(...order('get'), ...order('put'), ...order('list'), ...order('delete')),
+    { text: lines(...order('get'), ...order('put'), ...order('delete')), clashes: false, isCut: false },
+  ],
+  [
+    'all of a function that it had made shorter, which they took away',
+    lines('a', 'sum() {', added('price'), added('tax'), added('tip'), '', 'b'),
+    lines('a', 'sum() {', added('cost'), '', 'b'),
+    lines('a', 'b'),
+    { text: lines('a', 'b'), clashes: false, staysOut: true },
   ],
 ])('where others changed %s, only what is in its lines is given up', (_, before, after, now, taken) => {
   expect(takeOut(before, after, now)).toMatchObject(taken)

@@ -98,10 +98,10 @@ export const undoPlanMethods = {
     const isBeside = !!taken?.isBeside
     const kind = lossOf(file, { now, isLost, isWhole: becomes.mark === found }) ?? (isBeside && 'beside')
     const lines = isLost ? taken?.lostLines : 0
-    const losses: readonly UndoLoss[] = [
-      ...(kind ? [{ path, kind, ...(lines && { lines }) }] : []),
-      ...(taken?.isCut ? [{ path, kind: 'cut' as const }] : []),
-    ]
+    const kinds = [kind, taken?.staysOut && 'out', taken?.isCut && 'cut'] as const
+    const losses = kinds.flatMap(each =>
+      each ? { path, kind: each, mark: now.mark, ...(lines && each === kind && { lines }) } : [],
+    )
     return {
       restored: { path, existed, place, text: taken?.text },
       becomes,
