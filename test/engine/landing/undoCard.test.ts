@@ -42,11 +42,12 @@ test('a card is undone as a whole or not at all, and whoever built on it is name
   office.act({ type: 'card_undo', id: 'menu' })
   expect(await shop.texts()).toEqual(before)
   const { name } = office.mustGet('lead').info
-  expect(shop.notesOf('lead').at(-1)).toBe(
-    `Couldn't undo “menu”: ${name} changed menu.md after it, and would lose that. Undo that first.`,
-  )
+  const reason = `${name} changed menu.md after it, and would lose that. Undo that first.`
+  expect(shop.notesOf('lead').at(-1)).toBe(`Couldn't undo “menu”: ${reason}`)
+  expect(shop.taskOf('menu').keptWhy).toBe(reason)
 
-  office.undoTurn(later)
+  await office.undoByHand(later)
+  expect(shop.taskOf('menu').keptWhy).toBeUndefined()
   await writeFile(shop.pathOf('menu.md'), 'Leek soup\n\nFish\n\nCake, mine\n')
   office.act({ type: 'card_undo', id: 'menu' })
   expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake, mine\n', 'Open\n'])
@@ -79,4 +80,14 @@ test('a card whose agent ran a long command over its files is undone once the pe
   office.act({ type: 'card_undo', id: 'menu', giveUp: losses })
   expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake\n', 'Open\n'])
   expect(shop.cardOf('menu').column).toBe('todo')
+})
+
+test('that an agent is at work on a part of a card keeps it from being undone only as long as that is so', async () => {
+  const shop = await openShared()
+  await shop.turn('ada', 'menu.md', 'Leek soup\n')
+  await shop.begin('soup', {}, { parentId: 'menu' })
+  shop.office.act({ type: 'card_undo', id: 'menu' })
+  expect(shop.taskOf('menu').keptWhy).toBe('An agent is still working on it.')
+  await shop.end('soup')
+  expect(shop.taskOf('menu').keptWhy).toBeUndefined()
 })

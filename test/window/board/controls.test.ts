@@ -470,3 +470,29 @@ test('a card whose agent asks in its chat has no row for decisions, since there 
   await page.locator('.card-detail-body ::-p-text(Ada waits for your answer)').wait()
   expect(await page.$eval('.card-decide', row => row.checkVisibility())).toBe(false)
 })
+
+test('a card that could not be undone says why beside the button, until that has passed', async () => {
+  const keptWhy = 'Juno changed menu.md after it, and would lose that. Undo that first.'
+  const { page, board, send, sent } = await playBoard({
+    board: [card('menu', { column: 'done', taskId: 't', assignee: 'ada' })],
+    tasks: [task('t', 'done')],
+    turns: [
+      {
+        id: '1',
+        agentId: 'ada',
+        taskId: 't',
+        at: 1,
+        files: [{ path: '/home/lena/stillpoint/menu.md', existed: true }],
+      },
+    ],
+  })
+  await board.open('menu')
+  await board.press('Undo this card')
+  await answerQuestion(page, 'Undo')
+  expect(await sent()).toEqual([{ type: 'card_undo', id: 'menu', giveUp: [] }])
+  send({ type: 'task', task: task('t', 'done', { keptWhy }) })
+  await board.sees(`Couldn't undo this card: ${keptWhy}`, '.card-detail [role=alert]')
+  expect(await problemsOf(page)).toEqual([])
+  send({ type: 'task', task: task('t', 'done') })
+  await page.waitForSelector('.card-detail [role=alert]', { hidden: true })
+})

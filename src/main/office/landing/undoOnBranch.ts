@@ -18,10 +18,13 @@ export const undoOnBranchMethods = {
   async undoByHand(this: Office, turnId: string, giveUp?: readonly UndoLoss[]): Promise<void> {
     const turn = this.state.turns.find(({ id }) => id === turnId)
     const record = turn && !turn.undone && this.checkoutOfTurn(turn)
-    if (!record) return void this.undoTurn(turnId, giveUp)
+    const undo = (): void => {
+      if (this.undoTurn(turnId, giveUp).length) this.forgetKept()
+    }
+    if (!record) return undo()
     await lockCheckout(record, async () => {
       const clash = await this.bringOriginalsUpToDate(record, turn)
-      if (clash === undefined) return void this.undoTurn(turnId, giveUp)
+      if (clash === undefined) return undo()
       const text = `Nothing was undone: the same lines of ${relative(topOf(record), clash)} have changed in ${record.base} since.`
       this.addMessage(this.agents.has(turn.agentId) ? turn.agentId : this.leadId, {
         kind: 'note',

@@ -49,10 +49,14 @@ export const undoingMethods = {
 
   /** Takes back that agents were at work, from the cards where none is any more. */
   endRefusals(this: Office): void {
+    const isAtWork = (id: string): boolean =>
+      this.isWorkedIn(id) || this.cardsIn(id).some(card => this.isRunning(card))
     for (const [id, { refusal }] of this.state.worktrees) {
-      const isAtWork = (): boolean =>
-        this.isWorkedIn(id) || this.cardsIn(id).some(card => this.isRunning(card))
-      if (refusal?.endsWith(AT_WORK) && !isAtWork()) this.changeCheckout(id, { refusal: undefined })
+      if (refusal?.endsWith(AT_WORK) && !isAtWork(id)) this.changeCheckout(id, { refusal: undefined })
+    }
+    for (const card of this.board.list) {
+      if (this.taskById(card.taskId)?.keptWhy === AT_WORK && !isAtWork(card.id))
+        this.noteKept(card, undefined)
     }
   },
 
@@ -159,6 +163,7 @@ export const undoingMethods = {
     if (lack) return refuse(lack)
     const { refusal, stuck, isCut } = this.undoTurns(turns, giveUp)
     if (refusal) return refuse(refusal)
+    this.forgetKept()
     for (const each of cards) this.endReview(each.id)
     if (stuck.size) return refuse(this.notPutBack(stuck))
     this.takeBack(card)
@@ -186,6 +191,11 @@ export const undoingMethods = {
   noteKept(this: Office, { taskId }: BoardCard, keptWhy: string | undefined): void {
     const task = this.taskById(taskId)
     if (task && task.keptWhy !== keptWhy) this.updateTask(task, { keptWhy })
+  },
+
+  /** Once something was undone, it may not stand in the way of other cards any more. */
+  forgetKept(this: Office): void {
+    for (const card of this.board.list) this.noteKept(card, undefined)
   },
 
   /** The turns of all runs of some cards, newest first, so that each file ends as it was before the first. */

@@ -178,7 +178,7 @@ export const tasksMethods = {
       ...before,
       ...patch,
       ...(status && status !== 'running' && { step: undefined }),
-      ...(status && { waitsFor: undefined }),
+      ...(status && { waitsFor: undefined, keptWhy: undefined }),
       updatedAt: Date.now(),
     }
     this.state.tasks.put(task)

@@ -206,11 +206,18 @@ export const UndoCard = ({
     if (giveUp) act({ type: 'card_undo', id, giveUp })
   }
   return (
-    <div>
-      <Button kind="danger" onClick={() => void undo()}>
-        Undo this card
-      </Button>
-    </div>
+    <section>
+      <div>
+        <Button kind="danger" onClick={() => void undo()}>
+          Undo this card
+        </Button>
+      </div>
+      {task?.keptWhy && (
+        <p className="card-refusal" role="alert">
+          {`Couldn't undo this card: ${visibleText(task.keptWhy)}`}
+        </p>
+      )}
+    </section>
   )
 }
 
