@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
@@ -163,6 +163,41 @@ test.each(['-fdq', '-xfdq'])(
     expect(office.changelog).toMatchObject([{ summary: 'Salted twice.' }, { summary: 'Not again.' }])
   },
 )
+
+test('however often the folder is looked at while a note is written back, the person hears of it once', async () => {
+  const project = await temporaryProject({
+    files: { '.halvo/agents/kim.md': '---\nname: Kim\norchestrator: true\n---\n' },
+  })
+  const { folder, git, read } = project
+  const opened = await openOffice(project)
+  opened.office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
+  await pause(800)
+  opened.office.quit()
+  await git('clean', '-fdq')
+
+  const { office } = await opened.reopen()
+  const look = (): void => office.readChangedFiles(new Set(['notes']))
+  const isBackOnce = async (times: number): Promise<void> => {
+    await vi.waitFor(async () => expect(await read(NOTE)).toContain('Soup.'))
+    await pause(800)
+    const isTold = { text: expect.stringContaining('git has it nowhere else') }
+    expect(office.chatOf(office.leadId).list).toMatchObject(Array.from({ length: times }, () => isTold))
+  }
+  // The opening has begun its own look.
+  office.soon(look)
+  await isBackOnce(1)
+
+  // It can't be written at first.
+  await git('clean', '-fdq')
+  const inTheWay = join(folder, `${NOTE}.tmp`)
+  await mkdir(inTheWay, { recursive: true })
+  for (let looks = 0; looks < 8; looks += 1) {
+    look()
+    await pause(100)
+  }
+  await rm(inTheWay, { recursive: true })
+  await isBackOnce(2)
+})
 
 test('who goes back to an older version finds deleted what they deleted there, also after the next update', async () => {
   const project = await temporaryProject({

@@ -29,6 +29,8 @@ class StateFields {
   saveFailed = false
   /** The steps that `soonOnce` is about to run. */
   readonly due = new Set<string>()
+  /** While the texts are looked at, and what is lost of them is written back: its end. */
+  textsLook: Promise<void> | undefined
   /** The snapshot as it was last written. */
   readonly writtenSnapshot = new WrittenFields()
   readonly writtenChats = new WrittenFields()

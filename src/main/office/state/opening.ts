@@ -100,7 +100,7 @@ export const openingMethods = {
     this.restoreWork(waiting)
     this.soon(() => this.resumeReviews())
     // New files would pass for a sign that somebody deleted the others by hand.
-    this.soon(() => this.findTexts(keepsTexts).finally(() => this.findTeam()))
+    this.soon(() => this.lookAlone(() => this.findTexts(keepsTexts)).finally(() => this.findTeam()))
     this.knowLimits()
     this.failCutOffPlanning()
     this.linkSkips()
@@ -170,10 +170,11 @@ export const openingMethods = {
     }
     if (changed.has(DELETED)) this.hearOfDeleted()
     const hasTexts = [...changed].some(name => name !== 'board.json' && name !== 'sprints.json')
+    if (hasTexts && this.textsLook) return void this.textsLook.then(() => this.readChangedFiles(changed))
     const replaced = hasTexts ? replacedTexts(folder) : []
     if (MADE.some(name => changed.has(name))) this.soon(() => this.leaveOutUntouched())
     if (!replaced.length) return this.readChangedTexts(changed)
-    void this.bringBackThrown(replaced)
+    void this.lookAlone(() => this.bringBackThrown(replaced))
       .catch((error: unknown) => this.tellProblem(`What git took can't be written back: ${messageOf(error)}`))
       .then(() => this.readChangedTexts(changed))
   },

@@ -40,6 +40,20 @@ export const thrownTextsMethods = {
   },
 
   /**
+   * Looks at the texts, and writes back what is lost, once no other look is under way: it would miss the same files, and the
+   * person would hear of them twice.
+   */
+  async lookAlone(this: Office, look: () => Promise<void>): Promise<void> {
+    while (this.textsLook) await this.textsLook
+    if (this.disposed) return
+    const looking = look()
+    this.textsLook = looking
+      .catch(() => undefined) // The caller hears of it.
+      .finally(() => (this.textsLook = undefined))
+    await looking
+  },
+
+  /**
    * At opening: looks at the texts as they are, and has those come back that git took while the project was closed. A copy
    * from before an older version worked here says nothing of that: what it lacks, the person has deleted there.
    */
