@@ -170,7 +170,11 @@ export const openingMethods = {
     }
     if (changed.has(DELETED)) this.hearOfDeleted()
     const hasTexts = [...changed].some(name => name !== 'board.json' && name !== 'sprints.json')
-    if (hasTexts && this.textsLook) return void this.textsLook.then(() => this.readChangedFiles(changed))
+    if (hasTexts && this.textsLook) {
+      // What is missing waits for that look; what has come doesn't.
+      void this.textsLook.then(() => this.readChangedFiles(changed))
+      return this.readChangedTexts(changed)
+    }
     const replaced = hasTexts ? replacedTexts(folder) : []
     if (MADE.some(name => changed.has(name))) this.soon(() => this.leaveOutUntouched())
     if (!replaced.length) return this.readChangedTexts(changed)
