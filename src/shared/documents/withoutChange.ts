@@ -74,13 +74,17 @@ const withoutIntact = (
   const [old, fresh] = [linesOf(after), linesOf(now)]
   const written = hunksOf(old, linesOf(before)).filter(({ from, to }) => from < to)
   const places = grouped(written.length ? fresh.keys() : [], at => fresh[at] ?? '')
-  const taken = written.flatMap(({ from, to, lines }) =>
-    sameAs(old, { from, to, lines })
+  const found = written.flatMap(({ from, to, lines }, at) =>
+    sameAs(old, { from, to, lines }, written[at - 1]?.to)
       .flatMap(hunk => {
         const start = onlyPlaceOf(old.slice(hunk.from, hunk.to), fresh, places)
         return start === undefined ? [] : { old: hunk, now: { from: start, to: start + to - from, lines } }
       })
       .slice(0, 1),
+  )
+  // Others may have run two of them into each other.
+  const taken = found.filter(({ now: { from, to } }, at) =>
+    found.slice(0, at).every(other => other.now.to <= from || to <= other.now.from),
   )
   return {
     after: withHunks(
@@ -116,9 +120,9 @@ const onlyPlaceOf = (
 const LEAST_TO_KNOW = 8
 
 /** A change, and the others that make the same text of it: lines may as well have come in beside equal ones. */
-const sameAs = (text: readonly string[], { from, to, lines }: Hunk): readonly Hunk[] => {
+const sameAs = (text: readonly string[], { from, to, lines }: Hunk, least = 0): readonly Hunk[] => {
   let by = 0
-  while (!lines.length && by < from && text[from - by - 1] === text[to - by - 1]) by++
+  while (!lines.length && by < from - least && text[from - by - 1] === text[to - by - 1]) by++
   return Array.from({ length: by + 1 }, (_, up) => ({ from: from - up, to: to - up, lines }))
 }
 
