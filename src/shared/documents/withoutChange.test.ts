@@ -58,14 +58,6 @@ test('a long text that others have rewritten can’t keep any of that', () => {
 
 const others = ['one', 'two', 'three', 'four']
 const added = (each: string): string => `  sum += item.${each}`
-const order = (how: string): readonly string[] => [
-  '/** Asks the shop. */',
-  'export const ask = async () => {',
-  '  await connect()',
-  `  ${how}Order()`,
-  '}',
-  '',
-]
 
 test.each([
   [
@@ -129,21 +121,14 @@ test.each([
     lines('a', 'sum() {', added('price'), '}', ...others),
     lines('a', 'sum() {', added('cost'), '}', ...others),
     lines('a', ...others, 'sum() {', added('cost'), '}'),
-    { text: lines('a', ...others, 'sum() {', added('price'), '}'), clashes: false, isCut: false },
+    { text: lines('a', ...others, 'sum() {', added('cost'), '}'), clashes: false, isCut: true },
   ],
   [
     'the place of what it had added',
     lines('a', ...others),
     lines('a', 'sum() {', added('cost'), '}', ...others),
     lines('a', ...others, 'sum() {', added('cost'), '}'),
-    { text: lines('a', ...others), clashes: false, isBeside: false, isCut: false },
-  ],
-  [
-    'the place of a function that it had added beside others that are much alike',
-    lines(...order('get'), ...order('put'), ...order('delete')),
-    lines(...order('get'), ...order('list'), ...order('put'), ...order('delete')),
-    lines(...order('get'), ...order('put'), ...order('list'), ...order('delete')),
-    { text: lines(...order('get'), ...order('put'), ...order('delete')), clashes: false, isCut: false },
+    { text: lines('a', ...others, 'sum() {', added('cost'), '}'), clashes: false, isCut: true },
   ],
   [
     'all of a function that it had made shorter, which they took away',

@@ -1,6 +1,6 @@
 /** Taking one change back out of a text that others have changed since. */
 import { align, MAX_ALIGNED } from '../basics/align'
-import { grouped, sum } from '../basics/lists'
+import { sum } from '../basics/lists'
 import { sharedLines } from './sharedLines'
 
 /** Some lines of the old text, from `from` up to `to`, that gave way to others. */
@@ -31,13 +31,12 @@ export type TakenOut = {
 
 /**
  * The same where others may have changed the same lines as well: these become what they were before, and nothing else that
- * others wrote is lost. What it wrote goes wherever they have moved it.
+ * others wrote is lost. Nothing comes back amid lines that others have taken away.
  */
 export const takeOut = (before: string, after: string, now: string): TakenOut => {
   const nothing = { clashes: false, lostLines: 0, isBeside: false, isCut: false, staysOut: false }
   if (now === after) return { text: before, ...nothing }
-  const rest = withoutIntact(before, after, now)
-  const changes = changesOf(before, rest.after, rest.now)
+  const changes = changesOf(before, after, now)
   const { base, own, since, later } = changes
   const gaps = gapsIn(since)
   const back = changes.back.filter(line => {
@@ -53,77 +52,13 @@ export const takeOut = (before: string, after: string, now: string): TakenOut =>
     text: withHunks(base, [...kept, ...back]).join(''),
     clashes: lost.length > 0,
     lostLines: sum(lost.map(({ lines }) => lines.length)),
-    isBeside: rest.isBeside || areBeside(kept, back),
+    isBeside: areBeside(kept, back),
     isCut: own.some(({ from, to }) => {
       const gap = gaps[firstPlace(gaps, each => each.to > from)]
       return gap && base.slice(Math.max(gap.from, from), Math.min(gap.to, to)).some(isWritten)
     }),
     staysOut: back.length < changes.back.length,
   }
-}
-
-/**
- * Takes a change back in both texts as far as what it wrote is still whole, and only there once. Compared line by line, a
- * function could be taken for the one beside it that begins or ends alike.
- */
-const withoutIntact = (
-  before: string,
-  after: string,
-  now: string,
-): { readonly after: string; readonly now: string; readonly isBeside: boolean } => {
-  const [old, fresh] = [linesOf(after), linesOf(now)]
-  const written = hunksOf(old, linesOf(before)).filter(({ from, to }) => from < to)
-  const places = grouped(written.length ? fresh.keys() : [], at => fresh[at] ?? '')
-  const found = written.flatMap(({ from, to, lines }, at) =>
-    sameAs(old, { from, to, lines }, written[at - 1]?.to)
-      .flatMap(hunk => {
-        const start = onlyPlaceOf(old.slice(hunk.from, hunk.to), fresh, places)
-        return start === undefined ? [] : { old: hunk, now: { from: start, to: start + to - from, lines } }
-      })
-      .slice(0, 1),
-  )
-  // Others may have run two of them into each other.
-  const taken = found.filter(({ now: { from, to } }, at) =>
-    found.slice(0, at).every(other => other.now.to <= from || to <= other.now.from),
-  )
-  return {
-    after: withHunks(
-      old,
-      taken.map(each => each.old),
-    ).join(''),
-    now: withHunks(
-      fresh,
-      taken.map(each => each.now),
-    ).join(''),
-    // With something else on both sides it was moved.
-    isBeside: taken.some(
-      each =>
-        (old[each.old.from - 1] === fresh[each.now.from - 1]) !== (old[each.old.to] === fresh[each.now.to]),
-    ),
-  }
-}
-
-/** Where some lines are in a text, if that is one place only and can be told. */
-const onlyPlaceOf = (
-  lines: readonly string[],
-  text: readonly string[],
-  places: ReadonlyMap<string, readonly number[]>,
-): number | undefined => {
-  const known = lines.findIndex(line => line.trim().length >= LEAST_TO_KNOW)
-  const found = (places.get(lines[known] ?? '') ?? []).filter(place =>
-    lines.every((line, at) => line === text[place - known + at]),
-  )
-  return found.length === 1 && found[0] !== undefined ? found[0] - known : undefined
-}
-
-/** A line this long is known again elsewhere. Shorter ones, such as brackets, are everywhere. */
-const LEAST_TO_KNOW = 8
-
-/** A change, and the others that make the same text of it: lines may as well have come in beside equal ones. */
-const sameAs = (text: readonly string[], { from, to, lines }: Hunk, least = 0): readonly Hunk[] => {
-  let by = 0
-  while (!lines.length && by < from - least && text[from - by - 1] === text[to - by - 1]) by++
-  return Array.from({ length: by + 1 }, (_, up) => ({ from: from - up, to: to - up, lines }))
 }
 
 /** Whether some changes are in the same lines as others, or right beside them. */

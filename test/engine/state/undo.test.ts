@@ -1115,7 +1115,7 @@ test('undo says what becomes of later edits: lost where they touch its lines, or
   expect(textOf(project, 'kept.md')).toBe('by t1')
 })
 
-test('what a turn wrote goes wherever it was moved in its file, and the person hears first of what may stay elsewhere', async () => {
+test('lines of a turn’s that were moved stay there, and the person hears of it first', async () => {
   const project = await opened()
   const { office } = project
   const sum = 'sum() {\n  return price + tax\n}\n'
@@ -1131,13 +1131,9 @@ test('what a turn wrote goes wherever it was moved in its file, and the person h
   const later = { 'within.ts': rest + sum, 'cut.ts': rest, 'changed.ts': rest + sum }
   write(later)
 
-  expect(lostFrom(project, 't1')).toEqual({ 'cut.ts': 'cut' })
+  expect(lostFrom(project, 't1')).toEqual({ 'within.ts': 'cut', 'cut.ts': 'cut', 'changed.ts': 'cut' })
   office.undoTurn('t1', office.lostWithUndo('t1'))
-  expect(Object.keys(later).map(name => textOf(project, name))).toEqual([
-    rest,
-    rest,
-    rest + sum.replace('tax', 'tip'),
-  ])
+  expect(Object.keys(later).map(name => textOf(project, name))).toEqual(Object.values(later))
   expect(office.state.inbox.get('lead')?.at(-1)).toMatch(
     /What had been moved elsewhere by then may still be there\.$/,
   )
