@@ -23,6 +23,9 @@ export type UndoLoss = {
   readonly lines?: number
 }
 
+/** Whether nothing is lost: others have taken lines of the work away, and only what they put elsewhere stays. */
+export const isCut = ({ kind }: UndoLoss): boolean => kind === 'cut'
+
 /** Whether the person has heard of a loss. It is another one once somebody has written in the file. */
 export const isSameLoss = (heard: UndoLoss, loss: UndoLoss): boolean =>
   heard.path === loss.path && heard.kind === loss.kind && heard.mark === loss.mark

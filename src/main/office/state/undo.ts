@@ -2,7 +2,7 @@
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { andList } from '../../../shared/basics/words'
-import type { UndoLoss } from '../../../shared/chat/undo'
+import { isCut, type UndoLoss } from '../../../shared/chat/undo'
 import { isKept, leftText, originalText, restore } from '../../files/project/checkpoints'
 import { onDisk, undoneOnDisk } from '../../git/undoneStaging'
 import type { TurnRecord } from '../agents/liveAgent'
@@ -112,8 +112,6 @@ export const undoMethods = {
     return `${names} couldn't be put back. The disk may be full, or another program may be using it. Press Undo again to try once more.`
   },
 }
-
-const isCut = ({ kind }: UndoLoss): boolean => kind === 'cut'
 
 /** A turn as if something else had been staged before it. */
 const foundWith = (staged: NonNullable<TurnRecord['staged']>, turn: TurnChanges): TurnChanges =>

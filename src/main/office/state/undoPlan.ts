@@ -6,7 +6,7 @@ import { relative } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { andList, andMore } from '../../../shared/basics/words'
 import { pathsOf, type TurnChanges } from '../../../shared/chat/work'
-import { isSameLoss, lossWords, type UndoLoss } from '../../../shared/chat/undo'
+import { isCut, isSameLoss, lossWords, type UndoLoss } from '../../../shared/chat/undo'
 import { type TakenOut, takeOut } from '../../../shared/documents/withoutChange'
 import {
   contentMark,
@@ -123,7 +123,7 @@ export const undoPlanMethods = {
     }
     const unheard = steps
       .flatMap(({ losses }) => losses)
-      .filter(loss => loss.kind !== 'cut' && !giveUp.some(heard => isSameLoss(heard, loss)))
+      .filter(loss => !isCut(loss) && !giveUp.some(heard => isSameLoss(heard, loss)))
     if (!unheard.length) return undefined
     return `you haven't agreed yet to what that loses. ${lossWords(unheard, nameOf).join(' ')} Press Undo again to decide.`
   },

@@ -1,6 +1,7 @@
 /** A run stops to show its work. The person has it go on, with other cards ticked if they like, or takes the work back. */
 import { relative } from 'node:path'
 import { unique } from '../../../../shared/basics/lists'
+import { isCut } from '../../../../shared/chat/undo'
 import { plural } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
 import type { TurnChanges } from '../../../../shared/chat/work'
@@ -133,9 +134,7 @@ const undoable = (office: Office, shown: readonly BoardCard[]): Undoable => {
     const refused = office.planUndo(turnsOf(office, work)).filter(step => office.whyNotUndo([step]))
     work = work.filter(({ card, turns: own }) => {
       const steps = refused.filter(({ turn }) => own.includes(turn))
-      const edited = steps.flatMap(({ losses }) =>
-        losses.flatMap(({ path, kind }) => (kind === 'cut' ? [] : path)),
-      )
+      const edited = steps.flatMap(({ losses }) => losses.flatMap(loss => (isCut(loss) ? [] : loss.path)))
       if (edited.length) byHand.set(card, edited)
       return !steps.length
     })
