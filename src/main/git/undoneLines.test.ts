@@ -1,6 +1,7 @@
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { hunksOf, linesOf, takeOut } from '../../shared/documents/withoutChange'
+import { hunksOf, linesOf } from '../../shared/documents/hunks'
+import { takeOut } from '../../shared/documents/withoutChange'
 import { stagedWithoutUndone } from './undoneLines'
 
 const LONG = Array.from({ length: 4000 }, (_, at) => `${at}\n`).join('')

@@ -1,5 +1,5 @@
 /** What stays staged of a file's text when a turn that changed the file is undone. */
-import { type Hunk, hunksOf, linesOf, withHunks } from '../../shared/documents/withoutChange'
+import { type Hunk, hunksOf, linesOf, withHunks } from '../../shared/documents/hunks'
 
 export type Texts = {
   readonly staged: string

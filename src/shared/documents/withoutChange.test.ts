@@ -50,10 +50,47 @@ test.each([
   expect(now.flatMap((line, at) => (line === left?.[at] ? [] : at))).toEqual(places)
 })
 
-test('a long text that others have rewritten can’t keep any of that', () => {
-  const text = lines(...long())
-  const after = lines(...long({ 10: 'its' }))
-  expect(takeOut(text, after, after.replaceAll(/^/gm, '  '))).toMatchObject({ text, clashes: true })
+test('in a long text that others have indented, only the changed line is as it was', () => {
+  const now = lines(...long({ 10: 'its' })).replaceAll(/^/gm, '  ')
+  const text = now.replace('  its', 'line 10')
+  expect(takeOut(lines(...long()), lines(...long({ 10: 'its' })), now)).toMatchObject({ text, lostLines: 1 })
+})
+
+const total = (name: string, ...more: readonly string[]): readonly string[] => [
+  `${name}() {`,
+  '  let sum = 0',
+  ...more,
+  `  sum += ${name}`,
+  '  return sum',
+  '}',
+  '',
+]
+
+test.each([
+  [
+    'deleted one and wrote in the next',
+    [total('a'), total('b'), total('c')],
+    [total('a'), total('its'), total('b'), total('c')],
+    [total('its'), total('b', '  mine()'), total('c')],
+    [total('b', '  mine()'), total('c')],
+  ],
+  [
+    'rewrote the one with its line, in as many lines',
+    [total('a'), total('b')],
+    [total('a', '  its()'), total('b')],
+    [total('mine', '  mine()'), total('b')],
+    [total('mine', '  mine()'), total('b')],
+  ],
+  [
+    'deleted the ones that it had put another behind',
+    [total('a'), total('b'), total('c'), total('d')],
+    [total('a'), total('c'), total('b'), total('d', '  its()')],
+    [total('a'), total('c')],
+    [total('a'), total('c')],
+  ],
+])('functions that end alike aren’t mixed up where others %s', (_, before, after, now, left) => {
+  const text = (functions: Functions): string => lines(...functions.flat())
+  expect(takeOut(text(before), text(after), text(now))).toMatchObject({ text: text(left), lostLines: 0 })
 })
 
 const others = ['one', 'two', 'three', 'four']

@@ -1,10 +1,6 @@
 /** Taking one change back out of a text that others have changed since. */
-import { align, MAX_ALIGNED } from '../basics/align'
 import { sum } from '../basics/lists'
-import { sharedLines } from './sharedLines'
-
-/** Some lines of the old text, from `from` up to `to`, that gave way to others. */
-export type Hunk = { readonly from: number; readonly to: number; readonly lines: readonly string[] }
+import { type Hunk, hunksOf, linesOf, withHunks } from './hunks'
 
 /**
  * What is there `now` without what made `before` into `after`. Nothing where that can't be told apart: others have changed
@@ -39,10 +35,18 @@ export const takeOut = (before: string, after: string, now: string): TakenOut =>
   const changes = changesOf(before, after, now)
   const { base, own, since, later } = changes
   const gaps = gapsIn(since)
-  const back = changes.back.filter(line => {
-    const gap = gaps[firstPlace(gaps, ({ to }) => to > line.from)]
-    return !gap || !line.lines.length || !isAmid(gap, line, changes)
-  })
+  const staysOut = new Set(
+    changes.back.filter(line => {
+      const gap = gaps[firstPlace(gaps, ({ to }) => to > line.from)]
+      return gap && line.lines.length && isAmid(gap, line, changes)
+    }),
+  )
+  // What the change had only moved stays where it is, if it can't go back.
+  const moved = new Set(Array.from(staysOut, ({ lines }) => lines.join('')))
+  const stays = own.filter(({ from, to, lines }) => !lines.length && moved.has(base.slice(from, to).join('')))
+  const back = changes.back.filter(
+    line => !staysOut.has(line) && !stays.some(({ from, to }) => from <= line.from && line.to <= to),
+  )
   const isLost = ({ from, to }: Hunk): boolean => {
     const line = back[firstPlace(back, each => each.to > from)]
     return line !== undefined && line.from < to
@@ -111,17 +115,6 @@ const isAmid = (gap: Gap, line: Hunk, { base, own }: Changes): boolean => {
   return [...base.slice(gap.from, from), ...base.slice(to, gap.to)].some(isWritten)
 }
 
-/** Some lines after changes in them, which may come in any order. */
-export const withHunks = (base: readonly string[], hunks: readonly Hunk[]): readonly string[] => {
-  const parts: (readonly string[])[] = []
-  let at = 0
-  for (const { from, to, lines } of hunks.toSorted((a, b) => a.from - b.from || a.to - b.to)) {
-    parts.push(base.slice(at, from), lines)
-    at = to
-  }
-  return [...parts, base.slice(at)].flat()
-}
-
 /** A change that takes lines away, or puts as many in their place, is one of each line. */
 const byLine = (hunk: Hunk): readonly Hunk[] => {
   const { from, to, lines } = hunk
@@ -145,84 +138,4 @@ const firstPlace = <Thing>(things: readonly Thing[], isTrue: (thing: Thing) => b
     else low = middle + 1
   }
   return low
-}
-
-/** How many lines a change adds and removes. */
-export const changedLines = (
-  before: string,
-  after: string,
-): { readonly insertions: number; readonly deletions: number } => {
-  const hunks = hunksOf(linesOf(before), linesOf(after))
-  return {
-    insertions: sum(hunks.map(({ lines }) => lines.length)),
-    deletions: sum(hunks.map(({ from, to }) => to - from)),
-  }
-}
-
-export const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
-
-/** What makes one list of lines into another. Of a long part without a line to go by, all counts as changed. */
-export const hunksOf = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
-  let next: Hunk | undefined
-  const hunks = differences(old, now).toReversed()
-  // Two of them never touch, or they would be one.
-  return hunks.map(hunk => (next = slideDown(old, hunk, next && next.from - 1))).toReversed()
-}
-
-/**
- * Where lines come or go beside equal ones, such as a function with its closing bracket beside another one's, it can't be
- * told which they are. Always the last ones count, so that two comparisons with one text mean the same.
- */
-const slideDown = (old: readonly string[], hunk: Hunk, end = old.length): Hunk => {
-  const { from, to, lines } = hunk
-  if (from !== to && lines.length) return hunk
-  const moving = lines.length ? lines : old.slice(from, to)
-  const isNext = (at: number): boolean => old[to + at] === (moving[at] ?? old[to + at - moving.length])
-  let by = 0
-  while (to + by < end && isNext(by)) by++
-  const moved = lines.length ? [...lines, ...old.slice(to, to + by)].slice(-lines.length) : lines
-  return { from: from + by, to: to + by, lines: moved }
-}
-
-const differences = (old: readonly string[], now: readonly string[]): readonly Hunk[] => {
-  const { head, gone, added } = middleOf(old, now)
-  if (!gone.length && !added.length) return []
-  if (Math.max(gone.length, added.length) <= MAX_ALIGNED) return aligned(head, gone, added)
-  const shared = sharedLines(gone, added)
-  if (!shared.length) return [{ from: head, to: head + gone.length, lines: added }]
-  const hunks: Hunk[] = []
-  let [from, fromNow] = [0, 0]
-  for (const [place, placeNow] of [...shared, [gone.length, added.length] as const]) {
-    const start = head + from
-    for (const hunk of differences(gone.slice(from, place), added.slice(fromNow, placeNow)))
-      hunks.push({ ...hunk, from: start + hunk.from, to: start + hunk.to })
-    ;[from, fromNow] = [place + 1, placeNow + 1]
-  }
-  return hunks
-}
-
-const aligned = (head: number, gone: readonly string[], added: readonly string[]): readonly Hunk[] => {
-  const hunks: { from: number; to: number; lines: string[] }[] = []
-  let place = head
-  for (const { kind, thing } of align(gone, added, line => line, 'del')) {
-    if (kind === 'same') place++
-    else {
-      const last = hunks.at(-1)
-      const hunk = last?.to === place ? last : { from: place, to: place, lines: [] }
-      if (hunk !== last) hunks.push(hunk)
-      if (kind === 'add') hunk.lines.push(thing)
-      else hunk.to = ++place
-    }
-  }
-  return hunks
-}
-
-/** What two texts have between the lines that are the same in both at their beginning, and at their end. */
-const middleOf = (old: readonly string[], now: readonly string[]) => {
-  let head = 0
-  while (head < old.length && head < now.length && old[head] === now[head]) head++
-  let tail = 0
-  const rest = Math.min(old.length, now.length) - head
-  while (tail < rest && old.at(-1 - tail) === now.at(-1 - tail)) tail++
-  return { head, gone: old.slice(head, old.length - tail), added: now.slice(head, now.length - tail) }
 }
