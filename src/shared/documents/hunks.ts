@@ -40,18 +40,31 @@ export const hunksOf = (old: Lines, now: Lines): readonly Hunk[] => {
   const end = { from: old.length, to: old.length, fromNow: now.length, toNow: now.length }
   let [at, atNow] = [0, 0]
   return [...pairsOf(old, now), end].flatMap(({ from, to, fromNow, toNow }) => {
-    const added = now.slice(atNow, fromNow)
-    const replaced = [
-      ...(at < from ? [{ from: at, to: from, lines: [] }] : []),
-      ...(added.length ? [{ from, to: from, lines: added }] : []),
-    ]
+    const replaced = replacedBy(old.slice(at, from), now.slice(atNow, fromNow)).map(movedBy(at))
     ;[at, atNow] = [to, toNow]
     const [some, others] = [old.slice(from, to), now.slice(fromNow, toNow)]
     const isAll = some.length === old.length && others.length === now.length
     const changes = isAll ? changesIn(some, others) : hunksOf(some, others)
-    return [...replaced, ...changes.map(hunk => ({ ...hunk, from: from + hunk.from, to: from + hunk.to }))]
+    return [...replaced, ...changes.map(movedBy(from))]
   })
 }
+
+const movedBy =
+  (by: number) =>
+  ({ from, to, lines }: Hunk): Hunk => ({ from: from + by, to: to + by, lines })
+
+/** Lines that have nothing in common with those in their place. Only of single ones has each become another. */
+const replacedBy = (gone: Lines, added: Lines): readonly Hunk[] => {
+  const place = gone.length
+  if (place === added.length && areSingle(gone) && areSingle(added)) return changesIn(gone, added)
+  return [
+    ...(place ? [{ from: 0, to: place, lines: [] }] : []),
+    ...(added.length ? [{ from: place, to: place, lines: added }] : []),
+  ]
+}
+
+const areSingle = (lines: Lines): boolean =>
+  lines.every((line, at) => !at || isBlank(line) || isBlank(lines[at - 1]))
 
 type Lines = readonly string[]
 
