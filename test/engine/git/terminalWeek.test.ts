@@ -199,6 +199,24 @@ test('however often the folder is looked at while a note is written back, the pe
   await isBackOnce(2)
 })
 
+test('a note that git took comes back also when the app quits before git has said so, however often', async () => {
+  const project = await temporaryProject({
+    files: { '.halvo/agents/kim.md': '---\nname: Kim\norchestrator: true\n---\n' },
+  })
+  const opened = await openOffice(project)
+  opened.office.saveNote({ id: 'menu', title: 'Menu', body: 'Soup.' })
+  await pause(800)
+  await project.git('clean', '-fdq')
+  opened.office.readChangedFiles(new Set(['notes']))
+  opened.office.quit()
+
+  const { office, reopen } = await opened.reopen()
+  await vi.waitFor(() => expect(office.lostTexts).toMatchObject([{ path: NOTE }]), { interval: 1 })
+  office.quit()
+  await reopen()
+  await vi.waitFor(async () => expect(await project.read(NOTE)).toContain('Soup.'))
+})
+
 test('who goes back to an older version finds deleted what they deleted there, also after the next update', async () => {
   const project = await temporaryProject({
     files: { '.halvo/agents/kim.md': '---\nname: Kim\norchestrator: true\n---\n' },

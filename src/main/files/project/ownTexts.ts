@@ -58,13 +58,16 @@ export const learnTexts = async (
   return missing.length > 0
 }
 
-/** Copies them into a file outside the project's folder, with what went so lately that nobody has asked git about it. */
-export const copyTexts = (folder: string, file: string): void => {
+/** Copies them into a file outside the project's folder, with what is `lost` or went so lately that git hasn't said why. */
+export const copyTexts = (folder: string, file: string, lost: readonly Replaced[]): void => {
   const known = seen.get(folder)
   if (!known) return
-  const before = [...known]
+  const texts = new Map(lost.map(({ path, before }) => [path, before]))
+  const add = (): void => known.forEach(({ content }, path) => texts.set(path, content))
+  add()
   replacedTexts(folder)
-  const all = [...before, ...known].map(([path, { content }]) => [path, content.toString(AS_BYTES)] as const)
+  add()
+  const all = Array.from(texts, ([path, content]) => [path, content.toString(AS_BYTES)] as const)
   if (all.length) writeJson(file, Object.fromEntries(all))
 }
 

@@ -1,6 +1,7 @@
 /** What an office remembers, and how the window learns of it. Nothing here decides what agents do. */
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
+import type { Replaced } from '../../files/project/ownTexts'
 import type { Room } from '../methods'
 import { atStakeMethods } from './atStake'
 import { chatMethods } from './chat'
@@ -31,6 +32,8 @@ class StateFields {
   readonly due = new Set<string>()
   /** While the texts are looked at, and what is lost of them is written back: its end. */
   textsLook: Promise<void> | undefined
+  /** What that look has found lost, until git has said whether it comes back. */
+  lostTexts: readonly Replaced[] = []
   /** The snapshot as it was last written. */
   readonly writtenSnapshot = new WrittenFields()
   readonly writtenChats = new WrittenFields()

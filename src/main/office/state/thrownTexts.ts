@@ -49,7 +49,10 @@ export const thrownTextsMethods = {
     const looking = look()
     this.textsLook = looking
       .catch(() => undefined) // The caller hears of it.
-      .finally(() => (this.textsLook = undefined))
+      .finally(() => {
+        this.textsLook = undefined
+        this.lostTexts = []
+      })
     await looking
   },
 
@@ -66,6 +69,8 @@ export const thrownTextsMethods = {
       // A whole team is found by itself, with its lists.
       const isAway = this.isTeamElsewhere()
       await this.bringBackThrown(replacedTexts(folder).filter(({ path }) => !isAway || !CHOICES.test(path)))
+      // The close has copied what is still to come back.
+      if (this.disposed) return
       this.takeInNotes()
       this.readChangedTexts(new Set(['handoffs', 'settings.json', 'agents']))
     }
@@ -76,7 +81,7 @@ export const thrownTextsMethods = {
   /** As the project closes: a clean in a terminal may come before the next start. */
   keepTexts(this: Office): void {
     try {
-      if (this.hasFolder()) copyTexts(this.folder, this.textsCopy())
+      if (this.hasFolder()) copyTexts(this.folder, this.textsCopy(), this.lostTexts)
     } catch (error) {
       console.error(`Couldn't copy the notes of ${this.projectName}`, error)
     }
@@ -93,6 +98,7 @@ export const thrownTextsMethods = {
 
   /** Writes back what git has thrown away of these files, and tells the person. */
   async bringBackThrown(this: Office, lost: readonly Replaced[]): Promise<void> {
+    this.lostTexts = lost
     const hires = await this.keepOwnHires(lost)
     // What a pull brings in the place of the app's own text is no loss.
     const isLoss = ({ path, before, now }: Replaced): boolean =>
