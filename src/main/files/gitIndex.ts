@@ -1,6 +1,6 @@
 /** What git's own list of a checkout's files tells. Starting git for that would hold up the engine. */
 import { readdirSync, readFileSync } from 'node:fs'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import type { StagedFile } from '../../shared/chat/work'
 import { repositoryOf } from './gitSettings'
 import { realPath } from './isWithin'
@@ -27,7 +27,7 @@ export const placeInGit = (
   const real = whereItLies(file)
   const found = repositoryOf(dirname(real))
   if (!found) return undefined
-  const name = relative(found.top, real).replaceAll('\\', '/')
+  const name = relative(found.top, real).replaceAll(sep, '/')
   // The project's folder may itself be reached through a link, and is known by that path.
   const known = repositoryOf(dirname(file))?.top
   return { ...found, name, top: known !== undefined && realPath(known) === found.top ? known : found.top }

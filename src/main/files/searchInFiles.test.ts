@@ -19,7 +19,7 @@ beforeEach(() => {
 })
 
 const files = {
-  'a:12:b.txt': 'one\nA Needle here\r\n',
+  'a:12:b\\c.txt': 'one\nA Needle here\r\n',
   '.github/ci.yml': 'needle',
   '.halvo/board.json': 'needle',
   '.gitignore': 'ignored',
@@ -37,12 +37,12 @@ test.each([true, false])('finds texts exactly, with its own program: %s', async 
 
   expect(await found('needle')).toEqual([
     '.github/ci.yml 1',
-    'a:12:b.txt 2',
+    'a:12:b\\c.txt 2',
     'long.txt 1',
     'long.txt 2',
     'untracked.txt 1',
   ])
-  expect(await found('Needle', { caseSensitive: true })).toEqual(['a:12:b.txt 2'])
+  expect(await found('Needle', { caseSensitive: true })).toEqual(['a:12:b\\c.txt 2'])
   expect(await found('needle(s)')).toEqual(['untracked.txt 1'])
   expect(await found('^needle.?$', { regex: true })).toEqual(['.github/ci.yml 1', 'long.txt 2'])
   expect(await found('needle(', { regex: true })).toEqual([])

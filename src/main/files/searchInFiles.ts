@@ -1,5 +1,6 @@
 /** Finds a text in a project's files. */
 import { spawn } from 'node:child_process'
+import { sep } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { cutText } from '../../shared/basics/cutText'
 import { MOST_MATCHES, type SearchMatch, type SearchOptions } from '../../shared/channels/branches'
@@ -63,7 +64,7 @@ const matchIn = (line: string): SearchMatch | undefined => {
   const [, path, number, text = ''] = /^(?:\.[\\/])?([^\0]+)\0(\d+)[:\0](.*)$/s.exec(line) ?? []
   if (path === undefined) return undefined
   return {
-    path: path.replaceAll('\\', '/'),
+    path: path.replaceAll(sep, '/'),
     line: Number(number),
     text: cutText(text.replace(/\r$/, ''), LONGEST_TEXT),
   }

@@ -3,7 +3,7 @@
  * have been committed: should git delete it or set it back, this is the only copy.
  */
 import { rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { isText } from '../../../shared/basics/shapes'
 import { inBatches } from '../../basics/inBatches'
@@ -131,7 +131,7 @@ export const deleteAgain = (folder: string): readonly string[] => {
 /** Deletes one of these files because somebody asked for it here. */
 export const deleteText = (file: string): void => {
   const folder = dirname(dirname(dirname(file)))
-  const path = file.slice(folder.length + 1).replaceAll('\\', '/')
+  const path = file.slice(folder.length + 1).replaceAll(sep, '/')
   const content = contentOf(folder, path)
   if (content) noteDeleted(folder, content)
   rmSync(file, { force: true })

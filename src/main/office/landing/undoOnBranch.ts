@@ -2,7 +2,7 @@
  * Undoing a turn in a card's checkout. Its branch may have taken in what others have landed since, and to put the files back
  * as they were would take that out of the project when the card lands.
  */
-import { relative } from 'node:path'
+import { relative, sep } from 'node:path'
 import type { UndoLoss } from '../../../shared/chat/undo'
 import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
 import { withoutChange } from '../../../shared/documents/withoutChange'
@@ -57,7 +57,7 @@ export const undoOnBranchMethods = {
     for (const { id, head, files, undone } of turns) {
       const own = files.filter(({ path }) => isWithin(top, path))
       if (!head || undone || !own.length) continue
-      const nameOf = (path: string): string => relative(top, path).replaceAll('\\', '/')
+      const nameOf = (path: string): string => relative(top, path).replaceAll(sep, '/')
       const taken = await takenInSince(
         record,
         head,
