@@ -91,7 +91,8 @@ test('what an undo takes back is staged no more, and whatever else was staged st
   await write({ 'own.ts': 'mine', 'part.ts': 'mine' })
   await git('add', 'own.ts', 'part.ts')
   const inCheckout = relative(folder, join(checkout, 'a.ts'))
-  for (const file of ['a.ts', 'new/b.ts', 'part.ts', 'gone.ts', inCheckout]) edit(project, turn, file)
+  const edited = ['a.ts', 'new/b.ts', String.raw`new/back\slash.ts`, 'part.ts', 'gone.ts', inCheckout]
+  for (const file of edited) edit(project, turn, file)
   rmSync(join(folder, 'gone.ts'))
   await git('add', 'a.ts', 'new', 'gone.ts')
   await git('-C', checkout, 'add', '.')
@@ -99,7 +100,7 @@ test('what an undo takes back is staged no more, and whatever else was staged st
   turn.staged?.clear()
   project.office.recordTurn(project.office.mustGet('lead'), turn)
 
-  expect(project.office.undoTurn('t1')).toHaveLength(5)
+  expect(project.office.undoTurn('t1')).toHaveLength(edited.length)
   await vi.waitFor(async () => expect(await git('-C', checkout, 'status', '--short')).toBe(''))
   expect(await git('status', '--short', '--', '*.ts')).toBe('M  own.ts\nM  part.ts')
 })
@@ -971,6 +972,46 @@ test.each([
   expect(lostFrom(project, id)).toEqual(asked)
   office.undoTurn(id, lossesIn(office, id, recipe))
   expect(textOf(project, 'recipe.md')).toBe(RECIPE)
+})
+
+test('what the app saves for others while a command runs isn’t the turn’s, and all that the command did is', async () => {
+  const { model, project, office, recipe } = await openRecipe()
+  const earlier = turnOf('earlier')
+  writeFileSync(recipe, `Bread\n\n${RECIPE}`)
+  office.rememberOriginal(earlier, recipe)
+  writeFileSync(recipe, `Cake\n\n${RECIPE}`)
+  office.recordTurn(office.mustGet('lead'), earlier)
+  const { id: noteId } = office.saveNote({ title: 'Hours', body: 'Open\n\nfrom 9' })
+  const note = office.docFile(noteId)
+  const replacing = (line: string, by: string): string =>
+    `sed -i.old s/${line}/${by}/ recipe.md && rm recipe.md.old`
+  model.replies(
+    tool('Read', { file_path: recipe }),
+    tool('Edit', { file_path: recipe, old_string: 'Eggs', new_string: 'Milk' }),
+    () => {
+      const { turn } = office.mustGet('lead')
+      if (turn) office.rememberOriginal(turn, note)
+      writeFileSync(note, readFileSync(note, 'utf8').replace('from 9', 'from 10'))
+      if (turn) office.noteEdit(turn, note)
+      return tool('Bash', {
+        command: `${replacing('Salt', 'Pepper')}; touch begun; until [ -e go ]; do sleep 0.1; done; ${replacing('Flour', 'Rye')}`,
+      })
+    },
+    'Done.',
+  )
+  say(project, 'Improve the recipe')
+  await vi.waitFor(() => expect(textOf(project, 'begun')).toBe(''))
+  await office.saveFile('recipe.md', `${textOf(project, 'recipe.md')}\nButter, mine\n`)
+  office.saveNote({ id: noteId, body: 'Open, mine\n\nfrom 10' })
+  expect(office.undoTurn('earlier')).toHaveLength(1)
+  writeFileSync(join(office.folder, 'go'), '')
+  await idle(project)
+  expect(textOf(project, 'recipe.md')).toBe('Bread\n\nRye\n\nMilk\n\nPepper\n\nButter, mine\n')
+  const id = office.state.turns.at(-1)?.id ?? ''
+  expect(lostFrom(project, id)).toEqual({})
+  office.undoTurn(id)
+  expect(textOf(project, 'recipe.md')).toBe(`Bread\n\n${RECIPE}\nButter, mine\n`)
+  expect(readFileSync(note, 'utf8')).toMatch(/Open, mine\n\nfrom 9\n$/)
 })
 
 test('undo asks also where a file that others wrote in was moved by the turn, before or after that', async () => {

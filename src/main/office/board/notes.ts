@@ -36,6 +36,7 @@ export const notesMethods = {
     if (before) this.keepBefore(before)
     const note = this.putNote(
       before ? patchedNote(before, patch, by) : newNote(patch, by, this.settings.docSharing),
+      by,
     )
     for (const card of this.board.list) {
       const isTied = card.noteIds.includes(note.id)
@@ -91,12 +92,13 @@ export const notesMethods = {
   /**
    * Puts a note in its place in the list, a new one in front, and writes it. Gives it with what another program wrote
    * into it meanwhile. One that can't be written now, on a full disk or while the project's folder is gone, stays due.
+   * An agent whose change it is has it count as its turn's.
    */
-  putNote(this: Office, note: Note): Note {
+  putNote(this: Office, note: Note, by?: string): Note {
     const before = this.notes.find(({ id }) => id === note.id)
     this.notes = before ? this.notes.map(other => (other === before ? note : other)) : [note, ...this.notes]
     if (!this.notesDue.has(note.id)) this.notesDue.set(note.id, before)
-    this.writeDueNotes(note.id)
+    this.writeAmidTurns([this.docFile(note.id)], () => this.writeDueNotes(note.id), by)
     return this.notes.find(({ id }) => id === note.id) ?? note
   },
 

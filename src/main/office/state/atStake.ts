@@ -8,6 +8,7 @@ import { unique } from '../../../shared/basics/lists'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { isInSight } from '../../../shared/chat/work'
 import { homeFolder } from '../../../shell/folders'
+import { writeEditorFile } from '../../files/editorFiles'
 import { mayBeTracked } from '../../files/gitIndex'
 import { pathWithin } from '../../files/isWithin'
 import { LARGEST_FILE, textIn } from '../../files/project/checkpoints'
@@ -89,6 +90,49 @@ export const atStakeMethods = {
     if (writesSince === undefined || Date.now() - writesSince <= BRIEF_MS) return
     const changed = [...atStake.kept.filter(path => turn.files.has(path)), ...written]
     for (const path of changed) if (textIn(path) !== undefined) (turn.mixed ??= new Set()).add(path)
+  },
+
+  /** Saves a file as the person has edited it in the app. Gives the time it was changed at. */
+  saveFile(this: Office, file: string, content: string, readAt?: number): Promise<number> {
+    return writeEditorFile(this.folder, file, content, readAt, (path, replace) =>
+      this.writeAmidTurns([path], replace),
+    )
+  },
+
+  /**
+   * Writes files for anybody but the running turn of the agent `by`. What the turns that run have changed there up to now is
+   * theirs, also by a command that isn't over, and what is written now isn't.
+   */
+  writeAmidTurns<Result>(this: Office, paths: readonly string[], write: () => Result, by?: string): Result {
+    const shared = [...this.agents.values()].flatMap(({ info, turn }) =>
+      turn && info.id !== by
+        ? paths.filter(path => turn.files.get(path) !== undefined).map(path => ({ turn, path }))
+        : [],
+    )
+    for (const { turn, path } of shared) this.takeInCommands(turn, path)
+    const result = write()
+    for (const { turn, path } of shared) {
+      try {
+        this.takeInOthers(turn, path)
+      } catch (error) {
+        console.error("Couldn't keep a copy for undo", error)
+        // It is written all the same, and undoing the turn asks first.
+        ;(turn.mixed ??= new Set()).add(path)
+      }
+    }
+    return result
+  },
+
+  /** Takes in as a turn's own what its edit or its commands that aren't over have changed in a file so far. */
+  takeInCommands(this: Office, turn: TurnRecord, path: string): void {
+    const left = turn.left?.get(path)
+    const since = Math.min(
+      ...Array.from(turn.atStake?.values() ?? [], ({ writesSince = Infinity }) => writesSince),
+    )
+    if (left && (since === Infinity || left.mark === fileMark(path))) return
+    this.noteEdit(turn, path)
+    if (left && Date.now() - since > BRIEF_MS && textIn(path) !== undefined)
+      (turn.mixed ??= new Set()).add(path)
   },
 
   /** The person's files that a command line deletes for good: they are too large for copies, or too many. */

@@ -72,11 +72,16 @@ export const undoMethods = {
       placeOf,
     })
     const found = files.filter(({ existed }) => existed)
-    const free = (some: UndoStep['files']) => some.filter(({ path }) => !stuck.has(path))
-    const back = new Set(restore(this.checkpointDir, id, free(found)))
+    const free = files.filter(({ path }) => !stuck.has(path))
+    const putBack = (some: UndoStep['files']): readonly string[] =>
+      this.writeAmidTurns(
+        some.map(({ path }) => placeOf(path)),
+        () => restore(this.checkpointDir, id, some),
+      )
+    const back = new Set(putBack(free.filter(({ existed }) => existed)))
     // A file that was moved is only in its new place until it is back in the old one.
-    const made = back.size === found.length ? free(files.filter(({ existed }) => !existed)) : []
-    for (const path of restore(this.checkpointDir, id, made)) back.add(path)
+    const made = back.size === found.length ? free.filter(({ existed }) => !existed) : []
+    for (const path of putBack(made)) back.add(path)
     const left = turn.files.filter(file => !back.has(file.path) && isKept(this.checkpointDir, id, file))
     for (const { path } of left) stuck.add(path)
     const restored = files.flatMap(({ path }) => (back.has(path) ? path : []))
