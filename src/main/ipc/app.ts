@@ -31,8 +31,8 @@ export const registerApp = (): void => {
   handle('profile:get', readProfile)
   handle('profile:set', writeProfile)
 
-  handle('turn:lost-with-undo', (projectId, turnId) => officeOf(projectId).lostWithUndo(turnId))
-  handle('card:lost-with-undo', (projectId, cardId) => officeOf(projectId).lostWithCard(cardId))
+  handle('turn:before-undo', (projectId, turnId) => officeOf(projectId).beforeUndo(turnId))
+  handle('card:before-undo', (projectId, cardId) => officeOf(projectId).beforeCardUndo(cardId))
   handle('turn:files', (projectId, turnId) => officeOf(projectId).turnFiles(turnId))
   listen('office:act', (projectId, action) => {
     try {

@@ -27,7 +27,7 @@ export type FieldsOf<Type extends ActionType> = WithoutType<ActionOf<Type>>
 
 type WithoutType<Action> = Action extends OfficeAction ? Omit<Action, 'type'> : never
 
-/** What the person has heard that an undo loses, and gives up: see `turn:lost-with-undo`. */
+/** What the person has heard that an undo loses, and gives up: see `turn:before-undo`. */
 type GivenUp = readonly UndoLoss[]
 
 /** Talking to agents and setting them up. */

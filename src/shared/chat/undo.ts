@@ -23,6 +23,13 @@ export type UndoLoss = {
   readonly lines?: number
 }
 
+/** What the person hears of before an undo. */
+export type UndoOutlook = {
+  readonly losses: readonly UndoLoss[]
+  /** The files that it changes, where they are by now, or the whole checkout that it sets aside. Absolute. */
+  readonly places: readonly string[]
+}
+
 /** Whether nothing is lost: others have taken lines of the work away, and only what they put elsewhere stays. */
 export const isCut = ({ kind }: UndoLoss): boolean => kind === 'cut'
 

@@ -38,13 +38,14 @@ test('a card is undone as a whole or not at all, and whoever built on it is name
   await shop.turn('ada', 'sign.md', 'Closed\n')
   const later = await shop.turn('lead', 'menu.md', 'Onion soup\n\nFish\n\nCake\n')
   const before = await shop.texts()
-  expect(office.lostWithCard('menu')).toEqual([])
-  office.act({ type: 'card_undo', id: 'menu' })
-  expect(await shop.texts()).toEqual(before)
   const { name } = office.mustGet('lead').info
   const reason = `${name} changed menu.md after it, and would lose that. Undo that first.`
+  // It is refused before anything is asked.
+  expect(office.beforeCardUndo('menu')).toBeUndefined()
   expect(shop.notesOf('lead').at(-1)).toBe(`Couldn't undo “menu”: ${reason}`)
   expect(shop.taskOf('menu').keptWhy).toBe(reason)
+  office.act({ type: 'card_undo', id: 'menu' })
+  expect(await shop.texts()).toEqual(before)
 
   await office.undoByHand(later)
   expect(shop.taskOf('menu').keptWhy).toBeUndefined()
@@ -75,7 +76,7 @@ test('a card whose agent ran a long command over its files is undone once the pe
   await shop.turn('ada', 'menu.md', 'Leek soup, formatted twice\n')
   office.act({ type: 'card_undo', id: 'menu' })
   expect(shop.notesOf('lead').at(-1)).toContain('If others wrote in menu.md while the agent was at work')
-  const losses = office.lostWithCard('menu')
+  const { losses = [] } = office.beforeCardUndo('menu') ?? {}
   expect(new Set(losses.map(({ kind }) => kind))).toEqual(new Set(['mixed']))
   office.act({ type: 'card_undo', id: 'menu', giveUp: losses })
   expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake\n', 'Open\n'])
@@ -86,7 +87,7 @@ test('that an agent is at work on a part of a card keeps it from being undone on
   const shop = await openShared()
   await shop.turn('ada', 'menu.md', 'Leek soup\n')
   await shop.begin('soup', {}, { parentId: 'menu' })
-  shop.office.act({ type: 'card_undo', id: 'menu' })
+  expect(shop.office.beforeCardUndo('menu')).toBeUndefined()
   expect(shop.taskOf('menu').keptWhy).toBe('An agent is still working on it.')
   await shop.end('soup')
   expect(shop.taskOf('menu').keptWhy).toBeUndefined()

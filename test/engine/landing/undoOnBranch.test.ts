@@ -34,6 +34,9 @@ test.for([
   const { path } = shop.checkoutOf('soup')
   await shell(path, 'git commit -qam Soup; git rebase -q -X ours dev')
 
+  const outlook = await shop.office.beforeUndo('second')
+  expect(outlook).toEqual(isClash ? undefined : { losses: [], places: [file] })
+  expect(shop.notesOf('ada')).toHaveLength(isClash ? 1 : 0)
   shop.office.act({ type: 'turn_undo', turnId: 'second' })
   const isOver = (): void =>
     expect(shop.office.state.turns.some(({ undone }) => undone) || shop.notesOf('ada').length).toBeTruthy()

@@ -43,13 +43,17 @@ const textOf = ({ office }: OpenedOffice, file: string): string | undefined => {
   return existsSync(path) ? readFileSync(path, 'utf8') : undefined
 }
 
+/** What the person hears that undoing a turn loses. */
+const lossesOf = (office: Office, id: string): readonly UndoLoss[] =>
+  office.turnOutlook(id)?.losses ?? expect.fail('There is nothing to ask')
+
 /** The files of which undoing a turn would lose something, with what that is. */
 const lostFrom = ({ office }: Pick<OpenedOffice, 'office'>, id: string): Readonly<Record<string, string>> =>
-  Object.fromEntries(office.lostWithUndo(id).map(({ path, kind }) => [relative(office.folder, path), kind]))
+  Object.fromEntries(lossesOf(office, id).map(({ path, kind }) => [relative(office.folder, path), kind]))
 
 /** What the person has heard that an undo loses in these files. */
 const lossesIn = (office: Office, id: string, ...paths: readonly string[]): readonly UndoLoss[] =>
-  office.lostWithUndo(id).filter(({ path }) => paths.includes(path))
+  lossesOf(office, id).filter(({ path }) => paths.includes(path))
 
 test('undo puts back what a turn changed, once, and tells its agent', async () => {
   const project = await opened()
@@ -747,7 +751,14 @@ test('what another agent wrote in the same file since stays, and where it can’
   expect(textOf(project, 'a.ts')).toBe('one\ntwo\nthree\nfour\nFIVE\n')
 
   turn('third', 'one', 'two', 'three', 'four', 'FIVE!')
+  const notes = (): readonly string[] =>
+    office.chatOf('lead').list.flatMap(line => (line.kind === 'note' ? line.text : []))
+  const { name } = office.mustGet('lead').info
+  const refusal = `Nothing was undone: ${name} changed a.ts after it, and would lose that. Undo that first.`
+  expect(await office.beforeUndo('second')).toBeUndefined()
+  expect(notes()).toEqual([refusal])
   expect(office.undoTurn('second')).toEqual([])
+  expect(notes()).toEqual([refusal, refusal])
   expect(textOf(project, 'a.ts')).toBe('one\ntwo\nthree\nfour\nFIVE!\n')
 })
 
@@ -768,7 +779,7 @@ test('what was written by hand in the same file since stays, or is lost only onc
   write('ONE\n\nmine\n\nthree\n\nfour\n')
   turn('second', 'ONE\n\nmine\n\nTHREE\n\nfour\n')
   write('ONE\n\nmine\n\nTHREE\n\nmine too\n')
-  expect(['first', 'second'].flatMap(id => office.lostWithUndo(id))).toEqual([])
+  expect(['first', 'second'].flatMap(id => lossesOf(office, id))).toEqual([])
   const again = await project.reopen()
   again.office.undoTurn('first')
   expect(textOf(again, 'a.ts')).toBe('one\n\nmine\n\nTHREE\n\nmine too\n')
@@ -1145,11 +1156,11 @@ test('undo says what becomes of later edits: lost where they touch its lines, or
 
   expect(office.undoTurn('t1')).toEqual([])
   expect(textOf(project, 'moved.md')).toBeUndefined()
-  const heard = office.lostWithUndo('t1')
+  const heard = lossesOf(office, 't1')
   // While the question is open, the person writes on.
   await write({ 'near.md': menu({ 0: 'Soup\nof mine', ...MORE }) })
   expect(office.undoTurn('t1', heard)).toEqual([])
-  expect(office.undoTurn('t1', office.lostWithUndo('t1'))).toHaveLength(6)
+  expect(office.undoTurn('t1', lossesOf(office, 't1'))).toHaveLength(6)
   expect(textOf(project, 'far.md')).toBe(farm({ 1000: 'Mine', 4000: 'Mine' }))
   expect(textOf(project, 'near.md')).toBe(menu(MORE))
   expect(textOf(project, 'carte.md')).toBe(menu({ ...AGENTS, ...OWN }))
@@ -1173,7 +1184,7 @@ test('lines of a turn’s that were moved stay there, and the person hears of it
   write(later)
 
   expect(lostFrom(project, 't1')).toEqual({ 'within.ts': 'cut', 'cut.ts': 'cut', 'changed.ts': 'cut' })
-  office.undoTurn('t1', office.lostWithUndo('t1'))
+  office.undoTurn('t1', lossesOf(office, 't1'))
   expect(Object.keys(later).map(name => textOf(project, name))).toEqual(Object.values(later))
   expect(office.state.inbox.get('lead')?.at(-1)).toMatch(
     /What had been moved elsewhere by then may still be there\.$/,

@@ -3,7 +3,7 @@
  * as they were would take that out of the project when the card lands.
  */
 import { relative, sep } from 'node:path'
-import type { UndoLoss } from '../../../shared/chat/undo'
+import type { UndoLoss, UndoOutlook } from '../../../shared/chat/undo'
 import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
 import { withoutChange } from '../../../shared/documents/withoutChange'
 import { isWithin } from '../../files/isWithin'
@@ -16,22 +16,14 @@ import type { Office } from '../office'
 export const undoOnBranchMethods = {
   /** The person undoes a turn, and gives up what they have edited since in some of its files. */
   async undoByHand(this: Office, turnId: string, giveUp?: readonly UndoLoss[]): Promise<void> {
-    const turn = this.state.turns.find(({ id }) => id === turnId)
-    const record = turn && !turn.undone && this.checkoutOfTurn(turn)
-    const undo = (): void => {
+    await onceUpToDate(this, turnId, () => {
       if (this.undoTurn(turnId, giveUp).length) this.forgetKept()
-    }
-    if (!record) return undo()
-    await lockCheckout(record, async () => {
-      const clash = await this.bringOriginalsUpToDate(record, turn)
-      if (clash === undefined) return undo()
-      const text = `Nothing was undone: the same lines of ${relative(topOf(record), clash)} have changed in ${record.base} since.`
-      this.addMessage(this.agents.has(turn.agentId) ? turn.agentId : this.leadId, {
-        kind: 'note',
-        tone: 'error',
-        text,
-      })
     })
+  },
+
+  /** Before they are asked about that: see `turn:before-undo`. */
+  beforeUndo(this: Office, turnId: string): Promise<UndoOutlook | undefined> {
+    return onceUpToDate(this, turnId, () => this.turnOutlook(turnId))
   },
 
   checkoutOfTurn(this: Office, { files }: TurnChanges): WorktreeRecord | undefined {
@@ -85,6 +77,28 @@ export const undoOnBranchMethods = {
       const files = turn.files.map(file => ({ ...file, left: marks.get(file) ?? file.left }))
       return { ...turn, head: heads.get(turn.id), files }
     })
+    if (heads.size) this.persist()
     return undefined
   },
+}
+
+/**
+ * Takes a step towards undoing a turn once that goes by what its branch has taken in since. Where the two clash, the person is
+ * told, and the step isn't taken.
+ */
+const onceUpToDate = async <Result>(
+  office: Office,
+  turnId: string,
+  step: () => Result,
+): Promise<Result | undefined> => {
+  const turn = office.state.turns.find(({ id }) => id === turnId)
+  const record = turn && !turn.undone && office.checkoutOfTurn(turn)
+  if (!record) return step()
+  return lockCheckout(record, async () => {
+    const clash = await office.bringOriginalsUpToDate(record, turn)
+    if (clash === undefined) return step()
+    const file = relative(topOf(record), clash)
+    office.refuseTurn(turn, `the same lines of ${file} have changed in ${record.base} since.`)
+    return undefined
+  })
 }

@@ -2,7 +2,7 @@
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import type { FieldsOf } from '../../../shared/channels/actions'
-import { COMMANDS_STAY, type UndoLoss } from '../../../shared/chat/undo'
+import { COMMANDS_STAY, type UndoLoss, type UndoOutlook } from '../../../shared/chat/undo'
 import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
 import { cardOutcome, hasMerged } from '../../../shared/landing/outcome'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
@@ -154,18 +154,15 @@ export const undoingMethods = {
     const card = this.board.get(id)
     if (!card || this.state.worktrees.has(id)) return
     const { title } = card
-    const refuse = (reason: string): void => this.refuseUndo(card, reason)
     const cards = this.cardsIn(id)
     const turns = this.turnsToUndo(cards)
-    if (hasMerged(card)) return refuse(MERGED)
-    if (cards.some(each => this.isRunning(each))) return refuse(AT_WORK)
-    const lack = this.lackOfCopies(turns)
-    if (lack) return refuse(lack)
+    const why = this.whyCardStays(card, turns)
+    if (why) return this.refuseUndo(card, why)
     const { refusal, stuck, isCut } = this.undoTurns(turns, giveUp)
-    if (refusal) return refuse(refusal)
+    if (refusal) return this.refuseUndo(card, refusal)
     this.forgetKept()
     for (const each of cards) this.endReview(each.id)
-    if (stuck.size) return refuse(this.notPutBack(stuck))
+    if (stuck.size) return this.refuseUndo(card, this.notPutBack(stuck))
     this.takeBack(card)
     const ranCommands = turns.some(turn => turn.ranCommands)
     const state = isCut
@@ -177,9 +174,24 @@ export const undoingMethods = {
     tellLead(this, 'info', text)
   },
 
-  /** What is lost for good when a card is undone. */
-  lostWithCard(this: Office, id: string): readonly UndoLoss[] {
-    return this.state.worktrees.has(id) ? [] : this.lossesOf(this.turnsToUndo(this.cardsIn(id)))
+  /** Before the person is asked whether to undo a card: see `card:before-undo`. */
+  beforeCardUndo(this: Office, id: string): UndoOutlook | undefined {
+    const card = this.board.get(id)
+    if (!card) return undefined
+    const record = this.state.worktrees.get(id)
+    const turns = record ? [] : this.turnsToUndo(this.cardsIn(id))
+    const { refusal, losses, places } = this.lookAtUndo(turns)
+    const why = this.whyCardStays(card, turns) ?? refusal
+    if (why === undefined) return { losses, places: record ? [topOf(record)] : places }
+    this.refuseUndo(card, why)
+    return undefined
+  },
+
+  /** Why a card can't be undone, whatever that would do to its files. */
+  whyCardStays(this: Office, card: BoardCard, turns: readonly TurnChanges[]): string | undefined {
+    if (hasMerged(card)) return MERGED
+    if (this.cardsIn(card.id).some(each => this.isRunning(each))) return AT_WORK
+    return this.lackOfCopies(turns)
   },
 
   /** The reason stands where the person pressed the button, and in the lead's chat. */

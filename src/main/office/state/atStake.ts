@@ -103,14 +103,14 @@ export const atStakeMethods = {
    * Writes files for anybody but the running turn of the agent `by`. What the turns that run have changed there up to now is
    * theirs, also by a command that isn't over, and what is written now isn't.
    */
-  writeAmidTurns<Result>(this: Office, paths: readonly string[], write: () => Result, by?: string): Result {
+  writeAmidTurns(this: Office, paths: readonly string[], write: () => void, by?: string): void {
     const shared = [...this.agents.values()].flatMap(({ info, turn }) =>
       turn && info.id !== by
         ? paths.filter(path => turn.files.get(path) !== undefined).map(path => ({ turn, path }))
         : [],
     )
     for (const { turn, path } of shared) this.takeInCommands(turn, path)
-    const result = write()
+    write()
     for (const { turn, path } of shared) {
       try {
         this.takeInOthers(turn, path)
@@ -120,7 +120,6 @@ export const atStakeMethods = {
         ;(turn.mixed ??= new Set()).add(path)
       }
     }
-    return result
   },
 
   /** Takes in as a turn's own what its edit or its commands that aren't over have changed in a file so far. */

@@ -2,7 +2,7 @@
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { andList } from '../../../shared/basics/words'
-import { isCut, type UndoLoss } from '../../../shared/chat/undo'
+import { isCut, type UndoLoss, type UndoOutlook } from '../../../shared/chat/undo'
 import { isKept, leftText, originalText, restore } from '../../files/project/checkpoints'
 import { onDisk, undoneOnDisk } from '../../git/undoneStaging'
 import type { TurnRecord } from '../agents/liveAgent'
@@ -32,22 +32,31 @@ export const undoMethods = {
     if (!turn?.files.length || turn.undone) return []
     const undone = this.undoTurns([turn], giveUp)
     const restored = undone.restored.get(turn) ?? []
-    const problem = undone.refusal
-      ? `Nothing was undone: ${undone.refusal}`
-      : undone.stuck.size
-        ? this.notPutBack(undone.stuck)
-        : !restored.length && "Nothing was undone: there are no copies of that turn's files to put back."
-    if (problem) {
-      const agentId = this.agents.has(turn.agentId) ? turn.agentId : this.leadId
-      this.addMessage(agentId, { kind: 'note', tone: 'error', text: problem })
-    }
+    const refusal = undone.refusal ?? (restored.length || undone.stuck.size ? undefined : NO_COPIES)
+    if (refusal !== undefined) this.refuseTurn(turn, refusal)
+    else if (undone.stuck.size) this.tellOfTurn(turn, this.notPutBack(undone.stuck))
     return restored
   },
 
-  /** What is lost for good when a turn is undone. */
-  lostWithUndo(this: Office, turnId: string): readonly UndoLoss[] {
+  /** What undoing a turn would do, for the question. Where it can't be undone in any case, the person hears that instead. */
+  turnOutlook(this: Office, turnId: string): UndoOutlook | undefined {
     const turn = this.state.turns.find(({ id, undone }) => id === turnId && !undone)
-    return turn ? this.lossesOf([turn]) : []
+    if (!turn?.files.length) return undefined
+    const { refusal, ...outlook } = this.lookAtUndo([turn])
+    const hasCopies = turn.files.some(file => isKept(this.checkpointDir, turnId, file))
+    const why = refusal ?? (hasCopies ? undefined : NO_COPIES)
+    if (why === undefined) return outlook
+    this.refuseTurn(turn, why)
+    return undefined
+  },
+
+  refuseTurn(this: Office, turn: TurnChanges, reason: string): void {
+    this.tellOfTurn(turn, `Nothing was undone: ${reason}`)
+  },
+
+  /** Says what went wrong in the chat where the turn is, and its Undo. */
+  tellOfTurn(this: Office, { agentId }: TurnChanges, text: string): void {
+    this.addMessage(this.agents.has(agentId) ? agentId : this.leadId, { kind: 'note', tone: 'error', text })
   },
 
   /** Undoes some turns, the newest first: all of them, or none where that loses what the person doesn't give up. */
@@ -73,15 +82,17 @@ export const undoMethods = {
     })
     const found = files.filter(({ existed }) => existed)
     const free = files.filter(({ path }) => !stuck.has(path))
-    const putBack = (some: UndoStep['files']): readonly string[] =>
+    const back = new Set<string>()
+    const putBack = (some: UndoStep['files']): void =>
       this.writeAmidTurns(
         some.map(({ path }) => placeOf(path)),
-        () => restore(this.checkpointDir, id, some),
+        () => {
+          for (const path of restore(this.checkpointDir, id, some)) back.add(path)
+        },
       )
-    const back = new Set(putBack(free.filter(({ existed }) => existed)))
+    putBack(free.filter(({ existed }) => existed))
     // A file that was moved is only in its new place until it is back in the old one.
-    const made = back.size === found.length ? free.filter(({ existed }) => !existed) : []
-    for (const path of putBack(made)) back.add(path)
+    if (back.size === found.length) putBack(free.filter(({ existed }) => !existed))
     const left = turn.files.filter(file => !back.has(file.path) && isKept(this.checkpointDir, id, file))
     for (const { path } of left) stuck.add(path)
     const restored = files.flatMap(({ path }) => (back.has(path) ? path : []))
@@ -117,6 +128,8 @@ export const undoMethods = {
     return `${names} couldn't be put back. The disk may be full, or another program may be using it. Press Undo again to try once more.`
   },
 }
+
+const NO_COPIES = "there are no copies of that turn's files to put back."
 
 /** A turn as if something else had been staged before it. */
 const foundWith = (staged: NonNullable<TurnRecord['staged']>, turn: TurnChanges): TurnChanges =>

@@ -6,7 +6,7 @@ import { relative } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { andList, andMore } from '../../../shared/basics/words'
 import { pathsOf, type TurnChanges } from '../../../shared/chat/work'
-import { isCut, isSameLoss, lossWords, type UndoLoss } from '../../../shared/chat/undo'
+import { isCut, isSameLoss, lossWords, type UndoLoss, type UndoOutlook } from '../../../shared/chat/undo'
 import { type TakenOut, takeOut } from '../../../shared/documents/withoutChange'
 import {
   contentMark,
@@ -128,11 +128,15 @@ export const undoPlanMethods = {
     return `you haven't agreed yet to what that loses. ${lossWords(unheard, nameOf).join(' ')} Press Undo again to decide.`
   },
 
-  /** What undoing some turns loses, for the person to agree to. Nothing where they can't be undone anyway. */
-  lossesOf(this: Office, turns: readonly TurnChanges[]): readonly UndoLoss[] {
+  /** What undoing some turns would do, and why it can't be done, whatever the person gives up. */
+  lookAtUndo(
+    this: Office,
+    turns: readonly TurnChanges[],
+  ): UndoOutlook & { readonly refusal: string | undefined } {
     const steps = this.planUndo(turns)
     const losses = steps.flatMap(step => step.losses)
-    return this.whyNotUndo(steps, losses) === undefined ? losses : []
+    const places = steps.flatMap(({ files }) => files.map(({ path, place = path }) => place))
+    return { losses, places: unique(places), refusal: this.whyNotUndo(steps, losses) }
   },
 
   /** Why some turns can't be undone as a whole: not everything that they changed was kept as it was. */

@@ -7,6 +7,7 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import type { EditorFile } from '../../../shared/channels/files'
 import { CHANGED_ON_DISK } from '../../../shared/code/editorFiles'
+import { unique } from '../../../shared/basics/lists'
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { api } from '../../app/state/api'
 import { recallJson, remember, storageKey } from '../../app/state/local'
@@ -65,6 +66,14 @@ export const useUnsaved = (projectId: string): ReadonlySet<string> => {
   )
   return new Set(paths.split('\0'))
 }
+
+/** The project's files with unsaved edits: by their paths from its folder, or their whole ones elsewhere. */
+export const unsavedFiles = (projectId: string): readonly string[] =>
+  unique(
+    [...docs].flatMap(([key, doc]) =>
+      key.startsWith(keyOf(projectId, '')) && isUnsaved(doc) && doc.file ? doc.file.path : [],
+    ),
+  )
 
 const watch = (tell: () => void): (() => void) => {
   watchers.add(tell)

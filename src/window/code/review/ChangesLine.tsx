@@ -70,10 +70,12 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
     else setReview(whole ? { source: whole, path: shown } : { source: changesTo([shown], shown) })
   }
   const undo = async (): Promise<void> => {
-    const giveUp = await askToUndo(api.lostWithUndo(projectId, turnId), {
+    const giveUp = await askToUndo(api.beforeUndo(projectId, turnId), {
       question: `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`,
       stays: turn.ranCommands && 'This turn also ran commands; anything else they changed stays.',
-      folder: root,
+      projectId,
+      folder,
+      root,
     })
     if (giveUp) act?.({ type: 'turn_undo', turnId, giveUp })
   }

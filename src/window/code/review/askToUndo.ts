@@ -1,12 +1,13 @@
-import { paragraphs } from '../../../shared/basics/words'
+import { andList, paragraphs } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
-import { COMMANDS_STAY, lossWords, type UndoLoss } from '../../../shared/chat/undo'
+import { COMMANDS_STAY, lossWords, type UndoLoss, type UndoOutlook } from '../../../shared/chat/undo'
 import { api } from '../../app/state/api'
 import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import { tildify } from '../../ui/format'
 import { askFirst } from '../../ui/overlays/askFirst'
-import { within } from '../files/fileRef'
+import { unsavedFiles } from '../editor/documents'
+import { isBelow, within } from '../files/fileRef'
 
 type Question = {
   readonly question: string
@@ -16,27 +17,38 @@ type Question = {
   readonly isOnBranch?: boolean
   /** What it doesn't undo. */
   readonly stays?: string | false | undefined
-  /** Files below it are named from there. */
+  readonly projectId: string
+  /** The project's, */
   readonly folder: string
+  /** and the one from which files below it are named, if that is another. */
+  readonly root?: string
 }
 
 /**
- * Asks before agents' work is undone, and says what that loses. Gives what they give up, or nothing if they
- * would rather not.
+ * Asks before agents' work is undone, and says what that loses. Gives what they give up, or nothing if they would rather not,
+ * or it can't be undone anyway.
  */
 export const askToUndo = async (
-  asked: Promise<readonly UndoLoss[]>,
-  { question, deed, isOnBranch, stays, folder }: Question,
+  asked: Promise<UndoOutlook | undefined>,
+  { question, deed, isOnBranch, stays, projectId, folder, root = folder }: Question,
 ): Promise<readonly UndoLoss[] | undefined> => {
   // Without an answer the engine undoes nothing that would lose any.
-  const losses = await asked.catch((): readonly UndoLoss[] => [])
-  const lost = lossWords(losses, path => tildify(within(path, folder)))
+  const outlook = await asked.catch((): UndoOutlook => ({ losses: [], places: [] }))
+  if (!outlook) return undefined
+  const { losses, places } = outlook
+  const nameOf = (path: string): string => tildify(within(path, root))
+  const lost = lossWords(losses, nameOf)
   const isKept = !lost.length && !isOnBranch
+  const unsaved = unsavedFiles(projectId).filter(file =>
+    places.some(place => within(place, folder) === file || isBelow(file, place)),
+  )
   const text = paragraphs(
     deed,
     ...lost,
     isKept && 'What you and others have written in them since stays.',
     stays,
+    unsaved.length > 0 &&
+      `You have unsaved edits to ${andList(unsaved.map(nameOf))} in the editor. Save them first, or you may lose them.`,
   )
   const isAgreed = await askFirst({ question, text, deed: 'Undo', danger: true })
   return isAgreed ? losses : undefined
@@ -49,12 +61,13 @@ export const askToUndoCard = (
   goesBack: string,
 ): Promise<readonly UndoLoss[] | undefined> => {
   const isOnBranch = id in office.worktrees
-  return askToUndo(api.lostWithCard(office.projectId, id), {
+  return askToUndo(api.beforeCardUndo(office.projectId, id), {
     question: `Undo “${visibleText(title)}”?`,
     deed: `Every file it changed goes back to how it was, and ${goesBack}`,
     isOnBranch,
     stays:
       !isOnBranch && office.turns.some(turn => turn.taskId === taskId && turn.ranCommands) && COMMANDS_STAY,
+    projectId: office.projectId,
     folder: office.folder,
   })
 }
