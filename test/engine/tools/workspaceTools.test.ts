@@ -237,10 +237,12 @@ test('an agent that replaces a whole document with a part of it can be undone, a
   const { id } = office.saveNote({ title: 'Handbuch', body, kind: 'document', ownerId: 'ada' })
   const undoing = async (...calls: readonly (readonly [string, Record<string, unknown>])[]) => {
     await team.beginTurn('ada')
-    const { turn } = office.mustGet('ada')
+    const agent = office.mustGet('ada')
+    const { turn } = agent
     await ada.call('doc_read', { id })
     for (const [tool, input] of calls) await ada.call(tool, { id, ...input })
-    if (turn) office.recordTurn(office.mustGet('ada'), turn)
+    agent.turn = undefined
+    if (turn) office.recordTurn(agent, turn)
     return async (title: string, whole: string): Promise<void> => {
       office.undoTurn(turn?.id ?? '')
       office.readChangedFiles(new Set(['notes']))

@@ -1,7 +1,7 @@
 /** The line under a turn that names the files it changed. */
 import { expect, test } from 'vitest'
 import type { Note } from '../../../src/shared/documents/notes'
-import { storageKey } from '../../../src/window/app/state/local'
+import { leaveUnsaved } from '../../kit/editor'
 import { answerQuestion } from '../../kit/question'
 import { emptySnapshot } from '../../kit/snapshot'
 import { type Answers, lead, message, openWindow } from '../../kit/window'
@@ -50,10 +50,7 @@ test('before an undo the person hears of their unsaved edits in its files, unles
   const { page, actions } = await openAfterTurn(places, 'developer', {
     'turn:before-undo': () => outlooks.shift(),
   })
-  const edits = ['menu.md', 'other.md'].map(path => ['p', path, { path, content: 'Tea', mtime: 1 }, 'Cocoa'])
-  const unsaved = [storageKey('unsavedFiles'), JSON.stringify(edits)] as const
-  await page.evaluateOnNewDocument((key, value) => localStorage.setItem(key, value), ...unsaved)
-  await page.reload()
+  await leaveUnsaved(page, 'menu.md', 'other.md')
   const undo = page.locator('.changes-line ::-p-text(Undo)')
   await undo.click()
   await expect.poll(() => outlooks.length).toBe(1)

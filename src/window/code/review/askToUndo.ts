@@ -21,7 +21,7 @@ type Question = {
   /** The project's, */
   readonly folder: string
   /** and the one from which files below it are named, if that is another. */
-  readonly root?: string
+  readonly root?: string | undefined
 }
 
 /**
@@ -39,9 +39,9 @@ export const askToUndo = async (
   const nameOf = (path: string): string => tildify(within(path, root))
   const lost = lossWords(losses, nameOf)
   const isKept = !lost.length && !isOnBranch
-  const unsaved = unsavedFiles(projectId).filter(file =>
-    places.some(place => within(place, folder) === file || isBelow(file, place)),
-  )
+  const unsaved = unsavedFiles(projectId)
+    .map(file => (file.startsWith('/') ? file : `${folder}/${file}`))
+    .filter(file => places.some(place => place === file || isBelow(file, place)))
   const text = paragraphs(
     deed,
     ...lost,
@@ -69,5 +69,6 @@ export const askToUndoCard = (
       !isOnBranch && office.turns.some(turn => turn.taskId === taskId && turn.ranCommands) && COMMANDS_STAY,
     projectId: office.projectId,
     folder: office.folder,
+    root: office.worktrees[id]?.path,
   })
 }
