@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { REVIEW_READ_TOOLS, REVIEW_REFUSED } from '../../../src/main/office/tools/workspaceServer'
 import { cardPreview } from '../../../src/shared/focused/jobs/jobTexts'
+import { openHeldTeam } from '../../kit/heldTurns'
 import { openTeam, type Team } from '../../kit/team'
 
 const BRIEF = {
@@ -136,6 +137,24 @@ test('a card with a draft’s title closes that draft', async () => {
   const card = office.cardForTask(draft.id)
   expect(card).toMatchObject({ assignee: 'ben', difficulty: 'hard', stakes: 'high', size: 'small' })
   expect(card?.description).toContain('In French.')
+})
+
+test.each([
+  [{}, 'doing'],
+  [{ column: 'todo' }, 'todo'],
+])('a card that the lead gives to the person stops its agent at once, with %o', async (more, column) => {
+  const held = await openHeldTeam()
+  held.start('menu')
+  await held.settle()
+  const [lead, ben] = [await held.toolsOf('lead'), await held.toolsOf('ben')]
+  for (const id of ['lead', 'ben']) await held.beginTurn(id)
+  const change = { id: 'menu', assignee: 'me', ...more }
+  expect(await ben.call('board_update_card', change)).toMatch(/^✗ “menu” is running/)
+  expect(await lead.call('board_update_card', { ...change, assignee: 'ben' })).toMatch(/^✗ “menu” is running/)
+  expect(held.working()).toEqual(['menu'])
+  expect(await lead.call('board_update_card', change)).toBe('Updated.')
+  await vi.waitFor(() => expect(held.working()).toEqual([]))
+  expect(held.cardOf('menu')).toMatchObject({ assignee: 'me', column, taskId: undefined })
 })
 
 test('no agent approves its own work, or moves a card from under its task', async () => {

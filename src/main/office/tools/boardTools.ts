@@ -133,7 +133,7 @@ const boardAddCard = defineTool({
 const boardUpdateCard = defineTool({
   name: 'board_update_card',
   description:
-    'Update a card: move it, rename it, reassign it, or link notes. waitFor sets what it is blocked by, on any card: it starts only once those cards are done, and by itself if it has already started. unblock takes cards off that.',
+    'Update a card: move it, rename it, reassign it, or link notes. waitFor sets what it is blocked by, on any card: it starts only once those cards are done, and by itself if it has already started. unblock takes cards off that. When you lead and the user does a running card themselves, set its assignee to them: that stops its agent.',
   input: {
     id: z.string(),
     title: z.string().optional(),
@@ -154,9 +154,11 @@ const boardUpdateCard = defineTool({
     const { office, agent } = caller
     const card = office.board.get(id)
     if (!card) return refusal(`No card ${id}.`)
+    // That ends its run.
+    const isTakenOver = office.isLead(agent) && isPerson(assignee) && assignee !== card.assignee
     const problem =
       assigneeProblem(office, assignee) ??
-      reassignProblem(office, card, assignee) ??
+      (isTakenOver ? undefined : runProblem(office, card, assignee, column)) ??
       moveProblem(caller, card, column)
     if (problem) return refusal(problem)
 
@@ -192,19 +194,24 @@ const assigneeProblem = (office: Office, assignee: string | undefined): string |
     : `No specialist with id "${assignee}". Assign an agent id from the team, "me", or "person:<name>".`
 }
 
-const reassignProblem = (
+/** A card that is worked on stays with its agent, and follows its task. */
+const runProblem = (
   office: Office,
-  card: BoardCard,
+  { title, taskId, ...card }: BoardCard,
   assignee: string | undefined,
+  to: BoardColumn | undefined,
 ): string | undefined => {
-  const task = office.taskById(card.taskId)
+  const task = office.taskById(taskId)
+  if (!task || !isUnderWay(task)) return undefined
+  const isActive = isActiveTask(task.status)
   const isOther = assignee !== undefined && (assignee || undefined) !== card.assignee
-  return isOther && task && isActiveTask(task.status)
-    ? `“${card.title}” is running; reassign it once its task finishes.`
+  if (isOther && isActive) return `“${title}” is running; reassign it once its task finishes.`
+  return to && to !== card.column
+    ? `“${title}” is ${isActive ? 'running' : 'waiting'}; it moves by itself when its task finishes.`
     : undefined
 }
 
-/** A card follows its task, and a move to Done approves work, which no agent does for its own. */
+/** A move to Done approves work, which no agent does for its own. */
 const moveProblem = (
   { office, agent }: Caller,
   card: BoardCard,
@@ -213,9 +220,6 @@ const moveProblem = (
   const { title, column, assignee, sensitive } = card
   if (!to || to === column) return undefined
   const task = office.taskById(card.taskId)
-  if (task && isUnderWay(task)) {
-    return `“${title}” is ${isActiveTask(task.status) ? 'running' : 'waiting'}; it moves by itself when its task finishes.`
-  }
   if (to === 'done' && isLeftToManager(office, agent, card)) return undefined
   const isOwn = assignee === agent.info.id
   if (to === 'doing' && !isOwn) return `Only its own agent can move “${title}” to Doing.`
