@@ -10,6 +10,9 @@ export const NOT_MERGED_NOTE = 'Closed · not merged'
 /** Of one on its own branch, which had nothing to merge. */
 export const NO_CHANGES_NOTE = 'Done · changed no files'
 
+/** Of one that a person did themselves after an agent, whose work is kept aside. */
+export const withoutNote = (agent: string): string => `Done · without ${agent}'s work`
+
 /** Of one that neither the checker nor the manager could get passed. */
 export const REVIEW_GAVE_UP = "Your checker and manager couldn't get this ready."
 

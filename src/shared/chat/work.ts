@@ -115,6 +115,8 @@ export type WorktreeRecord = {
   readonly pr?: PrStanding | undefined
   /** A person has approved it as it is, over these reviews that had asked for changes on GitHub. */
   readonly approved?: { readonly over: readonly string[] } | undefined
+  /** A person has taken its finished work out of Review and then done the card themselves, so this isn't to land. */
+  readonly isReplaced?: true | undefined
   /** GitHub has yet to hear that it isn't to merge by itself any more. */
   readonly holds?: true | undefined
   /** The agent session to resume here, by agent. */

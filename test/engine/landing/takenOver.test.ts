@@ -125,6 +125,29 @@ test('work that the person has sent back, and then done themselves, is kept asid
   expect(await onDev(shop)).not.toContain('menu.md')
 })
 
+test.each([
+  ['then done themselves', 'me', "Done · without Ada's work"],
+  ['then called done', 'ada', 'Done · merged into dev'],
+])(
+  'finished work that the person has taken out of Review and %s lands only with its agent on it',
+  async (_, assignee, doneNote) => {
+    const shop = await openShop({ settings: { reviewMode: 'agent+human' } })
+    await shop.begin('menu', { 'menu.md': 'Soup\n' })
+    shop.office.updateTask(shop.taskOf('menu'), { turnsUsed: 1 })
+    await shop.end('menu')
+    shop.office.act({ type: 'card_move', id: 'menu', column: 'todo' })
+    await give(shop, assignee)
+    await done(shop)
+    expect(shop.cardOf('menu').doneNote).toBe(doneNote)
+    const [branch] = await shop.leftovers()
+    expect((await onDev(shop)).includes('menu.md')).toBe(!branch)
+    if (assignee === 'ada') return expect(branch).toBeUndefined()
+    expect(shop.cardOf('menu').taskId).toBeUndefined()
+    expect(await shop.git('show', `${branch}:menu.md`)).toBe('Soup')
+    expect(shop.notesOf('lead').at(-1)).toContain(branch)
+  },
+)
+
 test('finished work that conflicts waits for the person who has its card by then', async () => {
   const shop = await openShop({ settings: { reviewMode: 'agent+human' } })
   await shop.finish('menu', { 'menu.md': 'Soup\n' })

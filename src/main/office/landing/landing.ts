@@ -8,6 +8,7 @@ import { type BoardCard, type BoardColumn, isFinishedColumn } from '../../../sha
 import { NO_CHANGES_NOTE } from '../../../shared/board/doneNotes'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { LandingRoute } from '../../../shared/landing/rules'
+import { isPerson } from '../../../shared/board/people'
 import { mergedNote, pushProblem } from '../../../shared/landing/texts'
 import { lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { isIntact } from '../../git/checkouts/places'
@@ -108,7 +109,7 @@ export const landingMethods = {
   async landNow(this: Office, cardId: string, quiet: boolean): Promise<boolean> {
     try {
       if (!this.state.worktrees.get(cardId)?.merged) {
-        if (await this.keepBegun(cardId)) return false
+        if (await this.keepLeft(cardId)) return false
         const merged = await this.mergeBranch(cardId)
         if (!merged) {
           this.endFailure(cardId)
@@ -246,12 +247,16 @@ export const landingMethods = {
     this.dropCheckout(cardId)
   },
 
-  /** Somebody takes a card's work as it is, also over the changes that are known to have been asked for on GitHub. */
-  vouchFor(this: Office, cardId: string): void {
+  /**
+   * Somebody takes a card's work as it is, also over the changes that are known to have been asked for on GitHub. Where they
+   * did the card themselves after it had left Review, they take only that.
+   */
+  vouchFor(this: Office, cardId: string, from: BoardColumn = 'review'): void {
     const { pr } = this.state.worktrees.get(cardId) ?? {}
     this.endAsking(cardId)
     this.queueAnew(cardId)
-    this.changeCheckout(cardId, { approved: { over: (pr?.wishes ?? []).map(({ id }) => id) } })
+    const isReplaced = (from !== 'review' && isPerson(this.board.get(cardId)?.assignee)) || undefined
+    this.changeCheckout(cardId, { approved: { over: (pr?.wishes ?? []).map(({ id }) => id) }, isReplaced })
   },
 
   /** The person approves a card by moving it to Done. It waits in Review until it has landed. */
@@ -259,7 +264,7 @@ export const landingMethods = {
     const card = this.board.get(cardId)
     if (!card || !this.state.worktrees.has(cardId)) return
     if (card.column !== 'review') this.moveCard(cardId, 'review')
-    this.vouchFor(cardId)
+    this.vouchFor(cardId, card.column)
     this.saveCard({ id: cardId, merging: true })
     void this.land(cardId)
   },

@@ -111,10 +111,12 @@ export const finishingMethods = {
 
   /** Commits what a task did in its card's own checkout. */
   async commitWork(this: Office, { id, title }: Task): Promise<void> {
-    const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
+    const cardId = this.worktreeCardFor(id)
+    const checkout = this.state.worktrees.get(cardId ?? '')
     if (!checkout) return
     try {
       await lockCheckout(checkout, () => commitAll(checkout, title))
+      this.markLeft(cardId)
     } catch {
       // Its review and its landing commit what is left, and say why they can't.
     }

@@ -109,7 +109,7 @@ export const teammatesMethods = {
     for (const card of brought) {
       const old = known.get(card.id)
       if (!old || card.updatedAt <= old.updatedAt || !this.isApproved(old, card)) continue
-      this.vouchFor(card.id)
+      this.vouchFor(card.id, old.column)
       void this.land(card.id)
     }
   },
@@ -138,7 +138,7 @@ export const teammatesMethods = {
       if (!merging) this.moveCard(id, 'done')
     }
     if (merging && !before.merging) {
-      this.vouchFor(id)
+      this.vouchFor(id, before.column)
       return void this.land(id)
     }
     if (before.column === 'review' && column !== 'review') this.callOffLanding(id)
