@@ -25,6 +25,7 @@ const COLUMNS = [
 export const CARD_EXTRAS = [
   'plannedBy',
   'owner',
+  'takenOver',
   'sprintId',
   'reviewer',
   'doneWhen',

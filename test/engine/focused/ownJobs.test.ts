@@ -4,6 +4,7 @@ import type { BoardCard } from '../../../src/shared/board/board'
 import type { NeedsYouItem } from '../../../src/shared/focused/needs/items'
 import { goActions, goalStatus, planSteps } from '../../../src/shared/focused/plan'
 import { isHeldBack } from '../../../src/shared/planning/run/runRules'
+import { countOfficeNeeds } from '../../../src/shared/standing/projectNeeds'
 import { planOf, type Planned } from '../../kit/heldTurns'
 import { openScene, type Scene } from './stops'
 
@@ -214,12 +215,29 @@ test.each([
   const give = (assignee: string) => scene.act({ type: 'card_save', card: { id: 'Menu', assignee } })
   await scene.begin()
   await give('me')
-  expect([scene.working(), asked(scene)]).toEqual([[], inRun ? ['Menu'] : []])
+  expect([scene.working(), asked(scene), countOfficeNeeds(scene.shown())]).toEqual([[], ['Menu'], 1])
   await give('ben')
   expect([scene.working(), asked(scene), scene.taskOf('Menu').agentId]).toEqual([['Menu'], [], 'ben'])
   await give('me')
   await scene.act({ type: 'card_move', id: 'Menu', column: 'done' })
   expect([scene.working(), scene.needs().items, scene.cardOf('Menu').column]).toEqual([[], [], 'done'])
+})
+
+test('a job that the owner has taken over from a hire is theirs to do, but for one that they put off', async () => {
+  const scene = await openScene(false)
+  scene.add({ Photos: OWN, Flyer: ADAS })
+  await scene.act({ type: 'card_save', card: { id: 'Flyer', assignee: 'me' } })
+  await scene.begin()
+  await scene.end('Menu')
+  await scene.act({ type: 'card_move', id: 'Menu', column: 'todo' })
+  expect(asked(scene)).toEqual([])
+  await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
+  expect(scene.needs().items).toMatchObject([{ title: 'Menu', sentence: 'You do it' }])
+  await scene.act({ type: 'card_move', id: 'Menu', column: 'backlog' })
+  expect(asked(scene)).toEqual([])
+  await scene.act({ type: 'card_move', id: 'Menu', column: 'doing' })
+  await press(scene, 'Menu', "It's done")
+  expect([scene.cardOf('Menu').column, scene.needs().items]).toEqual(['done', []])
 })
 
 test.each<[string, (scene: Scene) => Promise<void>, boolean?]>([

@@ -67,4 +67,22 @@ export const TURN_STEPS: readonly Step<Shop>[] = [
       return `${whose(turn)} notes “${title}” for later.`
     },
   ),
+  step(
+    ({ turns, cardTurns }) => {
+      const lead = turns.find(
+        ({ call: { asker } }) => asker?.agentId === 'lead' && asker.item.source === 'user',
+      )
+      const workers = cardTurns.flatMap(({ call: { asker } }) =>
+        asker?.card ? { ...asker, card: asker.card } : [],
+      )
+      return lead ? workers.map(worker => ({ lead, ...worker })) : []
+    },
+    async ({ computer, ledger }, { lead, agentId, card: { id, title } }) => {
+      ledger.stop(agentId)
+      ledger.hold([id], 'does themselves')
+      await lead.callTool('workspace', 'board_update_card', { id, assignee: 'me' })
+      await computer.settle()
+      return `The lead hears that the person does “${title}” themselves.`
+    },
+  ),
 ]
