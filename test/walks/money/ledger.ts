@@ -166,6 +166,10 @@ export class Ledger {
     if (call && !call.end) this.#stopped.add(call)
   }
 
+  wasStopped(call: Call): boolean {
+    return this.#stopped.has(call)
+  }
+
   /** An agent asks the person something, which ends its turn. */
   ask(call: Call): void {
     this.stop(call.asker?.agentId ?? '')

@@ -39,6 +39,13 @@ export const PROMISES: readonly Vow<Shop>[] = [
     },
   },
   {
+    says: 'What the person stops costs nothing more.',
+    broken: ({ ledger, turns }) =>
+      turns.flatMap(({ call }) =>
+        ledger.wasStopped(call) ? `${call.asker?.name} works on, though the person stopped that.` : [],
+      ),
+  },
+  {
     says: 'What waits goes on by itself, once, when that is back.',
     broken: shop => {
       // One turn tries for all others.
