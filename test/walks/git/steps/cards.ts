@@ -27,6 +27,16 @@ export const CARD_STEPS: readonly Step<Workshop>[] = [
     2,
   ),
   step(
+    shop => shop.cardsIn('review').filter(({ id }) => shop.office.state.worktrees.has(id)),
+    async (shop, { id }) => {
+      await shop.computer.act({ type: 'card_move', id, column: 'todo' })
+      await shop.computer.act({ type: 'card_save', card: { id, assignee: 'me' } })
+      shop.putAway(id, 'been set aside')
+      await shop.computer.act({ type: 'card_move', id, column: 'done' })
+      return `The person takes ${id} out of Review and does it themselves.`
+    },
+  ),
+  step(
     shop => shop.cardsIn('doing', 'review', 'done'),
     async (shop, { id }) => {
       const hadBranch = shop.office.state.worktrees.has(id)
