@@ -985,6 +985,36 @@ test.each([
   expect(textOf(project, 'recipe.md')).toBe(RECIPE)
 })
 
+const CHANGES_OTHERS =
+  'until [ -e go ]; do sleep 0.1; done; chmod u+w sign.md; chmod -R u+w menus; cat recipe.md; git add plan.md; touch ran'
+
+test.each([
+  ['looks around stays theirs', 'until [ -e go ]; do sleep 0.1; done', {}],
+  ['changes other files is asked about', CHANGES_OTHERS, { 'recipe.md': 'mixed', 'plan.md': 'mixed' }],
+])('what others save while a short command only %s', async (_, command, asked) => {
+  const names = ['recipe.md', 'plan.md', 'sign.md', 'menus/tea.md']
+  const files = Object.fromEntries(names.map(name => [name, RECIPE]))
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files }))
+  const { office } = project
+  const paths = names.map(name => join(office.folder, name))
+  model.replies(
+    ...paths.map(path => tool('Read', { file_path: path })),
+    ...paths.map(path => tool('Edit', { file_path: path, old_string: 'Eggs', new_string: 'Milk' })),
+    tool('Bash', { command }),
+    'Done.',
+  )
+  say(project, 'Improve the recipes')
+  await vi.waitFor(() => expect(office.mustGet('lead').turn?.atStake?.size).toBe(1))
+  for (const path of paths) writeFileSync(path, `${readFileSync(path, 'utf8')}\nButter, mine\n`)
+  writeFileSync(join(office.folder, 'go'), '')
+  await idle(project)
+  const id = office.state.turns[0]?.id ?? ''
+  expect(lostFrom(project, id)).toEqual(asked)
+  office.undoTurn(id)
+  expect(textOf(project, 'recipe.md')).toContain('Butter, mine')
+})
+
 test('what the app saves for others while a command runs isn’t the turn’s, and all that the command did is', async () => {
   const { model, project, office, recipe } = await openRecipe()
   const earlier = turnOf('earlier')

@@ -10,11 +10,12 @@ import { isInSight } from '../../../shared/chat/work'
 import { homeFolder } from '../../../shell/folders'
 import { writeEditorFile } from '../../files/editorFiles'
 import { mayBeTracked } from '../../files/gitIndex'
-import { pathWithin } from '../../files/isWithin'
+import { isWithin, pathWithin } from '../../files/isWithin'
 import { LARGEST_FILE, textIn } from '../../files/project/checkpoints'
 import { namesInFolder } from '../../files/readFile'
 import { fileMark } from '../../files/replaceFile'
 import { hasCommand } from '../../steps/commandLine/commandText'
+import { commandWords, programName } from '../../steps/commandLine/commandWords'
 import { expandHome, LONGEST_PATH } from '../../steps/commandLine/paths'
 import type { SimpleCommand } from '../../steps/commandLine/shellCommands'
 import { commandsOf, whereItRuns } from '../../steps/commandsOf'
@@ -30,6 +31,8 @@ export type AtStake = {
   readonly kept: readonly string[]
   /** Since when it runs, if it does more than look at things: any program may write in the turn's files. */
   readonly writesSince: Timestamp | undefined
+  /** The files and folders that it may well write in, going by its words. */
+  readonly places: readonly string[]
   /** What tells the files that the turn has changed so far, or that were kept, from all others wherever they are. */
   readonly marks: ReadonlyMap<string, string>
   /** Where it moves files to, by their old paths. */
@@ -41,7 +44,7 @@ const MOST_FILES = 50
 const MOST_BYTES = 100 * 1024 ** 2
 const MOST_NAMES = 1000
 
-/** While a command runs for longer than this, the person may well write in the same files. */
+/** While a command runs for longer than this, the person may well write in the same files as it does. */
 const BRIEF_MS = 5000
 
 export const atStakeMethods = {
@@ -49,8 +52,8 @@ export const atStakeMethods = {
   keepAtStake(this: Office, turn: TurnRecord, callId: string, input: StepInput, ground: Ground): void {
     if (turn.runner) return
     try {
-      const at = ground.allowance.within(() => filesAtStake(input, ground), [])
-      const kept = keepable(this.ownersAmong(at, turn))
+      const { files, places } = ground.allowance.within(() => reachOf(input, ground), NOWHERE)
+      const kept = keepable(this.ownersAmong(files, turn))
       for (const path of turn.left?.keys() ?? []) this.takeInOthers(turn, path)
       for (const path of kept) this.rememberOriginal(turn, path)
       const marks = new Map(
@@ -62,7 +65,7 @@ export const atStakeMethods = {
       const goTo = ground.allowance.within(() => newPlaces(input, ground), new Map())
       const writesSince = readOnlyCommand(input, ground) ? undefined : Date.now()
       if (kept.length || marks.size)
-        (turn.atStake ??= new Map()).set(callId, { kept, writesSince, marks, goTo })
+        (turn.atStake ??= new Map()).set(callId, { kept, writesSince, places, marks, goTo })
     } catch (error) {
       console.error("Couldn't keep copies for undo", error)
     }
@@ -70,7 +73,7 @@ export const atStakeMethods = {
 
   /**
    * The command has come back, or doesn't run yet. What it left alone isn't the turn's, whoever changes it from now on. What
-   * changed in the turn's files while it ran is the turn's, and others' as well where that took long.
+   * changed in the turn's files while it ran is the turn's, unless it only looks at things, and maybe others' as well.
    */
   settleAtStake(this: Office, turn: TurnRecord, callId: string): void {
     const atStake = turn.atStake?.get(callId)
@@ -87,9 +90,8 @@ export const atStakeMethods = {
     const { writesSince } = atStake
     const written = writesSince === undefined ? [] : writtenSinceEdits(turn)
     for (const path of unique([...atStake.kept, ...gone, ...written])) this.noteEdit(turn, path)
-    if (writesSince === undefined || Date.now() - writesSince <= BRIEF_MS) return
     const changed = [...atStake.kept.filter(path => turn.files.has(path)), ...written]
-    for (const path of changed) if (textIn(path) !== undefined) (turn.mixed ??= new Set()).add(path)
+    for (const path of changed) if (mayBeOthers(path, atStake)) (turn.mixed ??= new Set()).add(path)
   },
 
   /** Saves a file as the person has edited it in the app. Gives the time it was changed at. */
@@ -125,13 +127,10 @@ export const atStakeMethods = {
   /** Takes in as a turn's own what its edit or its commands that aren't over have changed in a file so far. */
   takeInCommands(this: Office, turn: TurnRecord, path: string): void {
     const left = turn.left?.get(path)
-    const since = Math.min(
-      ...Array.from(turn.atStake?.values() ?? [], ({ writesSince = Infinity }) => writesSince),
-    )
-    if (left && (since === Infinity || left.mark === fileMark(path))) return
+    const writing = [...(turn.atStake?.values() ?? [])].filter(({ writesSince }) => writesSince !== undefined)
+    if (left && (!writing.length || left.mark === fileMark(path))) return
     this.noteEdit(turn, path)
-    if (left && Date.now() - since > BRIEF_MS && textIn(path) !== undefined)
-      (turn.mixed ??= new Set()).add(path)
+    if (left && writing.some(atStake => mayBeOthers(path, atStake))) (turn.mixed ??= new Set()).add(path)
   },
 
   /** The person's files that a command line deletes for good: they are too large for copies, or too many. */
@@ -176,6 +175,12 @@ export const atStakeMethods = {
 const writtenSinceEdits = ({ left }: TurnRecord): readonly string[] =>
   [...(left ?? [])].flatMap(([path, { mark }]) => (mark === fileMark(path) ? [] : path))
 
+/** Whether others may have written in a file that has changed since a command began. */
+const mayBeOthers = (path: string, { writesSince, places }: AtStake): boolean =>
+  writesSince !== undefined &&
+  (Date.now() - writesSince > BRIEF_MS || !places.some(place => isWithin(place, path))) &&
+  textIn(path) !== undefined
+
 const keepable = (paths: readonly string[]): readonly string[] => {
   let bytes = 0
   return paths
@@ -184,32 +189,49 @@ const keepable = (paths: readonly string[]): readonly string[] => {
     .filter(path => (bytes += fileAt(path)?.size ?? 0) <= MOST_BYTES)
 }
 
-/**
- * The files that a command line writes or takes away, and those that are no text and that it names: in its words, in code
- * among them, or in a script that it runs.
- */
-const filesAtStake = (input: StepInput, ground: Ground): readonly string[] =>
-  unique([
-    ...deletedFiles(input, ground),
-    ...commandsOf(input, ground)
-      .filter(mayChange)
-      .flatMap(command => {
-        const found = (names: readonly string[]): readonly string[] =>
-          namedPlaces(names, command, ground).filter(fileAt).slice(0, MOST_FILES)
-        const written = changedPaths(command).flatMap(({ path, gets = [] }) => [
-          path,
-          ...gets.map(name => join(path, name)),
-        ])
-        const named = found(namesIn(command))
-        const texts = named.map(path => textIn(path))
-        const inScripts = found(texts.flatMap((text = '') => quotedIn(text)))
-        return [
+type Reach = {
+  /**
+   * The files that a command line writes or takes away, and those that are no text and that it names: in its words, in code
+   * among them, or in a script that it runs.
+   */
+  readonly files: readonly string[]
+  /** All places that it names so, folders as well, but for what git only adds or commits. */
+  readonly places: readonly string[]
+}
+
+const NOWHERE: Reach = { files: [], places: [] }
+
+const reachOf = (input: StepInput, ground: Ground): Reach => {
+  const deleted = deletedFiles(input, ground)
+  const reaches = commandsOf(input, ground)
+    .filter(mayChange)
+    .map((command): Reach => {
+      const placesOf = (names: readonly string[]): readonly string[] => namedPlaces(names, command, ground)
+      const found = (names: readonly string[]): readonly string[] =>
+        placesOf(names).filter(fileAt).slice(0, MOST_FILES)
+      const written = changedPaths(command).flatMap(({ path, gets = [] }) => [
+        path,
+        ...gets.map(name => join(path, name)),
+      ])
+      const named = found(namesIn(command))
+      const texts = named.map(path => textIn(path))
+      const inScripts = found(texts.flatMap((text = '') => quotedIn(text)))
+      const isGit = programName(commandWords(command.words)[0]) === 'git'
+      return {
+        files: [
           ...found(written),
           ...named.filter((_, at) => texts[at] === undefined),
           ...inScripts.filter(path => textIn(path) === undefined),
-        ]
-      }),
-  ])
+        ],
+        places: [
+          ...placesOf(written),
+          ...(isGit ? [] : [...named, ...inScripts, ...placesOf(argumentsOf(command))]),
+        ],
+      }
+    })
+  const files = unique([...deleted, ...reaches.flatMap(reach => reach.files)])
+  return { files, places: unique([...files, ...reaches.flatMap(({ places }) => places)]) }
+}
 
 /** The files that are gone after a command line, with those in its folders, but for what tools make again. */
 const deletedFiles = (input: StepInput, ground: Ground): readonly string[] =>
@@ -306,6 +328,18 @@ const namesIn = ({ words, heredoc = '' }: SimpleCommand): readonly string[] => [
   ...words,
   ...[...words, heredoc].flatMap(quotedIn),
 ]
+
+/**
+ * What a command is given to work on, also by those before it, as in "grep -l … src | xargs sed -i …". All below a folder is
+ * that folder.
+ */
+const argumentsOf = (command: SimpleCommand): readonly string[] =>
+  [command, ...(command.piped ?? [])].flatMap(({ words }) =>
+    words
+      .slice(1)
+      .filter(Boolean)
+      .map(word => word.replace(/(?:^|\/)\*\*.*/, '')),
+  )
 
 /** What stands in quotes in some code, where it may be a file's name. */
 const quotedIn = (code: string): readonly string[] =>
