@@ -51,6 +51,16 @@ export const lossWords = (losses: readonly UndoLoss[], nameOf: (path: string) =>
     return names.length ? sentence(andList(names), names.length > 1) : []
   })
 
+/** What isn't as it was before the work, once it was undone with these losses. Nothing where all of it is. */
+export const leftWords = (losses: readonly UndoLoss[]): string =>
+  [
+    losses.some(({ kind }) => kind === 'out') &&
+      "Lines that had been deleted by then, with others around them, haven't come back.",
+    losses.some(isCut) && 'What had been moved elsewhere by then may still be there.',
+  ]
+    .filter(Boolean)
+    .join(' ')
+
 const SENTENCES: Readonly<Record<UndoLoss['kind'], (names: string, areMore: boolean) => string>> = {
   some: names => `Later edits to ${names} will be lost where they touch the same lines.`,
   all: names => `All later edits to ${names} will be lost.`,

@@ -83,6 +83,21 @@ test('a card whose agent ran a long command over its files is undone once the pe
   expect(shop.cardOf('menu').column).toBe('todo')
 })
 
+test('that lines don’t come back with an undo is told to the agent, and in the lead’s chat', async () => {
+  const shop = await openShared()
+  const { office } = shop
+  await writeFile(shop.pathOf('menu.md'), 'Soup\n\nMains\nFish\nStew\nSides\n\nCake\n')
+  await shop.turn('ada', 'menu.md', 'Soup\n\nMains\nSides\n\nCake\n')
+  await writeFile(shop.pathOf('menu.md'), 'Soup\n\nCake\n')
+  const { losses = [] } = office.beforeCardUndo('menu') ?? {}
+  expect(losses).toMatchObject([{ kind: 'out' }])
+  office.act({ type: 'card_undo', id: 'menu', giveUp: losses })
+  expect(await shop.texts()).toEqual(['Soup\n\nCake\n', 'Open\n'])
+  const stays = "Lines that had been deleted by then, with others around them, haven't come back."
+  expect(office.state.inbox.get('ada')?.at(-1)).toBe(`The user undid your edits to: menu.md. ${stays}`)
+  expect(shop.notesOf('lead').at(-1)).toBe(`Undid “menu”: its edits are taken back. ${stays}`)
+})
+
 test('that an agent is at work on a part of a card keeps it from being undone only as long as that is so', async () => {
   const shop = await openShared()
   await shop.turn('ada', 'menu.md', 'Leek soup\n')

@@ -158,16 +158,14 @@ export const undoingMethods = {
     const turns = this.turnsToUndo(cards)
     const why = this.whyCardStays(card, turns)
     if (why) return this.refuseUndo(card, why)
-    const { refusal, stuck, isCut } = this.undoTurns(turns, giveUp)
+    const { refusal, stuck, left } = this.undoTurns(turns, giveUp)
     if (refusal) return this.refuseUndo(card, refusal)
     this.forgetKept()
     for (const each of cards) this.endReview(each.id)
     if (stuck.size) return this.refuseUndo(card, this.notPutBack(stuck))
     this.takeBack(card)
     const ranCommands = turns.some(turn => turn.ranCommands)
-    const state = isCut
-      ? 'its edits are taken back, but for what had been moved elsewhere.'
-      : 'its files are back as they were.'
+    const state = left ? `its edits are taken back. ${left}` : 'its files are back as they were.'
     const text = turns.length
       ? `Undid “${title}”: ${state}${ranCommands ? ` ${COMMANDS_STAY}` : ''}`
       : `“${title}” had no edits to undo.`

@@ -2,7 +2,7 @@
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
 import { andList } from '../../../shared/basics/words'
-import { isCut, type UndoLoss, type UndoOutlook } from '../../../shared/chat/undo'
+import { leftWords, type UndoLoss, type UndoOutlook } from '../../../shared/chat/undo'
 import { isKept, leftText, originalText, restore } from '../../files/project/checkpoints'
 import { onDisk, undoneOnDisk } from '../../git/undoneStaging'
 import type { TurnRecord } from '../agents/liveAgent'
@@ -17,8 +17,8 @@ type Undone = {
   readonly restored: ReadonlyMap<TurnChanges, readonly string[]>
   /** and those where that failed: on a full disk, or while another program holds them. */
   readonly stuck: ReadonlySet<string>
-  /** Whether others had taken away some of the work. Where they have put it elsewhere, it stays. */
-  readonly isCut?: boolean
+  /** What isn't as it was before them all the same, in sentences. */
+  readonly left?: string
 }
 
 export const undoMethods = {
@@ -67,7 +67,7 @@ export const undoMethods = {
     const refusal = this.whyNotUndo(steps, giveUp)
     if (refusal) return { refusal, restored, stuck }
     for (const step of steps) restored.set(step.turn, this.undoStep(step, stuck))
-    return { restored, stuck, isCut: steps.some(({ losses }) => losses.some(isCut)) }
+    return { restored, stuck, left: leftWords(steps.flatMap(({ losses }) => losses)) }
   },
 
   /** Adds the files that can't be put back to those that are stuck: there an older turn's change can't go either. */
@@ -114,9 +114,7 @@ export const undoMethods = {
     this.emit({ type: 'work', turns: this.state.turns })
     if (this.agents.has(agentId)) {
       const names = restored.map(path => relative(this.folder, path)).join(', ')
-      const state = losses.some(isCut)
-        ? 'What had been moved elsewhere by then may still be there.'
-        : 'Those files are back to how they were before that turn.'
+      const state = leftWords(losses) || 'Those files are back to how they were before that turn.'
       this.note(agentId, `The user undid your edits to: ${names}. ${state}`)
     }
     this.persist()

@@ -45,7 +45,7 @@ export const askToUndo = async (
   const text = paragraphs(
     deed,
     ...lost,
-    isKept && 'What you and others have written in them since stays.',
+    isKept && 'What you and others have written there since stays.',
     stays,
     unsaved.length > 0 &&
       `You have unsaved edits to ${andList(unsaved.map(nameOf))} in the editor. Save them first, or you may lose them.`,
