@@ -959,6 +959,13 @@ test.each([
   expect(textOf(project, 'recipe.md')).toBe('Flour\n\nEggs, mine\n\nSalt\n')
 })
 
+/** However busy the computer is, a command takes no longer than this from now on. */
+const stopClock = (aheadMs = 0): void => {
+  const now = Date.now() + aheadMs
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+  atEnd(() => clock.mockRestore())
+}
+
 test.each([
   ['goes back with them', 0, {}],
   ['is asked about after a long one, when others may have written as well', 6000, { 'recipe.md': 'mixed' }],
@@ -973,9 +980,7 @@ test.each([
   )
   say(project, 'Improve the recipe')
   await vi.waitFor(() => expect(textOf(project, 'begun')).toBe(''))
-  const now = Date.now()
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now + longerMs)
-  atEnd(() => clock.mockRestore())
+  stopClock(longerMs)
   writeFileSync(join(office.folder, 'go'), '')
   await idle(project)
   expect(textOf(project, 'recipe.md')).toBe('Flour\n- Milk\n- Salt\n')
@@ -985,13 +990,18 @@ test.each([
   expect(textOf(project, 'recipe.md')).toBe(RECIPE)
 })
 
+/** What it changes is in two of the files' places. The other two it only reads and stages. */
 const CHANGES_OTHERS =
-  'until [ -e go ]; do sleep 0.1; done; chmod u+w sign.md; chmod -R u+w menus; cat recipe.md; git add plan.md; touch ran'
+  'until [ -e go ]; do sleep 0.1; done; ls sign.md | xargs chmod u+w; touch "menus/**/*.new"; cat recipe.md; git add plan.md'
 
 test.each([
-  ['looks around stays theirs', 'until [ -e go ]; do sleep 0.1; done', {}],
-  ['changes other files is asked about', CHANGES_OTHERS, { 'recipe.md': 'mixed', 'plan.md': 'mixed' }],
-])('what others save while a short command only %s', async (_, command, asked) => {
+  ['can’t have changed stays theirs', 'until [ -e go ]; do sleep 0.1; done', {}],
+  [
+    'doesn’t name to change them is asked about',
+    CHANGES_OTHERS,
+    { 'recipe.md': 'mixed', 'plan.md': 'mixed' },
+  ],
+])('what others save in files that a short command %s', async (_, command, asked) => {
   const names = ['recipe.md', 'plan.md', 'sign.md', 'menus/tea.md']
   const files = Object.fromEntries(names.map(name => [name, RECIPE]))
   const model = await scriptedModel()
@@ -1006,6 +1016,7 @@ test.each([
   )
   say(project, 'Improve the recipes')
   await vi.waitFor(() => expect(office.mustGet('lead').turn?.atStake?.size).toBe(1))
+  stopClock()
   for (const path of paths) writeFileSync(path, `${readFileSync(path, 'utf8')}\nButter, mine\n`)
   writeFileSync(join(office.folder, 'go'), '')
   await idle(project)
