@@ -22,7 +22,7 @@ export const changedLines = (
   before: string,
   after: string,
 ): { readonly insertions: number; readonly deletions: number } => {
-  const hunks = hunksOf(linesOf(before), linesOf(after))
+  const hunks = changesIn(linesOf(before), linesOf(after))
   return {
     insertions: sum(hunks.map(({ lines }) => lines.length)),
     deletions: sum(hunks.map(({ from, to }) => to - from)),
