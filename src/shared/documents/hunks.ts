@@ -29,127 +29,169 @@ export const changedLines = (
   }
 }
 
+/** Some lines without the blank ones around them. */
+export const wordsIn = (lines: readonly string[]): string =>
+  lines
+    .join('')
+    .replace(/^\s*\n/, '')
+    .trimEnd()
+
 export const linesOf = (text: string): readonly string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 
 /**
  * What makes one text into another. What stands between blank lines, such as a function or a paragraph, is compared with what
- * it has become, and with nothing else that is much alike; then so are its parts.
+ * it has become, and with nothing else that is much alike; then so are its parts. They come and go one by one.
  */
 export const hunksOf = (old: Lines, now: Lines): readonly Hunk[] => {
   if (old.length === now.length && old.every((line, at) => line === now[at])) return []
-  const end = { from: old.length, to: old.length, fromNow: now.length, toNow: now.length }
-  let [at, atNow] = [0, 0]
-  return [...pairsOf(old, now), end].flatMap(({ from, to, fromNow, toNow }) => {
-    const replaced = replacedBy(old.slice(at, from), now.slice(atNow, fromNow)).map(movedBy(at))
-    ;[at, atNow] = [to, toNow]
-    const [some, others] = [old.slice(from, to), now.slice(fromNow, toNow)]
-    const isAll = some.length === old.length && others.length === now.length
-    const changes = isAll ? changesIn(some, others) : hunksOf(some, others)
-    return [...replaced, ...changes.map(movedBy(from))]
+  return pairsOf(old, now).flatMap(({ at, gone, lines }) => {
+    if (!gone.length && !lines.length) return []
+    if (!gone.length || !lines.length) return [{ from: at, to: at + gone.length, lines }]
+    const isAll = gone.length === old.length && lines.length === now.length
+    const hunks = isAll ? changesIn(gone, lines) : hunksOf(gone, lines)
+    return hunks.map(hunk => ({ ...hunk, from: at + hunk.from, to: at + hunk.to }))
   })
 }
 
-const movedBy =
-  (by: number) =>
-  ({ from, to, lines }: Hunk): Hunk => ({ from: from + by, to: to + by, lines })
-
-/** Lines that have nothing in common with those in their place. Only of single ones has each become another. */
-const replacedBy = (gone: Lines, added: Lines): readonly Hunk[] => {
-  const place = gone.length
-  if (place === added.length && areSingle(gone) && areSingle(added)) return changesIn(gone, added)
-  return [
-    ...(place ? [{ from: 0, to: place, lines: [] }] : []),
-    ...(added.length ? [{ from: place, to: place, lines: added }] : []),
-  ]
-}
-
-const areSingle = (lines: Lines): boolean =>
-  lines.every((line, at) => !at || isBlank(line) || isBlank(lines[at - 1]))
-
 type Lines = readonly string[]
 
-/** Some lines of the old text, and what they have become. */
-type Pair = { readonly from: number; readonly to: number; readonly fromNow: number; readonly toNow: number }
+/** Some lines from a place of the old text on, and what they have become. */
+type Pair = { readonly at: number; readonly gone: Lines; readonly lines: Lines }
 
 const pairsOf = (old: Lines, now: Lines): readonly Pair[] => {
-  const [blocks, others] = [blocksOf(old), blocksOf(now)]
-  if (blocks.length < 2 && others.length < 2)
-    return [{ from: 0, to: old.length, fromNow: 0, toNow: now.length }]
-  const common = commonLines(old, now)
-  const pairs: Pair[] = []
+  const depth = Math.min(depthOf(old), depthOf(now))
+  const [blocks, others] = [blocksOf(old, depth), blocksOf(now, depth)]
+  if (blocks.length < 2 && others.length < 2) return [{ at: 0, gone: old, lines: now }]
+  const placeOf = (at: number): number => blocks[at]?.at ?? old.length
+  const end = { from: blocks.length, to: blocks.length, fromNow: others.length, toNow: others.length }
+  let [at, atNow] = [0, 0]
+  return [...linksOf(blocks, others, commonLines(old, now)), end].flatMap(({ from, to, fromNow, toNow }) => {
+    const [gone, added] = [blocks.slice(at, from), others.slice(atNow, fromNow)]
+    const place = placeOf(at)
+    ;[at, atNow] = [to, toNow]
+    // Single lines in the place of as many have each become another.
+    const isEach = gone.length === added.length && [...gone, ...added].every(isSingle)
+    const left = isEach
+      ? gone.map((block, number) => ({ ...block, gone: block.lines, lines: added[number]?.lines ?? [] }))
+      : [
+          ...added.map(({ lines }) => ({ at: place, gone: [], lines })),
+          ...gone.map(block => ({ ...block, gone: block.lines, lines: [] })),
+        ]
+    return [
+      ...left,
+      {
+        at: placeOf(from),
+        gone: linesIn(blocks.slice(from, to)),
+        lines: linesIn(others.slice(fromNow, toNow)),
+      },
+    ]
+  })
+}
+
+/** Lines that stand together, with the blank ones above them. */
+type Block = { readonly at: number; readonly lines: Lines }
+
+const linesIn = (blocks: readonly Block[]): Lines => blocks.flatMap(({ lines }) => lines)
+
+const textOf = ({ lines }: Block): string => wordsIn(lines)
+
+const isSingle = ({ lines }: Block): boolean => lines.filter(isWritten).length === 1
+
+/** Which blocks have become which, by their places in the two lists. One may have become two, or two one. */
+type Link = { readonly from: number; readonly to: number; readonly fromNow: number; readonly toNow: number }
+
+const linksOf = (
+  blocks: readonly Block[],
+  others: readonly Block[],
+  common: ReadonlySet<string>,
+): readonly Link[] => {
+  const links: Link[] = []
   let [at, atNow] = [0, 0]
   const end = { from: blocks.length, to: blocks.length, lines: [] }
   for (const { from, to, lines } of [...changesIn(blocks.map(textOf), others.map(textOf)), end]) {
-    // The same words may have other blank lines after them.
-    for (; at < from; at++, atNow++) pairs.push(...pairOf(blocks[at], others[atNow]))
-    pairs.push(...linked(blocks.slice(from, to), others.slice(atNow, atNow + lines.length), common))
-    ;[at, atNow] = [to, atNow + lines.length]
+    // The same words may have other blank lines above them.
+    for (; at < from; at++, atNow++) links.push({ from: at, to: at + 1, fromNow: atNow, toNow: atNow + 1 })
+    const next = atNow + lines.length
+    for (const link of linkedByPieces(blocks.slice(at, to), others.slice(atNow, next), common))
+      links.push({
+        from: at + link.from,
+        to: at + link.to,
+        fromNow: atNow + link.fromNow,
+        toNow: atNow + link.toNow,
+      })
+    ;[at, atNow] = [to, next]
   }
-  return pairs
+  return links
 }
 
-/** Lines that stand together, with the blank ones after them. */
-type Block = { readonly at: number; readonly lines: readonly string[] }
-
-const textOf = ({ lines }: Block): string => lines.join('').trimEnd()
-
-const pairOf = (old?: Block, now?: Block): readonly Pair[] =>
-  old && now
-    ? [{ from: old.at, to: old.at + old.lines.length, fromNow: now.at, toNow: now.at + now.lines.length }]
-    : []
-
-/** Which blocks have become which: those that share what stands only once in each text. One may have become two, or two one. */
-const linked = (
+/** Those that share what stands only once in each text. */
+const linkedByPieces = (
   some: readonly Block[],
   others: readonly Block[],
   common: ReadonlySet<string>,
-): readonly Pair[] => {
+): readonly Link[] => {
   const [old, now] = [piecesOf(some, common), piecesOf(others, common)]
-  const links = sharedLines(
+  const shared = sharedLines(
     old.map(({ piece }) => piece),
     now.map(({ piece }) => piece),
   )
-  const pairs: { -readonly [Key in keyof Pair]: Pair[Key] }[] = []
-  for (const [place, placeNow] of links) {
-    for (const pair of pairOf(old[place]?.block, now[placeNow]?.block)) {
-      const last = pairs.at(-1)
-      if (last && (pair.from < last.to || pair.fromNow < last.toNow))
-        [last.to, last.toNow] = [pair.to, pair.toNow]
-      else pairs.push(pair)
-    }
+  const links: { -readonly [Key in keyof Link]: Link[Key] }[] = []
+  for (const [place, placeNow] of shared) {
+    const [from, fromNow] = [old[place]?.at ?? 0, now[placeNow]?.at ?? 0]
+    const last = links.at(-1)
+    if (last && (from < last.to || fromNow < last.toNow)) [last.to, last.toNow] = [from + 1, fromNow + 1]
+    else links.push({ from, to: from + 1, fromNow, toNow: fromNow + 1 })
   }
-  return pairs
+  return links
 }
 
 /** What tells some blocks from others: their lines, but for common ones; of a single line, such as a paragraph, its words too. */
 const piecesOf = (blocks: readonly Block[], common: ReadonlySet<string>) =>
-  blocks.flatMap(block => {
+  blocks.flatMap((block, at) => {
     const lines = block.lines.map(line => line.trim()).filter(Boolean)
     const pieces =
       lines.length === 1
         ? [...new Set(lines.flatMap(line => [line, ...line.split(/\s+/)]))]
         : lines.filter(line => !common.has(line))
-    return pieces.map(piece => ({ piece, block }))
+    return pieces.map(piece => ({ piece, at }))
   })
 
 const indentOf = (line: string): number => line.length - line.trimStart().length
 
 const isBlank = (line: string | undefined): boolean => line?.trim() === ''
 
-/** How far in the outermost lines after a blank one are. What begins further in is a part of what stands above it. */
-const innerIndent = (lines: Lines): number =>
-  lines.reduce(
-    (least, line, at) =>
-      at && isBlank(lines[at - 1]) && !isBlank(line) ? Math.min(least, indentOf(line)) : least,
-    Infinity,
-  )
+export const isWritten = (line: string): boolean => !isBlank(line)
 
-const blocksOf = (lines: Lines): readonly Block[] => {
-  const indent = innerIndent(lines)
-  const starts = lines.flatMap((line, at) =>
-    !at || (isBlank(lines[at - 1]) && !isBlank(line) && indentOf(line) <= indent) ? at : [],
-  )
+/** How far in the outermost lines are. */
+const outerIndent = (lines: Lines): number =>
+  lines.reduce((least, line) => (isBlank(line) ? least : Math.min(least, indentOf(line))), Infinity)
+
+/** How much further in the outermost parts are that begin below a blank line, and not with the text. */
+const depthOf = (lines: Lines): number => {
+  const first = lines.findIndex(isWritten)
+  const starts = lines.filter((_, at) => at > first && isBlank(lines[at - 1]))
+  return outerIndent(starts) - outerIndent(lines)
+}
+
+const blocksOf = (lines: Lines, depth: number): readonly Block[] => {
+  const first = lines.findIndex(isWritten)
+  const indent = outerIndent(lines) + depth
+  const isStart = (line: string, at: number): boolean => {
+    if (at <= first || isBlank(line)) return at === 0
+    // A bracket that closes what is around them isn't a part of the last one.
+    return isBlank(lines[at - 1]) ? indentOf(line) <= indent : indent < Infinity && indentOf(line) < indent
+  }
+  const starts = lines.flatMap((line, at) => (isStart(line, at) ? belowLast(lines, at) : []))
+  const rest = belowLast(lines, lines.length)
+  if (rest > first && rest < lines.length) starts.push(rest)
   return starts.map((at, number) => ({ at, lines: lines.slice(at, starts[number + 1]) }))
+}
+
+/** Where the blank lines above a line begin. */
+const belowLast = (lines: Lines, at: number): number => {
+  let place = at
+  while (isBlank(lines[place - 1])) place--
+  return place
 }
 
 /** Lines that say nothing of where they stand, since one of the texts has them several times. */

@@ -56,41 +56,44 @@ test('in a long text that others have indented, only the changed line is as it w
   expect(takeOut(lines(...long()), lines(...long({ 10: 'its' })), now)).toMatchObject({ text, lostLines: 1 })
 })
 
-const total = (name: string, ...more: readonly string[]): readonly string[] => [
-  `${name}() {`,
-  '  let sum = 0',
-  ...more,
-  `  sum += ${name}`,
-  '  return sum',
-  '}',
-  '',
-]
+/** Functions that are much alike, with a bracket inside that stands like the last one. */
+const total = (name: string, last = '  return sum', ...more: readonly string[]): string =>
+  lines(
+    `${name}() {`,
+    `  let sum = ${name}`,
+    ...more,
+    '',
+    '  if (!sum) {',
+    '    return 0',
+    '  }',
+    '',
+    last,
+    '}',
+  )
+
+const [a, b, c, d] = [total('a'), total('b'), total('c'), total('d')]
+const [its, mine] = [total('its'), total('mine')]
+const changed = total('b', '  return round(sum)')
+const mineInC = total('c', undefined, '  mine()')
 
 test.each([
-  [
-    'deleted one and wrote in the next',
-    [total('a'), total('b'), total('c')],
-    [total('a'), total('its'), total('b'), total('c')],
-    [total('its'), total('b', '  mine()'), total('c')],
-    [total('b', '  mine()'), total('c')],
-  ],
-  [
-    'rewrote the one with its line, in as many lines',
-    [total('a'), total('b')],
-    [total('a', '  its()'), total('b')],
-    [total('mine', '  mine()'), total('b')],
-    [total('mine', '  mine()'), total('b')],
-  ],
-  [
-    'deleted the ones that it had put another behind',
-    [total('a'), total('b'), total('c'), total('d')],
-    [total('a'), total('c'), total('b'), total('d', '  its()')],
-    [total('a'), total('c')],
-    [total('a'), total('c')],
-  ],
-])('functions that end alike aren’t mixed up where others %s', (_, before, after, now, left) => {
-  const text = (functions: Functions): string => lines(...functions.flat())
-  expect(takeOut(text(before), text(after), text(now))).toMatchObject({ text: text(left), lostLines: 0 })
+  ['deleted one and wrote in the next', [a, b, c], [a, its, b, c], [its, b, mineInC], [b, mineInC]],
+  ['rewrote the one with its line', [a, b, c], [a, changed, c], [a, mine, c], [a, mine, c]],
+  ['added one behind it', [a, b, c], [a, changed, c], [a, changed, mine, c], [a, b, mine, c]],
+  ['deleted the one behind it', [a, b, c], [a, changed, c], [a, changed], [a, b]],
+  ['deleted the last one, as it had the one before', [a, b, c], [a, c], [a], [a, b]],
+  ['wrote in one that it had moved', [a, b, c], [a, c, b], [a, mineInC, b], [a, b, mineInC]],
+  ['deleted one that it had moved', [a, b, c, d], [c, a, b, d], [a, b, d], [a, b, d]],
+  ['moved back what it had moved', [a, b, c], [c, a, b], [a, c, b], [a, c, b]],
+  ['deleted those between which it had taken one away', [a, b, c, d], [b, a, c, d], [b], [b]],
+])('functions that are much alike aren’t mixed up where others %s', (_, before, after, now, left) => {
+  const inFile = (functions: readonly string[]): string => functions.join('\n')
+  const inClass = (functions: readonly string[]): string =>
+    `class Shop {\n${inFile([lines('open() {}'), ...functions]).replaceAll(/^(?=.)/gm, '  ')}}\n`
+  for (const textOf of [inFile, inClass]) {
+    const { text, lostLines } = takeOut(textOf(before), textOf(after), textOf(now))
+    expect({ text, lostLines }).toEqual({ text: textOf(left), lostLines: 0 })
+  }
 })
 
 const others = ['one', 'two', 'three', 'four']

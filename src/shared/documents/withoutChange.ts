@@ -1,6 +1,6 @@
 /** Taking one change back out of a text that others have changed since. */
 import { sum } from '../basics/lists'
-import { type Hunk, hunksOf, linesOf, withHunks } from './hunks'
+import { type Hunk, hunksOf, isWritten, linesOf, withHunks, wordsIn } from './hunks'
 
 /**
  * What is there `now` without what made `before` into `after`. Nothing where that can't be told apart: others have changed
@@ -9,7 +9,7 @@ import { type Hunk, hunksOf, linesOf, withHunks } from './hunks'
 export const withoutChange = (before: string, after: string, now: string): string | undefined => {
   if (now === after) return before
   const { base, back, later } = changesOf(before, after, now)
-  return areBeside(later, back) ? undefined : withHunks(base, [...later, ...back]).join('')
+  return areBeside(later, back) ? undefined : textWith(base, [...later, ...back])
 }
 
 export type TakenOut = {
@@ -41,19 +41,19 @@ export const takeOut = (before: string, after: string, now: string): TakenOut =>
       return gap && line.lines.length && isAmid(gap, line, changes)
     }),
   )
-  // What the change had only moved stays where it is, if it can't go back.
-  const moved = new Set(Array.from(staysOut, ({ lines }) => lines.join('')))
-  const stays = own.filter(({ from, to, lines }) => !lines.length && moved.has(base.slice(from, to).join('')))
+  // What the change had moved stays where it is, if it can't go back.
+  const stays = [...staysOut].flatMap(line => changes.moves.get(line) ?? [])
   const back = changes.back.filter(
-    line => !staysOut.has(line) && !stays.some(({ from, to }) => from <= line.from && line.to <= to),
+    line => !staysOut.has(line) && !stays.some(({ gone }) => gone.from <= line.from && line.to <= gone.to),
   )
   const isLost = ({ from, to }: Hunk): boolean => {
     const line = back[firstPlace(back, each => each.to > from)]
     return line !== undefined && line.from < to
   }
-  const [kept, lost] = [later.filter(other => !isLost(other)), later.filter(isLost)]
+  const others = [...later, ...stays.flatMap(({ inIt }) => inIt)]
+  const [kept, lost] = [others.filter(other => !isLost(other)), others.filter(isLost)]
   return {
-    text: withHunks(base, [...kept, ...back]).join(''),
+    text: textWith(base, [...kept, ...back]),
     clashes: lost.length > 0,
     lostLines: sum(lost.map(({ lines }) => lines.length)),
     isBeside: areBeside(kept, back),
@@ -72,8 +72,6 @@ const areBeside = (some: readonly Hunk[], others: readonly Hunk[]): boolean =>
     return other !== undefined && other.from <= to
   })
 
-const isWritten = (line: string): boolean => line.trim() !== ''
-
 type Changes = {
   readonly base: readonly string[]
   /** What would take a change back, whole and line by line where that can be told. */
@@ -82,16 +80,83 @@ type Changes = {
   /** What others have done since, and what of that isn't taking the change back. */
   readonly since: readonly Hunk[]
   readonly later: readonly Hunk[]
+  /** By what brings back what it had moved: what takes that away from where it is, and what others have changed in it. */
+  readonly moves: ReadonlyMap<Hunk, { readonly gone: Hunk; readonly inIt: readonly Hunk[] }>
 }
 
+/** The first lines of a text have a blank one above them here, as all others do: they may change places. */
 const changesOf = (before: string, after: string, now: string): Changes => {
-  const base = linesOf(after)
-  const own = hunksOf(base, linesOf(before))
+  const blank = after.includes('\r\n') ? '\r\n' : '\n'
+  const withBlank = (text: string): Lines => [blank, ...linesOf(text)]
+  const [old, base, latest] = [withBlank(before), withBlank(after), withBlank(now)]
+  const since = hunksOf(base, latest).flatMap(byLine)
+  const found = hunksOf(base, old)
+  const moved = new Map(
+    movesIn(found, base).map(({ gone, back }) => {
+      const inIt = within(gone, since)
+      return [back, { gone, inIt, back: { ...back, lines: withOthers(gone, back, inIt, base) } }]
+    }),
+  )
+  const own = found.flatMap(hunk => {
+    const back = moved.get(hunk)?.back ?? hunk
+    return back.lines.length || back.from < back.to ? back : []
+  })
   const back = own.flatMap(byLine)
-  const since = hunksOf(base, linesOf(now)).flatMap(byLine)
-  const done = new Set(back.map(nameOf))
-  return { base, own, back, since, later: since.filter(other => !done.has(nameOf(other))) }
+  const done = new Set([
+    ...back.map(nameOf),
+    ...Array.from(moved.values(), ({ inIt }) => inIt.map(nameOf)).flat(),
+  ])
+  return {
+    base,
+    own,
+    back,
+    since,
+    later: since.filter(other => !done.has(nameOf(other))),
+    moves: new Map(Array.from(moved.values(), ({ back: line, ...move }) => [line, move])),
+  }
 }
+
+const textWith = (base: Lines, hunks: readonly Hunk[]): string =>
+  withHunks(base, hunks)
+    .join('')
+    .replace(/^\r?\n/, '')
+
+/** What stands elsewhere as a whole: what takes it away there, and what brings it back. */
+const movesIn = (
+  hunks: readonly Hunk[],
+  base: Lines,
+): readonly { readonly gone: Hunk; readonly back: Hunk }[] => {
+  const gone = new Map(
+    hunks.flatMap(hunk =>
+      hunk.lines.length ? [] : [[wordsIn(base.slice(hunk.from, hunk.to)), hunk] as const],
+    ),
+  )
+  return hunks.flatMap(back => {
+    const text = wordsIn(back.lines)
+    const from = back.from === back.to && text ? gone.get(text) : undefined
+    gone.delete(text)
+    return from ? [{ gone: from, back }] : []
+  })
+}
+
+/** What others have changed in some lines, and not beside them. */
+const within = ({ from, to }: Hunk, since: readonly Hunk[]): readonly Hunk[] =>
+  since
+    .slice(
+      firstPlace(since, hunk => hunk.from >= from),
+      firstPlace(since, hunk => hunk.from >= to),
+    )
+    .filter(hunk => hunk.to <= to && (hunk.from < hunk.to || hunk.from > from))
+
+/** What comes back to where it was, as others have changed it since. */
+const withOthers = ({ from, to }: Hunk, { lines }: Hunk, inIt: readonly Hunk[], base: Lines): Lines => {
+  const changed = inIt.map(hunk => ({ ...hunk, from: hunk.from - from, to: hunk.to - from }))
+  const now = withHunks(base.slice(from, to), changed)
+  const start = now.findIndex(isWritten)
+  return start < 0 ? [] : [...lines.slice(0, lines.findIndex(isWritten)), ...now.slice(start)]
+}
+
+type Lines = readonly string[]
 
 type Gap = Omit<Hunk, 'lines'>
 
@@ -109,10 +174,10 @@ const gapsIn = (hunks: readonly Hunk[]): readonly Gap[] => {
 
 /** Whether a line would come back where others took away what was around its change as well. */
 const isAmid = (gap: Gap, line: Hunk, { base, own }: Changes): boolean => {
-  const isInside = line.from === line.to ? gap.from < line.from : gap.from <= line.from && line.to <= gap.to
-  if (!isInside) return false
+  if (line.from < gap.from || gap.to < line.to) return false
   const { from, to } = own[firstPlace(own, hunk => hunk.to >= line.to)] ?? line
-  return [...base.slice(gap.from, from), ...base.slice(to, gap.to)].some(isWritten)
+  const around = [base.slice(gap.from, from), base.slice(to, gap.to)].map(lines => lines.some(isWritten))
+  return line.from === line.to ? around.every(Boolean) : around.some(Boolean)
 }
 
 /** A change that takes lines away, or puts as many in their place, is one of each line. */
