@@ -69,16 +69,8 @@ const pairsOf = (old: Lines, now: Lines): readonly Pair[] => {
     const [gone, added] = [blocks.slice(at, from), others.slice(atNow, fromNow)]
     const place = placeOf(at)
     ;[at, atNow] = [to, toNow]
-    // Single lines in the place of as many have each become another.
-    const isEach = gone.length === added.length && [...gone, ...added].every(isSingle)
-    const left = isEach
-      ? gone.map((block, number) => ({ ...block, gone: block.lines, lines: added[number]?.lines ?? [] }))
-      : [
-          ...added.map(({ lines }) => ({ at: place, gone: [], lines })),
-          ...gone.map(block => ({ ...block, gone: block.lines, lines: [] })),
-        ]
     return [
-      ...left,
+      ...facing(gone, added, place),
       {
         at: placeOf(from),
         gone: linesIn(blocks.slice(from, to)),
@@ -86,6 +78,52 @@ const pairsOf = (old: Lines, now: Lines): readonly Pair[] => {
       },
     ]
   })
+}
+
+/** Blocks that nothing tells from others, from a place on: those that are much alike have become one another. */
+const facing = (gone: readonly Block[], added: readonly Block[], place: number): readonly Pair[] => {
+  // Single lines in the place of as many have each become another.
+  const isEach = gone.length === added.length && [...gone, ...added].every(isSingle)
+  const pairs: Pair[] = []
+  let [next, start] = [0, place]
+  const add = (until: number): void => {
+    for (const { lines } of added.slice(next, until)) pairs.push({ at: start, gone: [], lines })
+  }
+  for (const { at, lines } of gone) {
+    const found = added.findIndex(
+      (other, number) =>
+        number >= next && number < next + MOST_FACING && (isEach || areAlike(lines, other.lines)),
+    )
+    if (found >= 0) {
+      add(found)
+      ;[next, start] = [found + 1, at + lines.length]
+    }
+    pairs.push({ at, gone: lines, lines: added[found]?.lines ?? [] })
+  }
+  add(added.length)
+  return pairs.toSorted((a, b) => a.at - b.at || a.gone.length - b.gone.length)
+}
+
+/** How many blocks are looked through for one that is alike. */
+const MOST_FACING = 20
+
+/** Whether half of their lines are the same, or more if they begin with other names. */
+const areAlike = (some: Lines, others: Lines): boolean => {
+  const [old, now] = [namedLines(some), namedLines(others)]
+  const left = [...now.lines]
+  for (const line of old.lines) {
+    const at = left.indexOf(line)
+    if (at >= 0) left.splice(at, 1)
+  }
+  const same = (2 * (now.lines.length - left.length)) / (old.lines.length + now.lines.length)
+  const isNamed =
+    old.names.every(name => now.names.includes(name)) || now.names.every(name => old.names.includes(name))
+  return same >= (isNamed ? 0.5 : 0.75)
+}
+
+const namedLines = (block: Lines): { readonly lines: Lines; readonly names: Lines } => {
+  const lines = block.filter(isWritten).map(line => line.trim())
+  return { lines, names: lines[0]?.match(/[\p{L}\d]{2,}/gu) ?? [] }
 }
 
 /** Lines that stand together, with the blank ones above them. */

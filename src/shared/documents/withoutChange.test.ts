@@ -96,6 +96,39 @@ test.each([
   }
 })
 
+const rule = (name: string, margin = 0): string => `.${name} {\n  padding: 8px;\n  margin: ${margin};\n}\n`
+const rules = (second: string): string => [rule('menu'), second, rule('sign')].join('\n')
+const week = (...tuesday: readonly string[]): string =>
+  [['- [ ] Unlock', '- [ ] Count'], tuesday, ['- [ ] Unlock', '- [ ] Count']]
+    .map(day => lines(...day))
+    .join('\n')
+
+test.each([
+  [
+    'renamed rule',
+    rules(rule('list')),
+    rules(rule('item-list')),
+    rules(rule('item-list', 4)),
+    rules(rule('list', 4)),
+  ],
+  [
+    'list with the same items as others',
+    week('- [ ] Unlock', '- [ ] Count', '- [ ] Sweep'),
+    week('- [ ] Unlock', '- [ ] Count'),
+    week('- [x] Unlock', '- [ ] Count'),
+    week('- [x] Unlock', '- [ ] Count', '- [ ] Sweep'),
+  ],
+  [
+    'table whose last row doesn’t end',
+    '1,soap\n2,towel',
+    '1,soap\n2,towel\n3,comb\n',
+    '1,soap\n2,towel\n3,comb\n4,sponge\n',
+    '1,soap\n2,towel\n4,sponge',
+  ],
+])('what others changed in a %s stays there', (_, before, after, now, text) => {
+  expect(takeOut(before, after, now)).toMatchObject({ text, lostLines: 0 })
+})
+
 const others = ['one', 'two', 'three', 'four']
 const added = (each: string): string => `  sum += item.${each}`
 

@@ -8,8 +8,9 @@ import { type Hunk, hunksOf, isWritten, linesOf, withHunks, wordsIn } from './hu
  */
 export const withoutChange = (before: string, after: string, now: string): string | undefined => {
   if (now === after) return before
-  const { base, back, later } = changesOf(before, after, now)
-  return areBeside(later, back) ? undefined : textWith(base, [...later, ...back])
+  const changes = changesOf(before, after, now)
+  const { back, later } = changes
+  return areBeside(later, back) ? undefined : textWith(changes, [...later, ...back])
 }
 
 export type TakenOut = {
@@ -53,7 +54,7 @@ export const takeOut = (before: string, after: string, now: string): TakenOut =>
   const others = [...later, ...stays.flatMap(({ inIt }) => inIt)]
   const [kept, lost] = [others.filter(other => !isLost(other)), others.filter(isLost)]
   return {
-    text: textWith(base, [...kept, ...back]),
+    text: textWith(changes, [...kept, ...back]),
     clashes: lost.length > 0,
     lostLines: sum(lost.map(({ lines }) => lines.length)),
     isBeside: areBeside(kept, back),
@@ -74,6 +75,7 @@ const areBeside = (some: readonly Hunk[], others: readonly Hunk[]): boolean =>
 
 type Changes = {
   readonly base: readonly string[]
+  readonly endsOpen: boolean
   /** What would take a change back, whole and line by line where that can be told. */
   readonly own: readonly Hunk[]
   readonly back: readonly Hunk[]
@@ -84,10 +86,10 @@ type Changes = {
   readonly moves: ReadonlyMap<Hunk, { readonly gone: Hunk; readonly inIt: readonly Hunk[] }>
 }
 
-/** The first lines of a text have a blank one above them here, as all others do: they may change places. */
+/** All lines end here, and the first have a blank one above them, as the others do: they may change places. */
 const changesOf = (before: string, after: string, now: string): Changes => {
   const blank = after.includes('\r\n') ? '\r\n' : '\n'
-  const withBlank = (text: string): Lines => [blank, ...linesOf(text)]
+  const withBlank = (text: string): Lines => [blank, ...linesOf(isOpen(text) ? text + blank : text)]
   const [old, base, latest] = [withBlank(before), withBlank(after), withBlank(now)]
   const since = hunksOf(base, latest).flatMap(byLine)
   const found = hunksOf(base, old)
@@ -108,6 +110,7 @@ const changesOf = (before: string, after: string, now: string): Changes => {
   ])
   return {
     base,
+    endsOpen: isOpen(isOpen(now) === isOpen(after) ? before : now),
     own,
     back,
     since,
@@ -116,10 +119,13 @@ const changesOf = (before: string, after: string, now: string): Changes => {
   }
 }
 
-const textWith = (base: Lines, hunks: readonly Hunk[]): string =>
-  withHunks(base, hunks)
-    .join('')
-    .replace(/^\r?\n/, '')
+const textWith = ({ base, endsOpen }: Changes, hunks: readonly Hunk[]): string => {
+  const text = withHunks(base, hunks).join('')
+  return text.replace(/^\r?\n/, '').replace(endsOpen ? /\r?\n$/ : /$/, '')
+}
+
+/** Whether a text ends within a line. */
+const isOpen = (text: string): boolean => text !== '' && !text.endsWith('\n')
 
 /** What stands elsewhere as a whole: what takes it away there, and what brings it back. */
 const movesIn = (
