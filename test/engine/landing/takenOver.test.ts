@@ -1,7 +1,9 @@
 /** "It's done" on a card that a person has taken over from an agent halfway. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { openShop, type Shop, writeFiles } from '../../kit/branches'
+import { flushSaves } from '../../../src/main/files/store'
+import { landingOps } from '../../../src/main/office/landing/landingOps'
+import { openShop, type Shop, shopOf, writeFiles } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
 
 const HALF = { 'menu.md': 'Soup\nTODO ADA: half of it\n' }
@@ -159,4 +161,70 @@ test('finished work that conflicts waits for the person who has its card by then
   await shop.office.carryOnLanding('menu')
   expect(shop.cardOf('menu')).toMatchObject({ column: 'review', needsInput: { reason: 'conflict' } })
   expect(shop.notesOf('lead').join('\n')).not.toContain('back with its agent')
+})
+
+/** What the next start makes of it. */
+const afterQuit = async (before: Shop): Promise<Shop> => {
+  const shop = shopOf(await before.reopen(), before)
+  await vi.waitFor(() => expect(shop.office.state.worktrees.size).toBe(0))
+  await shop.quiet()
+  return shop
+}
+
+test.each(['before', 'after'])(
+  'a quit %s the work is set aside leaves that to the next start',
+  async when => {
+    const before = await openShop({ settings: { reviewMode: 'off' } })
+    await begin(before)
+    await writeFiles(before.checkoutOf('menu').path, { 'more.md': 'More\n' })
+    await give(before, 'me')
+    const { setAsideWorktree } = landingOps
+    const quit = vi.spyOn(landingOps, 'setAsideWorktree').mockImplementationOnce(async (...what) => {
+      flushSaves()
+      before.office.quit()
+      if (when === 'before') throw new Error('Killed')
+      return setAsideWorktree(...what)
+    })
+    await done(before)
+    await vi.waitFor(() => expect(quit).toHaveBeenCalled())
+    await before.quiet()
+    const shop = await afterQuit(before)
+    expect(shop.cardOf('menu')).toMatchObject({ column: 'done', doneNote: "Done · without Ada's work" })
+    const [branch = '', ...others] = await shop.leftovers()
+    expect([branch, others]).toEqual([expect.stringContaining('-undone-'), []])
+    expect(await shop.git('show', `${branch}:more.md`)).toBe('More')
+    expect(shop.notesOf('lead').filter(text => text.includes(branch))).toHaveLength(1)
+    expect(await onDev(shop)).not.toContain('.md')
+  },
+)
+
+test("what an agent wrote in a turn that the quit cut off isn't the person's", async () => {
+  const before = await openShop({ settings: { reviewMode: 'off' } })
+  await begin(before, {})
+  before.office.markLeft('menu')
+  await wait(1100)
+  await writeFiles(before.checkoutOf('menu').path, HALF)
+  before.office.markInFlight('ada', { prompt: '', source: 'task', taskId: before.taskOf('menu').id })
+  await give(before, 'me')
+  before.office.act({ type: 'card_move', id: 'menu', column: 'done' })
+  flushSaves()
+  before.office.quit()
+  const shop = await afterQuit(before)
+  expect(await onDev(shop)).not.toContain('menu.md')
+  expect(shop.notesOf('lead').at(-1)).toContain('What Ada had begun')
+})
+
+test('where git fails, nobody has worked there since', async () => {
+  const shop = await openShop({ settings: { reviewMode: 'off' } })
+  await begin(shop)
+  await give(shop, 'me')
+  const index = await shop.inCheckout('menu', 'git rev-parse --absolute-git-dir')
+  await shop.inCheckout('menu', `cp '${index}/index' '${index}/kept' && echo Torn > '${index}/index'`)
+  shop.office.act({ type: 'card_move', id: 'menu', column: 'done' })
+  await vi.waitFor(() => expect(shop.cardOf('menu').landError).toBeDefined())
+  await shop.quiet()
+  await shop.inCheckout('menu', `mv '${index}/kept' '${index}/index'`)
+  shop.office.landAnew('menu')
+  await shop.columnIs('menu', 'done')
+  expect(await onDev(shop)).not.toContain('menu.md')
 })

@@ -6,6 +6,7 @@ import { isWithin } from '../../files/isWithin'
 import { git, tryGit, TWO_MINUTES } from '../git'
 import { plainName } from '../names'
 import { deleteRemoteBranch } from '../origin'
+import { hasBranch } from '../repository'
 import { type Checkout, copiedNotes, goneCheckouts, isHalfMade, topOf } from './places'
 import { commitAll } from './work'
 
@@ -45,10 +46,17 @@ export const setAsideWorktree = async (
   name: string,
   message: string,
 ): Promise<string> => {
-  if (existsSync(topOf(checkout)) && !isHalfMade(checkout))
+  const rename = (): Promise<string> =>
+    git(folder, ['branch', '-m', plainName(checkout.branch), plainName(name)])
+  // Once it has that name, all of it is there, and a kill has left at most a part of the checkout.
+  const isKept = !(await hasBranch(folder, checkout.branch)) && (await hasBranch(folder, name))
+  const hasFiles = !isKept && existsSync(topOf(checkout)) && !isHalfMade(checkout)
+  if (hasFiles) {
     await commitAll(checkout, message, { hooks: false })
+    await rename()
+  }
   await removeWorktree(folder, checkout, false)
-  await git(folder, ['branch', '-m', plainName(checkout.branch), plainName(name)])
+  if (!isKept && !hasFiles) await rename()
   return name
 }
 

@@ -31,7 +31,7 @@ export const landingMethods = {
     const card = this.board.get(cardId)
     const record = this.state.worktrees.get(cardId)
     if (!card || !record || this.disposed) return
-    if (!record.merged && !this.askToLand(card, record)) return
+    if (!record.merged && !record.left && !this.askToLand(card, record)) return
     if (this.landing.has(cardId)) return
 
     this.landing.add(cardId)
