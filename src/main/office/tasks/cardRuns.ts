@@ -12,7 +12,7 @@ import { bundleOutcome } from '../../../shared/planning/bundles'
 import { pausedByHand } from '../../../shared/planning/run/runRules'
 import { startsInRun } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
-import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { isUnderWay, LEFT } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 import { withTimeUntil } from './tasks'
 
@@ -335,12 +335,6 @@ const NO_CREDIT = "No credit left, so it can't run: "
 
 const isSignedOut = ({ blocked = '' }: BoardCard): boolean =>
   blocked.startsWith(SIGNED_OUT) || blocked.startsWith(NO_CREDIT)
-
-const LEFT = 'Closed: '
-
-/** Whether a run ended since its card was given to somebody else. */
-export const wasLeft = (task: Task | undefined): boolean =>
-  task?.status === 'superseded' && task.result?.startsWith(LEFT) === true
 
 /** Why a run is closed whose card is started once more. */
 export const STARTED_AGAIN = 'started again'
