@@ -35,23 +35,26 @@ type Stop = {
   readonly stoppedAt?: Timestamp | undefined
 }
 
+/** `name` is that of whoever got stuck, and `doer` of whoever would go on: the card may be another's by now. */
 export const stuckStory = (
   card: BoardCard,
   task?: Task,
   name?: string,
   notes?: readonly Note[],
+  doer = name,
   failed = false,
 ): Story => {
   const { id, title, taskId, needsInput: park } = card
   const who = name ?? 'your hire'
+  const next = doer ?? 'your hire'
   const stop: Stop =
     park && !failed
-      ? parkStop(card, park, who, task)
+      ? parkStop(card, park, { who, next }, task)
       : {
           ...failureOf(task?.result),
           stoppedAt: task?.updatedAt,
           ...(taskId && {
-            primary: { label: `Have ${who} try again`, action: retryAction(card, taskId, task) },
+            primary: { label: `Have ${next} try again`, action: retryAction(card, taskId, task) },
           }),
         }
   // A card that waits to start hears only its own options, and finished work that clashed has nobody to tell.
@@ -78,11 +81,16 @@ export const failureOf = (report = ''): Stop => {
   return { stopped: plain?.sentence ?? WENT_WRONG, tone: 'danger', ...(plain?.fix && { signIn: true }) }
 }
 
-const parkStop = (card: BoardCard, park: CardInput, who: string, task: Task | undefined): Stop => {
+const parkStop = (
+  card: BoardCard,
+  park: CardInput,
+  { who, next }: { readonly who: string; readonly next: string },
+  task: Task | undefined,
+): Stop => {
   const { id, taskId } = card
   const { reason, pending, question } = park
   const carryOn = {
-    label: `Let ${who} carry on`,
+    label: `Let ${next} carry on`,
     action: taskId ? retryAction(card, taskId, task) : cardAnswer(id, 'Carry on'),
   }
   const stop = (stopped: string, primary?: Stop['primary']): Stop => ({
@@ -115,7 +123,7 @@ const parkStop = (card: BoardCard, park: CardInput, who: string, task: Task | un
       return stop(`${who} took longer than expected and paused`, carryOn)
     case 'checks':
     case 'loop':
-      return stop(stuckReason(reason), { ...carryOn, label: `Have ${who} try again` })
+      return stop(stuckReason(reason), { ...carryOn, label: `Have ${next} try again` })
     case 'branch':
       return stop(stuckReason(reason), {
         label: BRING_CHANGES,

@@ -77,7 +77,10 @@ const jobsOf = (office: NeedsSource, tasks: Tasks): Jobs => {
     cardAt: id => (id === undefined ? undefined : cardsById(board).get(id)),
     jobOf: card => {
       const task = findTask(tasks, card.taskId)
-      return { card, task, name: nameIn(agents, task?.agentId) }
+      const name = nameIn(agents, task?.agentId)
+      // An answer goes to whoever asked; what begins anew is for whoever has the card now.
+      const doer = task?.status === 'input' ? name : nameIn(agents, card.assignee)
+      return { card, task, name, doer }
     },
     needOf: card => needOfCard(card, { ...office, tasks }),
   }
@@ -126,7 +129,9 @@ const failureNeed = ({ office, tasks, cardAt }: Jobs, ended: InboxItem): Need =>
         hasFailed(card, { ...office, tasks }) &&
         // One whose hire has left needs another first.
         agents.some(({ id }) => id === card.assignee)
-  return isOwners ? failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes) : undefined
+  if (!isOwners) return undefined
+  const doer = nameIn(agents, card?.assignee)
+  return failedJob(ended, { card, task, name: nameIn(agents, agentId), doer }, notes)
 }
 
 /** A card that other work waits for, and that a person does themselves. */

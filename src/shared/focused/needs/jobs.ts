@@ -45,16 +45,17 @@ import {
   toLookAt,
 } from './items'
 
-/** A card with its task and the name of its worker, as far as they are known. */
+/** A card with its task and the names of its worker and of whoever would go on with it, as far as they are known. */
 export type Job = {
   readonly card: BoardCard
   readonly task: Task | undefined
   readonly name: string | undefined
+  readonly doer: string | undefined
 }
 
 /** The item of a park that waits on the owner. */
 export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): NeedsYouItem => {
-  const { card, task, name } = job
+  const { card, task, name, doer } = job
   const { reason, question, options, suggest } = park
   if (reason === 'review') return reviewGaveUp(card, task)
   if (reason === 'destructive') return riskyStep(job, park)
@@ -63,7 +64,7 @@ export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): Ne
     return { ...asking(job), question, doing: askedOf(card, task), suggest, buttons }
   }
   if (reason === 'elsewhere') return workElsewhere(job, park)
-  const story = stuckStory(card, task, name, notes)
+  const story = stuckStory(card, task, name, notes, doer)
   if (reason === 'permission') {
     const item = parkedAsk(job, park)
     return item.kind === 'question' || (item.step && isRisky(item.step))
@@ -233,13 +234,13 @@ export const personsJob = ({ id, title, assignee = '' }: BoardCard, isInRun: boo
 /** A run that failed. It may have had no card. */
 export const failedJob = (
   { id, at, taskId, cardId, title, agentId, summary }: InboxItem,
-  { card, task, name }: Omit<Job, 'card'> & { readonly card: BoardCard | undefined },
+  { card, task, name, doer }: Omit<Job, 'card'> & { readonly card: BoardCard | undefined },
   notes: readonly Note[],
 ): NeedsYouItem => {
   const failure = failureOf(summary)
   const { stopped, tone, signIn } = failure
   const retry = { type: 'task_retry', taskId } as const
-  const story = card && stuckStory(card, task, name, notes, true)
+  const story = card && stuckStory(card, task, name, notes, doer, true)
   return {
     id: `inbox:${id}`,
     kind: 'failed',
@@ -253,7 +254,6 @@ export const failedJob = (
         ...story,
         ...failure,
         stoppedAt: at,
-        primary: { label: `Have ${story.who} try again`, action: retry },
       },
     }),
     buttons: [
@@ -269,7 +269,7 @@ export const failedJob = (
 export const causeOf = ({ taskId, needsInput, landError, waiting, review }: BoardCard): string =>
   [taskId, needsInput?.since, landError?.at, waiting?.blocked?.at, review?.at].join()
 
-const about = ({ card, task }: Omit<Job, 'name'>) => ({
+const about = ({ card, task }: Pick<Job, 'card' | 'task'>) => ({
   id: `card:${card.id}`,
   cause: causeOf(card),
   title: card.title,

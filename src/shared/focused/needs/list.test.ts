@@ -411,3 +411,18 @@ test.each<[string, readonly string[], Partial<NeedsSource>, Partial<Sprint>?]>([
   // What the owner does themselves needs no Go.
   expect(offered(board.slice(1))).toEqual([])
 })
+
+test('whoever has the job by now is named to go on with it', () => {
+  const storyOf = (rest: Partial<NeedsSource>) => {
+    const [item] = needsYouItems(office(rest))
+    return [item?.title, item?.story?.primary?.label]
+  }
+  const needsInput = { reason: 'conflict', question: 'It conflicts.', since: 5 } as const
+  expect([
+    storyOf(failed('It broke', { assignee: 'quinn' })),
+    storyOf(finished({ assignee: 'quinn', needsInput })),
+  ]).toEqual([
+    ['Ada got stuck on “Menu”', 'Have Quinn try again'],
+    ['Ada got stuck on “Menu”', 'Let Quinn carry on'],
+  ])
+})
