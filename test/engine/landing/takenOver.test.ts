@@ -150,7 +150,10 @@ test.each([
   },
 )
 
-test('finished work that conflicts waits for the person who has its card by then', async () => {
+test.each<[string, (shop: Shop) => unknown]>([
+  ['lands by itself', ({ office }) => office.carryOnLanding('menu')],
+  ['is approved', ({ office }) => office.act({ type: 'card_move', id: 'menu', column: 'done' })],
+])('finished work that %s and conflicts waits for the person who has its card by then', async (_, land) => {
   const shop = await openShop({ settings: { reviewMode: 'agent+human' } })
   await shop.finish('menu', { 'menu.md': 'Soup\n' })
   await give(shop, 'me')
@@ -158,8 +161,10 @@ test('finished work that conflicts waits for the person who has its card by then
   await shop.write({ 'menu.md': 'Fish\n' })
   await shop.git('add', '.')
   await shop.git('commit', '-qm', 'Fish')
-  await shop.office.carryOnLanding('menu')
-  expect(shop.cardOf('menu')).toMatchObject({ column: 'review', needsInput: { reason: 'conflict' } })
+  await land(shop)
+  await vi.waitFor(() => expect(shop.cardOf('menu').needsInput?.reason).toBe('conflict'))
+  expect(shop.cardOf('menu').column).toBe('review')
+  expect(shop.cardOf('menu').needsInput?.question).toContain('no agent has this card any more')
   expect(shop.notesOf('lead').join('\n')).not.toContain('back with its agent')
 })
 

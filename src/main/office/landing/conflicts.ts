@@ -35,7 +35,9 @@ export const conflictsMethods = {
     if (!isConflict) return this.landFailed(cardId, why, status)
 
     if (card.landError) this.saveCard({ id: cardId, landError: undefined })
-    if (card.merging) {
+    // With no agent on it, nobody would resolve that after “Carry on”.
+    const isPersons = isPerson(card.assignee)
+    if (card.merging && !isPersons) {
       const base = this.baseOf(card)
       this.parkConflict(
         card,
@@ -46,7 +48,7 @@ export const conflictsMethods = {
           ? `Couldn't merge “${card.title}”: ${error.message} It needs you.`
           : `Couldn't merge “${card.title}”: it conflicts with ${base}. It needs you.`,
       )
-    } else if (!quiet) this.landConflict(cardId, error)
+    } else if (!quiet || card.merging) this.landConflict(cardId, error)
   },
 
   /** Has a card's agent resolve what git said, on the same branch. */

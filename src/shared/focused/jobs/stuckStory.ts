@@ -1,8 +1,10 @@
 /** Why a job stopped, how far it got, and the one thing most likely to get it going. */
 import { accountProblem } from '../../accounts/apiErrors'
+import { term } from '../../app/view'
 import type { Timestamp } from '../../basics/timestamp'
 import { capitalized, quoted } from '../../basics/words'
 import type { BoardCard, CardInput, ParkReason } from '../../board/board'
+import { isPerson } from '../../board/people'
 import type { OfficeAction } from '../../channels/actions'
 import { ASK_USER_TOOL } from '../../chat/askUser'
 import { plainTurnError } from '../../chat/turnErrors'
@@ -132,6 +134,9 @@ const parkStop = (
     case 'destructive':
       // It would only be stopped again.
       return stop(stuckReason(reason))
+    case 'conflict':
+      // It would only clash again, with no agent to put that right.
+      return stop(stuckReason(reason), isPerson(card.assignee) ? backToPlanned(id) : carryOn)
     default:
       return stop(stuckReason(reason), carryOn)
   }
@@ -166,5 +171,10 @@ export const retryAction = (
   task?.status === 'input' || task?.status === 'done' || needsInput?.reason === 'conflict'
     ? cardAnswer(id, 'Carry on')
     : { type: 'task_retry', taskId }
+
+export const backToPlanned = (id: string): { readonly label: string; readonly action: OfficeAction } => ({
+  label: `Back to ${term('simple', 'todo')}`,
+  action: cardAnswer(id, 'Back to To do'),
+})
 
 export const cardAnswer = (id: string, answer: string): OfficeAction => ({ type: 'card_answer', id, answer })

@@ -1,12 +1,13 @@
 /** What holds an Autopilot run up, in the owner's words. */
 import type { BoardCard } from '../../board/board'
+import { isPerson } from '../../board/people'
 import { checkerName, readyToSend } from '../../board/reviewMarks'
 import { changesElsewhere } from '../../board/workReport'
 import type { ActionOf, OfficeAction } from '../../channels/actions'
 import type { Blocker, BlockerFixKind } from '../../planning/autopilot'
 import { GOES_ON_ELSEWHERE, SPRINT_PAUSED } from '../../planning/run/blockers'
 import { IT_WAS_STOPPED, YOU_STOPPED_IT } from '../../tasks/taskStates'
-import { stuckTitle } from '../jobs/stuckStory'
+import { backToPlanned, stuckTitle } from '../jobs/stuckStory'
 import { type Named, plainWords } from '../plainWords'
 import {
   answerButtons,
@@ -121,7 +122,10 @@ export const fromBlocker = (
       if (blocker.reason === GOES_ON_ELSEWHERE) return stuck(blocker.reason.slice(0, -1), keepGoing)
       return stuck(blocker.reason === SPRINT_PAUSED ? LIMIT_REACHED : WAITS_IN_VAIN, keepGoing)
     case 'conflict':
-      return stuck('It clashed with other finished work', tryAgain)
+      return stuck(
+        'It clashed with other finished work',
+        card && isPerson(card.assignee) ? backToPlanned(card.id) : tryAgain,
+      )
     case 'merge': {
       const { why, label } = notAdded(blocker.files)
       return item(

@@ -1,11 +1,10 @@
 /** What a job needs of the owner: it asks something, it stopped, or it is finished. */
-import { term } from '../../app/view'
 import { dayOfYear } from '../../basics/clock'
 import { capitalized, quoted } from '../../basics/words'
 import type { BoardCard, CardInput, LandError } from '../../board/board'
 import { DESTRUCTIVE_OPTIONS, isQuestion } from '../../board/board'
 import { REVIEW_GAVE_UP } from '../../board/doneNotes'
-import { whoDoes } from '../../board/people'
+import { isPerson, whoDoes } from '../../board/people'
 import { checkedByReviewer, checkerName, readyToSend } from '../../board/reviewMarks'
 import { changesElsewhere } from '../../board/workReport'
 import { ASK_USER_TOOL, readQuestions } from '../../chat/askUser'
@@ -18,6 +17,7 @@ import { blockedCallText, blockedCommand } from '../../tasks/blockedCall'
 import type { InboxItem, Task } from '../../tasks/tasks'
 import { askedOf } from '../jobs/jobTexts'
 import {
+  backToPlanned,
   cardAnswer,
   failureOf,
   retryAction,
@@ -71,8 +71,9 @@ export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): Ne
       ? item
       : { ...item, kind: 'failed', story }
   }
-  const waysOn =
-    reason === 'branch' && story.primary ? [story.primary] : [...tryAgain(card, task), LOOK_FIRST]
+  const again =
+    reason === 'conflict' && isPerson(card.assignee) ? [backToPlanned(card.id)] : tryAgain(card, task)
+  const waysOn = reason === 'branch' && story.primary ? [story.primary] : [...again, LOOK_FIRST]
   return { ...stuck(job, stuckReason(reason), waysOn), story }
 }
 
@@ -126,10 +127,11 @@ const riskyStep = (job: Job, { question, options = DESTRUCTIVE_OPTIONS }: CardIn
     question: said,
     ...(!said.includes(exact) && { exact }),
     impartial: true,
-    buttons: options.map(label => ({
-      label: label === 'Back to To do' ? `Back to ${term('simple', 'todo')}` : label,
-      action: cardAnswer(job.card.id, label),
-    })),
+    buttons: options.map(label =>
+      label === 'Back to To do'
+        ? backToPlanned(job.card.id)
+        : { label, action: cardAnswer(job.card.id, label) },
+    ),
   }
 }
 

@@ -426,3 +426,16 @@ test('whoever has the job by now is named to go on with it', () => {
     ['Ada got stuck on “Menu”', 'Let Quinn carry on'],
   ])
 })
+
+test('finished work that clashed goes back to the plan where no agent has the job any more', () => {
+  const needsInput = { reason: 'conflict', question: 'It conflicts.', since: 5 } as const
+  const back = {
+    label: 'Back to Planned',
+    action: { type: 'card_answer', id: 'Menu', answer: 'Back to To do' },
+  }
+  const parkedOnIt = finished({ assignee: 'me', needsInput })
+  const [item] = needsYouItems(office(parkedOnIt))
+  expect([item?.story?.primary, item?.buttons[0]]).toEqual([back, back])
+  const [inRun] = needsYouItems(office({ ...parkedOnIt, ...blockedBy('conflict') }))
+  expect(inRun?.buttons[0]).toEqual(back)
+})
