@@ -73,3 +73,27 @@ test.for([
     expect([await shop.leftovers(), github?.tipOf('halvo/menu-menu') ?? '']).toEqual([[], ''])
   },
 )
+
+test.for(['commit -q -m Saved', 'branch -m', 'worktree remove'])(
+  'after "%s", work that a person did without is kept aside, and they hear where',
+  async words => {
+    const before = await openShop()
+    await before.begin('menu', { 'menu.md': 'Soup\n' })
+    before.office.updateTask(before.taskOf('menu'), { turnsUsed: 1 })
+    before.office.act({ type: 'card_save', card: { id: 'menu', assignee: 'me' } })
+    await vi.waitFor(() => expect(before.office.due.size).toBe(0))
+    before.office.saveCard({ id: 'menu', merging: true })
+    flushSaves()
+    before.office.disposed = true
+
+    expect(await landUntil(before, words)).toBe('SIGKILL')
+    const shop = shopOf(await before.reopen(), before)
+    await vi.waitFor(() => expect(shop.office.state.worktrees.size).toBe(0))
+    await shop.quiet()
+    expect(shop.cardOf('menu')).toMatchObject({ column: 'done', doneNote: "Done · without Ada's work" })
+    const [branch = '', ...others] = await shop.leftovers()
+    expect([await shop.git('show', `${branch}:menu.md`), others]).toEqual(['Soup', []])
+    expect(shop.notesOf('lead').at(-1)).toContain(branch)
+    expect(await shop.subjects()).toEqual(['First commit'])
+  },
+)
