@@ -3,6 +3,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { flushSaves } from '../../../src/main/files/store'
 import { landingOps } from '../../../src/main/office/landing/landingOps'
+import { needOfCard } from '../../../src/shared/standing/cardNeeds'
+import { officeFrom } from '../../../src/window/app/state/officeState'
+import { standingsOf } from '../../../src/window/app/state/standings'
 import { openShop, type Shop, shopOf, writeFiles } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
 
@@ -147,6 +150,26 @@ test.each([
     expect(shop.cardOf('menu').taskId).toBeUndefined()
     expect(await shop.git('show', `${branch}:menu.md`)).toBe('Soup')
     expect(shop.notesOf('lead').at(-1)).toContain(branch)
+  },
+)
+
+test.each([{}, { column: 'review' }, { column: 'done' }])(
+  'finished work leaves Review with the job that the lead gives to the person, with %o',
+  async more => {
+    const shop = await openShop({ settings: { reviewMode: 'agent+human' } })
+    await shop.begin('menu', { 'menu.md': 'Soup\n' })
+    shop.office.updateTask(shop.taskOf('menu'), { turnsUsed: 1 })
+    await shop.end('menu')
+    const lead = await shop.toolsOf('lead')
+    await shop.beginTurn('lead')
+    expect(await lead.call('board_update_card', { id: 'menu', assignee: 'me', ...more })).toMatch(/^Updated/)
+    await shop.columnIs('menu', 'todo')
+    expect(needOfCard(shop.cardOf('menu'), standingsOf(officeFrom(shop.office.snapshot())))).toMatchObject({
+      kind: 'plan',
+    })
+    await done(shop)
+    expect(shop.cardOf('menu').doneNote).toBe("Done · without Ada's work")
+    expect(await onDev(shop)).not.toContain('menu.md')
   },
 )
 

@@ -140,22 +140,28 @@ test('a card with a draft’s title closes that draft', async () => {
 })
 
 test.each([
-  [{}, 'doing'],
-  [{ column: 'todo' }, 'todo'],
-])('a card that the lead gives to the person stops its agent at once, with %o', async (more, column) => {
-  const held = await openHeldTeam()
-  held.start('menu')
-  await held.settle()
-  const [lead, ben] = [await held.toolsOf('lead'), await held.toolsOf('ben')]
-  for (const id of ['lead', 'ben']) await held.beginTurn(id)
-  const change = { id: 'menu', assignee: 'me', ...more }
-  expect(await ben.call('board_update_card', change)).toMatch(/^✗ “menu” is running/)
-  expect(await lead.call('board_update_card', { ...change, assignee: 'ben' })).toMatch(/^✗ “menu” is running/)
-  expect(held.working()).toEqual(['menu'])
-  expect(await lead.call('board_update_card', change)).toBe('Updated.')
-  await vi.waitFor(() => expect(held.working()).toEqual([]))
-  expect(held.cardOf('menu')).toMatchObject({ assignee: 'me', column, taskId: undefined })
-})
+  [{}, 'doing', 'Updated.'],
+  [{ column: 'todo' }, 'todo', 'Updated.'],
+  [{ column: 'done' }, 'doing', /^Updated, but not moved: the user does “menu” themselves/],
+])(
+  'a card that the lead gives to the person stops its agent at once, with %o',
+  async (more, column, answer) => {
+    const held = await openHeldTeam()
+    held.start('menu')
+    await held.settle()
+    const [lead, ben] = [await held.toolsOf('lead'), await held.toolsOf('ben')]
+    for (const id of ['lead', 'ben']) await held.beginTurn(id)
+    const change = { id: 'menu', assignee: 'me', ...more }
+    expect(await ben.call('board_update_card', change)).toMatch(/^✗ “menu” is running/)
+    expect(await lead.call('board_update_card', { ...change, assignee: 'ben' })).toMatch(
+      /^✗ “menu” is running/,
+    )
+    expect(held.working()).toEqual(['menu'])
+    expect(await lead.call('board_update_card', change)).toMatch(answer)
+    await vi.waitFor(() => expect(held.working()).toEqual([]))
+    expect(held.cardOf('menu')).toMatchObject({ assignee: 'me', column, taskId: undefined })
+  },
+)
 
 test('no agent approves its own work, or moves a card from under its task', async () => {
   const { office } = team
@@ -168,6 +174,7 @@ test('no agent approves its own work, or moves a card from under its task', asyn
   office.moveCard('sent back', 'todo')
   team.put('unrun', { assignee: 'ada' })
   team.put('bens', { assignee: 'ben' })
+  team.put('theirs', { assignee: 'me' })
 
   const cases = [
     [ada, { id: 'running', column: 'todo' }, /^✗ “running” is running; it moves by itself/],
@@ -175,6 +182,7 @@ test('no agent approves its own work, or moves a card from under its task', asyn
     [ada, { id: 'parked', column: 'todo' }, /^✗ “parked” is waiting/],
     [ada, { id: 'bens', column: 'doing' }, /^✗ Only its own agent/],
     [ada, { id: 'bens', column: 'done' }, /^✗ Only its own agent/],
+    [lead, { id: 'theirs', column: 'done' }, /^✗ the user does “theirs” themselves/],
     [ada, { id: 'mine', column: 'done' }, /^✗ .* can't approve your own/],
     [ada, { id: 'sent back', column: 'done' }, /^✗ .* can't approve your own/],
     [lead, { id: 'invoices', column: 'done' }, /^✗ .* only the user can move it/],

@@ -12,7 +12,7 @@ import { cardView, findCards, leftOut, thatFit } from '../../tools/workspaceQuer
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { column, maybeText, texts } from './inputs'
-import { type Caller, defineTool } from './tool'
+import { type Caller, defineTool, inFocusedView } from './tool'
 
 const boardList = defineTool({
   name: 'board_list',
@@ -133,7 +133,7 @@ const boardAddCard = defineTool({
 const boardUpdateCard = defineTool({
   name: 'board_update_card',
   description:
-    'Update a card: move it, rename it, reassign it, or link notes. waitFor sets what it is blocked by, on any card: it starts only once those cards are done, and by itself if it has already started. unblock takes cards off that. When you lead and the user does a running card themselves, set its assignee to them: that stops its agent.',
+    'Update a card: move it, rename it, reassign it, or link notes. waitFor sets what it is blocked by, on any card: it starts only once those cards are done, and by itself if it has already started. unblock takes cards off that. When you lead and the user does a card themselves that an agent has begun or finished, set its assignee to them: that stops the agent, and takes the card out of Review.',
   input: {
     id: z.string(),
     title: z.string().optional(),
@@ -154,12 +154,13 @@ const boardUpdateCard = defineTool({
     const { office, agent } = caller
     const card = office.board.get(id)
     if (!card) return refusal(`No card ${id}.`)
-    // That ends its run.
     const isTakenOver = office.isLead(agent) && isPerson(assignee) && assignee !== card.assignee
     const problem =
       assigneeProblem(office, assignee) ??
-      (isTakenOver ? undefined : runProblem(office, card, assignee, column)) ??
-      moveProblem(caller, card, column)
+      // That ends its run.
+      (isTakenOver
+        ? undefined
+        : (runProblem(office, card, assignee, column) ?? moveProblem(caller, card, column)))
     if (problem) return refusal(problem)
 
     const changes = {
@@ -168,12 +169,16 @@ const boardUpdateCard = defineTool({
       ...(assignee !== undefined && { assignee: assignee || undefined }),
       ...(noteIds && { noteIds }),
     }
-    office.saveCard({ id, ...changes }, agent.info.id)
-    const lands = column === 'done' && card.column !== 'done' && office.doneLands(id)
-    if (column && !lands) office.moveCard(id, column)
+    const saved = office.saveCard({ id, ...changes }, agent.info.id)
+    // An approval would land what its agent has finished, and not what they do.
+    if (isTakenOver && saved.takenOver && saved.column === 'review') office.moveCard(id, 'todo')
+    const unmoved = isTakenOver ? moveProblem(caller, office.board.get(id) ?? saved, column) : undefined
+    const lands = !unmoved && column === 'done' && card.column !== 'done' && office.doneLands(id)
+    if (column && !unmoved && !lands) office.moveCard(id, column)
     if (unblock?.length) office.unblockCard(id, unblock)
     const refused = waitFor?.length ? office.waitCard(id, waitFor, reason) : undefined
-    return refused ? refusal(refused) : { text: 'Updated.' }
+    if (refused) return refusal(refused)
+    return { text: unmoved ? `Updated, but not moved: ${unmoved}` : 'Updated.' }
   },
 })
 
@@ -217,12 +222,14 @@ const moveProblem = (
   card: BoardCard,
   to: BoardColumn | undefined,
 ): string | undefined => {
-  const { title, column, assignee, sensitive } = card
+  const { title, column, assignee, sensitive, takenOver } = card
   if (!to || to === column) return undefined
   const task = office.taskById(card.taskId)
   if (to === 'done' && isLeftToManager(office, agent, card)) return undefined
   const isOwn = assignee === agent.info.id
-  if (to === 'doing' && !isOwn) return `Only its own agent can move “${title}” to Doing.`
+  if (to === 'review' && takenOver) return personsProblem(card, to)
+  if (to === 'doing' && !isOwn)
+    return personsProblem(card, to) ?? `Only its own agent can move “${title}” to Doing.`
   if (to !== 'done') return undefined
   if (office.isLead(agent) && column === 'review') {
     if (sensitive) return `“${title}” touches customers or money, so only the user can move it to Done.`
@@ -231,10 +238,27 @@ const moveProblem = (
       ? `The user looks at “${title}” before it counts as done, so only they can move it to Done.`
       : undefined
   }
-  if (!isOwn) return `Only its own agent can move “${title}” to Done (the lead can once it's in Review).`
+  if (!isOwn) {
+    return (
+      personsProblem(card, to) ??
+      `Only its own agent can move “${title}” to Done (the lead can once it's in Review).`
+    )
+  }
   return hasRun(office, card)
     ? `“${title}” has been worked on, so it goes to Done when that work is approved. You can't approve your own.`
     : undefined
+}
+
+/** How far a person is with what they do themselves is theirs to say. */
+const personsProblem = ({ title, assignee }: BoardCard, to: BoardColumn): string | undefined => {
+  if (!isPerson(assignee)) return undefined
+  const isUsers = assignee === 'me'
+  const place = BOARD_COLUMNS.find(({ id }) => id === to)?.title ?? to
+  const only = `${isUsers ? 'the user' : personName(assignee)} does “${title}” themselves, so only they can move it to ${place}.`
+  if (!isUsers || to !== 'done') return only
+  return inFocusedView()
+    ? `${only} It has the button “It's done” for that once its turn has come.`
+    : `${only} They do that on the board.`
 }
 
 /** Whether nobody but the manager can do a planned job. The owner has it done in their conversation, and sees it there. */
