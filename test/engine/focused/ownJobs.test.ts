@@ -223,6 +223,52 @@ test.each([
   expect([scene.working(), scene.needs().items, scene.cardOf('Menu').column]).toEqual([[], [], 'done'])
 })
 
+test.each([
+  ['board_update_card', 'a single job', false],
+  ['board_update_card', 'a job of a run', true],
+  ['assign_card', 'a single job', false],
+  ['assign_card', 'a job of a run', true],
+])('with %s, the manager has %s go on that the owner had taken over', async (tool, _, inRun) => {
+  const scene = await openScene(inRun)
+  await scene.begin()
+  const lead = await scene.toolsOf('lead', tool === 'assign_card' ? 'office' : 'workspace')
+  await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
+  await scene.beginTurn('lead')
+  const input = tool === 'assign_card' ? { cardId: 'Menu', agentId: 'ada' } : { id: 'Menu', assignee: 'ada' }
+  expect(await lead.call(tool, input)).not.toContain('✗')
+  await scene.settle()
+  expect([scene.working(), asked(scene), scene.taskOf('Menu').agentId]).toEqual([['Menu'], [], 'ada'])
+  expect(scene.office.assignCard('Menu', 'ada').text).toContain('already')
+})
+
+test.each<[string, (scene: Scene) => Promise<void>, string]>([
+  [
+    'only its owner had begun',
+    async scene => {
+      scene.add({ Menu: OWN })
+      await scene.act({ type: 'card_move', id: 'Menu', column: 'doing' })
+    },
+    "hasn't started",
+  ],
+  [
+    'had stopped to ask its owner before they took it over',
+    async scene => {
+      await scene.begin()
+      await scene.park('Menu', { reason: 'asked', question: 'Soup?', manager: 'passed' })
+      await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
+    },
+    'waits for the user',
+  ],
+])('the manager has no job go on that %s', async (_, bring, answer) => {
+  const scene = await openScene(false)
+  await bring(scene)
+  expect(scene.cardOf('Menu').column).toBe('doing')
+  expect(scene.office.assignCard('Menu', 'ada').text).toContain(answer)
+  scene.office.saveCard({ id: 'Menu', assignee: 'ada' }, 'lead')
+  await scene.settle()
+  expect([scene.working(), scene.cardOf('Menu').column]).toEqual([[], 'todo'])
+})
+
 test('a job that the owner has taken over from a hire is theirs to do, but for one that they put off', async () => {
   const scene = await openScene(false)
   scene.add({ Photos: OWN, Flyer: ADAS })

@@ -40,7 +40,7 @@ export const cardMethods = {
         this.soon(() => this.followAssignee(card.taskId, true))
         this.soon(() => this.leaveBundle(card.id, before.bundledWith))
         if (isPerson(by)) this.soon(() => this.followPick(card.id))
-        if (isPerson(by) && isPerson(before.assignee)) this.soon(() => this.followGivenBack(card.id))
+        if (isPerson(before.assignee)) this.soon(() => this.followGivenBack(card.id, by))
       }
     }
     this.saveBoard()

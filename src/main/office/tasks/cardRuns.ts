@@ -57,7 +57,7 @@ export const cardRunsMethods = {
    * gets the card later hears of it.
    */
   leaveTo(this: Office, card: BoardCard, task: Task): void {
-    const { id, title, column, assignee = '' } = card
+    const { id, title, column, assignee = '', needsInput } = card
     const hasBegun = task.turnsUsed !== undefined
     const question = askedOn(card)
     this.dropTurns(task)
@@ -72,7 +72,8 @@ export const cardRunsMethods = {
     })
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
     const who = whoDoes(assignee)
-    this.updateTask(task, { status: 'superseded', result: `${LEFT}${who}.`, runOf: id })
+    const end = { status: 'superseded', result: `${LEFT}${who}.`, runOf: id } as const
+    this.updateTask(task, { ...end, ...(needsInput && { unanswered: needsInput.question }) })
     this.abortTurnOf(task)
     this.settleBundle(card, false)
     if (column === 'doing' && assignee !== 'me') this.moveCard(id, 'todo')

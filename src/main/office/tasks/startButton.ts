@@ -198,16 +198,19 @@ export const startButtonMethods = {
   },
 
   /**
-   * A person has given an agent what they had in Doing themselves. Work that they had taken over from an agent goes on. Any
-   * other was never started for one, and waits for that in To do.
+   * An agent has got what a person had in Doing themselves. Work that they had taken over from an agent goes on, also when a
+   * lead gives it back, unless it had stopped to ask them. Any other was never started for one, and waits for that in To do.
    */
-  followGivenBack(this: Office, cardId: string): void {
+  followGivenBack(this: Office, cardId: string, by: string): void {
     const card = this.board.get(cardId)
+    if (card?.column !== 'doing' || !this.isAgentCard(card)) return
     // A run sees to its own cards.
-    if (card?.column !== 'doing' || !this.isAgentCard(card) || this.isInRun(cardId)) return
+    if (this.isInRun(cardId)) return this.pumpSoon()
     if (isUnderWay(this.taskById(card.taskId)) || this.isElsewhere(card)) return
     const last = this.state.tasks.list.findLast(({ runOf }) => runOf === cardId)
-    const goesOn = !card.taskId && wasLeft(last) && this.mayStart({ ...card, column: 'todo' })
+    const giver = this.agents.get(by)
+    const mayGoOn = isPerson(by) || (giver !== undefined && this.isLead(giver) && !last?.unanswered)
+    const goesOn = mayGoOn && !card.taskId && wasLeft(last) && this.mayStart({ ...card, column: 'todo' })
     if (goesOn && 'started' in this.startFromBoard(card)) return
     this.moveCard(cardId, 'todo')
     this.pumpSprints()
@@ -242,6 +245,15 @@ export const startButtonMethods = {
       return refusal(`No teammate "${agentId}". Use an id from your team list.`)
     const task = this.taskById(card.taskId)
     const isAsked = this.state.toAssign.includes(cardId)
+    const { name } = agent.info
+    const wasStarted = { text: `Assigned to ${name}; it was already started.` }
+    if (!isAsked && isUnderWay(task) && card.assignee === agentId) return wasStarted
+    if (!isAsked && card.takenOver && card.column === 'doing' && card.assignee === 'me') {
+      this.saveCard({ id: cardId, assignee: agentId }, this.leadId)
+      return {
+        text: `${name} has “${card.title}” back. If it isn't in Doing, it waits for the user to start it.`,
+      }
+    }
     if (!task && card.column === 'doing' && this.isElsewhere(card)) {
       return refusal(`“${card.title}” is being worked on on a teammate's computer.`)
     }
@@ -272,9 +284,8 @@ export const startButtonMethods = {
         `“${card.title}” has ${chosen} on it by now. Start it with "${card.assignee}", or change its assignee first if the user wants that.`,
       )
     }
-    const { name } = agent.info
     const assigned = this.saveCard({ id: cardId, assignee: agentId, assigning: undefined })
-    if (isUnderWay(task)) return { text: `Assigned to ${name}; it was already started.` }
+    if (isUnderWay(task)) return wasStarted
     const outcome = this.startFromBoard(assigned, assigned.startAnyway)
     return 'error' in outcome ? refusal(outcome.error) : { text: `Started: ${name} is on it.` }
   },
