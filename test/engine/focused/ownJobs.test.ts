@@ -241,6 +241,25 @@ test.each([
   expect(scene.office.assignCard('Menu', 'ada').text).toContain('already')
 })
 
+test.each([
+  ['a single job', false],
+  ['a job of a run', true],
+])("%s that waits for the owner's yes is theirs once the manager notes that they do it", async (_, inRun) => {
+  const scene = await openScene(inRun)
+  await scene.begin()
+  scene.office.reviewCard = async () => undefined
+  await scene.end('Menu')
+  await scene.act({ type: 'card_move', id: 'Menu', column: 'review' })
+  expect(scene.needs().items).toMatchObject([{ kind: 'review' }])
+  const lead = await scene.toolsOf('lead')
+  await scene.beginTurn('lead')
+  await lead.call('board_update_card', { id: 'Menu', assignee: 'me' })
+  await scene.settle()
+  expect([scene.needs().items.length, asked(scene)]).toEqual([1, ['Menu']])
+  await press(scene, 'Menu', "It's done")
+  expect([scene.cardOf('Menu').column, scene.needs().items]).toEqual(['done', []])
+})
+
 test.each<[string, (scene: Scene) => Promise<void>, string]>([
   [
     'only its owner had begun',

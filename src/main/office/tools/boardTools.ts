@@ -171,7 +171,7 @@ const boardUpdateCard = defineTool({
     }
     const saved = office.saveCard({ id, ...changes }, agent.info.id)
     // An approval would land what its agent has finished, and not what they do.
-    if (isTakenOver && saved.takenOver && saved.column === 'review') office.moveCard(id, 'todo')
+    if (isTakenOver && saved.takenOver && saved.column === 'review') office.userMoveCard(id, 'todo')
     const unmoved = isTakenOver ? moveProblem(caller, office.board.get(id) ?? saved, column) : undefined
     const lands = !unmoved && column === 'done' && card.column !== 'done' && office.doneLands(id)
     if (column && !unmoved && !lands) office.moveCard(id, column)
