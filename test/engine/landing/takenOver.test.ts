@@ -167,6 +167,14 @@ test.each([{}, { column: 'review' }, { column: 'done' }])(
     expect(needOfCard(shop.cardOf('menu'), standingsOf(officeFrom(shop.office.snapshot())))).toMatchObject({
       kind: 'plan',
     })
+    // Given back, it is neither lost nor done and paid once more.
+    expect(await lead.call('board_update_card', { id: 'menu', assignee: 'ada' })).toContain(
+      'Ada has “menu” back',
+    )
+    await shop.columnIs('menu', 'review')
+    expect(shop.cardOf('menu').taskId).toBe(shop.taskOf('menu').id)
+    await lead.call('board_update_card', { id: 'menu', assignee: 'me' })
+    await shop.columnIs('menu', 'todo')
     await done(shop)
     expect(shop.cardOf('menu').doneNote).toBe("Done · without Ada's work")
     expect(await onDev(shop)).not.toContain('menu.md')

@@ -11,6 +11,7 @@ import { listing, refusal, type ToolReply } from '../../tools/toolReply'
 import { cardView, findCards, leftOut, thatFit } from '../../tools/workspaceQueries'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { givenBack } from '../tasks/startButton'
 import { column, maybeText, texts } from './inputs'
 import { type Caller, defineTool, inFocusedView } from './tool'
 
@@ -178,6 +179,8 @@ const boardUpdateCard = defineTool({
     if (unblock?.length) office.unblockCard(id, unblock)
     const refused = waitFor?.length ? office.waitCard(id, waitFor, reason) : undefined
     if (refused) return refusal(refused)
+    const agentNow = card.takenOver && office.agents.get(saved.assignee ?? '')
+    if (agentNow) return { text: `Updated. ${givenBack(agentNow.info.name, saved)}` }
     return { text: unmoved ? `Updated, but not moved: ${unmoved}` : 'Updated.' }
   },
 })
