@@ -1,7 +1,7 @@
 /** What the Focused view says of a finished job's check. */
 import { findTask, type Tasks } from '../tasks/taskStates'
 import { type BoardCard, isFinishedColumn } from './board'
-import { NOT_CHECKED_NOTE, wasCancelled } from './doneNotes'
+import { doneByPerson, NOT_CHECKED_NOTE, wasCancelled } from './doneNotes'
 
 type Named = readonly { readonly id: string; readonly name: string }[]
 
@@ -10,11 +10,8 @@ export const checkerName = ({ review }: Pick<BoardCard, 'review'>, agents: Named
   agents.find(({ id }) => id === review?.by)?.name ?? 'your checker'
 
 /** The quiet note beside a finished job. */
-export const reviewMark = (
-  card: Pick<BoardCard, 'doneNote' | 'review'> | undefined,
-  agents: Named,
-): string | undefined => {
-  if (!card || wasCancelled(card)) return undefined
+export const reviewMark = (card: Partial<BoardCard> | undefined, agents: Named): string | undefined => {
+  if (!card || wasCancelled(card) || doneByPerson(card)) return undefined
   if (card.doneNote === NOT_CHECKED_NOTE) return 'Not checked'
   if (card.review?.verdict === 'pass') return `Checked by ${checkerName(card, agents)}`
   return /^Done · ([^]+ wasn't sure about [^]*)$/.exec(card.doneNote ?? '')?.[1]
@@ -34,6 +31,7 @@ export const uncheckedDone = (card: BoardCard | undefined, tasks: Tasks): card i
   !isBeingChecked(card) &&
   card.doneNote !== NOT_CHECKED_NOTE &&
   !wasCancelled(card) &&
+  !doneByPerson(card) &&
   findTask(tasks, card.taskId) !== undefined
 
 export const checkedByReviewer = (card: Pick<BoardCard, 'review'> | undefined): boolean =>

@@ -4,7 +4,7 @@ import type { Timestamp } from '../../basics/timestamp'
 import { capitalized } from '../../basics/words'
 import { type BoardCard, type CardReview, isQuestion } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
-import { wasCancelled } from '../../board/doneNotes'
+import { doneByPerson, wasCancelled } from '../../board/doneNotes'
 import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
 import { isLanding } from '../../landing/outcome'
@@ -102,7 +102,8 @@ export const jobTimeline = (
     const what = isQuestion(park) ? 'asked you a question' : 'stopped and is waiting on you'
     add(park.since || updatedAt, `${worker} ${what}`)
   }
-  if (card.column === 'done') add(updatedAt, wasCancelled(card) ? 'Cancelled' : 'Done')
+  if (card.column === 'done')
+    add(updatedAt, wasCancelled(card) ? 'Cancelled' : (doneByPerson(card) ?? 'Done'))
   return lines.toSorted((a, b) => a.at - b.at)
 }
 

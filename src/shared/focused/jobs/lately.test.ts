@@ -28,6 +28,7 @@ test('a document stands for the job that it was written in, once that was checke
     board: [
       card('flyer', { column: 'done', taskId: 't' }),
       card('call', { column: 'done', taskId: 'u', doneNote: 'Closed' }),
+      card('own', { column: 'done', assignee: 'me', takenOver: true, doneNote: "Done · without Ada's work" }),
       card('checked', { column: 'review', review: { verdict: 'running', notes: '', by: 'qa', at: 0 } }),
       card('reads it', { column: 'doing', createdAt: 2 }),
     ],
@@ -40,6 +41,7 @@ test('a document stands for the job that it was written in, once that was checke
     changelog: [
       finished('flyer', 60),
       finished('call', 80),
+      finished('own', 85),
       finished('gone', 90),
       finished('checked', 95),
       finished('other', 200, 'ben'),

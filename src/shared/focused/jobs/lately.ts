@@ -5,7 +5,7 @@ import type { Timestamp } from '../../basics/timestamp'
 import { plural } from '../../basics/words'
 import type { BoardCard } from '../../board/board'
 import { cardsById, cardsOf } from '../../board/cardIndex'
-import { wasCancelled } from '../../board/doneNotes'
+import { doneByPerson, wasCancelled } from '../../board/doneNotes'
 import { isInTheWorks, reviewMark, uncheckedDone } from '../../board/reviewMarks'
 import type { Snapshot } from '../../channels/officeEvents'
 import { isDocInTheWorks } from '../../documents/forTheOwner'
@@ -61,6 +61,7 @@ export const doneLately = (office: Done, agentId: string, max = 3): readonly Don
     if (written.some(time => time > at - WRITTEN_BEFORE && time <= at + WRITTEN_AFTER)) continue
     // Of a card that was deleted there is nothing to open.
     const card = cardsById(board).get(cardId)
+    if (card && doneByPerson(card)) continue
     const job = { key: `job:${cardId ?? id}`, title: cardTitle || title || 'A job', at, cardId: card?.id }
     add(job, card ? [card] : [], card !== undefined && isInTheWorks(card))
   }

@@ -4,6 +4,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { dotted } from '../../../shared/basics/words'
 import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
 import { partsFromBrief } from '../../../shared/board/briefs'
+import { doneByPerson } from '../../../shared/board/doneNotes'
 import { checkerName, uncheckedDone } from '../../../shared/board/reviewMarks'
 import { changesElsewhere, reportOf } from '../../../shared/board/workReport'
 import type { OfficeAction } from '../../../shared/channels/actions'
@@ -55,8 +56,10 @@ type JobPageProps = {
 /** A card as the Focused view shows it over the page: a job, in plain words. Give it the card's id as its key. */
 export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpenNote }: JobPageProps) => {
   const { agents, areas, notes } = office
-  const task = findTask(tasksById(office.tasks), card.taskId)
-  const workerId = task?.agentId ?? cardAgent(card)
+  const didIt = doneByPerson(card)
+  // An agent's run isn't how it got done.
+  const task = didIt ? undefined : findTask(tasksById(office.tasks), card.taskId)
+  const workerId = didIt ? undefined : (task?.agentId ?? cardAgent(card))
   // Who was only to do it, and has left, isn't on it any more.
   const worker = (task ? everyone(office) : agents).find(({ id }) => id === workerId)
   const { dot, word } = jobState(card, task, agents, standingsOf(office))
@@ -122,11 +125,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           cardId={card.id}
           documents={jobNotes(card, notes)}
           report={isReadable ? reportOf(card, task)?.trim() : undefined}
-          nothing={
-            elsewhere
-              ? `The work is ${elsewhere}.`
-              : `Nothing written yet.${dot === 'busy' ? " It shows here when it's ready." : ''}`
-          }
+          nothing={nothingOf(didIt, elsewhere, dot === 'busy')}
           onOpen={onOpenNote}
         >
           <JobFiles {...{ card, office }} />
@@ -149,6 +148,12 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
       </div>
     </Sheet>
   )
+}
+
+const nothingOf = (didIt: string | undefined, elsewhere: string | undefined, isBusy: boolean): string => {
+  if (didIt) return `${visibleText(didIt)}.`
+  if (elsewhere) return `The work is ${elsewhere}.`
+  return `Nothing written yet.${isBusy ? " It shows here when it's ready." : ''}`
 }
 
 /** What starts a job again that stopped, here or on another computer, or that the owner has cancelled or undone. */
