@@ -82,6 +82,11 @@ test('a job is answered on its page, once for each thing that it needs', async (
   send({ type: 'cards', cards: [job('refund', 'Refund', { column: 'done' })] })
   await press(page, '.job-page', 'Have it checked')
   await sent().toEqual([{ type: 'card_check', id: 'refund' }])
+
+  const own = { column: 'done', assignee: 'me', takenOver: true } as const
+  send({ type: 'cards', cards: [job('refund', 'Refund', own)] })
+  await expect.poll(() => textsOf(page, '.job-page-progress span:first-child')).toContain('You did it')
+  expect(await page.$eval('.job-page', shown => shown.textContent)).not.toContain('Ada')
 })
 
 test('whatever the owner decides about on a page stands there: what was made, what the check found, what a question is about', async () => {
