@@ -126,14 +126,16 @@ test('the app keeps its own keys, and Tab goes to the page', async () => {
   await embedded.load(site.address)
   await embedded.run('pressed = []; addEventListener("keydown", event => pressed.push(event.key))')
   await page.mouse.click(...row(1))
-  const heard = page.evaluate(
-    () => new Promise(resolve => addEventListener('keydown', event => resolve(event.key), { once: true })),
-  )
+  const heard = await page.evaluateHandle(() => {
+    const keys: string[] = []
+    addEventListener('keydown', event => keys.push(event.key))
+    return keys
+  })
   await page.keyboard.press('Tab')
   await hold('k')
   await page.keyboard.press('a')
-  expect(await heard).toBe('k')
   await expect.poll(() => embedded.run('pressed')).toEqual(['Tab', 'Control', 'a'])
+  expect(await heard.jsonValue()).toEqual(['k'])
 })
 
 test('a question of the page is answered over its picture', async () => {
