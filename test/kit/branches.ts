@@ -144,3 +144,11 @@ export const writeFiles = async (folder: string, files: Files): Promise<void> =>
     await writeFile(join(folder, file), text)
   }
 }
+
+/** What the next start makes of it, once no checkout is left. */
+export const afterQuit = async (before: Shop): Promise<Shop> => {
+  const shop = shopOf(await before.reopen(), before)
+  await vi.waitFor(() => expect(shop.office.state.worktrees.size).toBe(0))
+  await shop.quiet()
+  return shop
+}

@@ -59,9 +59,11 @@ type Lines = readonly string[]
 type Pair = { readonly at: number; readonly gone: Lines; readonly lines: Lines }
 
 const pairsOf = (old: Lines, now: Lines): readonly Pair[] => {
+  const whole = [{ at: 0, gone: old, lines: now }]
+  if (!old.some(isWritten) || !now.some(isWritten)) return whole
   const depth = Math.min(depthOf(old), depthOf(now))
   const [blocks, others] = [blocksOf(old, depth), blocksOf(now, depth)]
-  if (blocks.length < 2 && others.length < 2) return [{ at: 0, gone: old, lines: now }]
+  if (blocks.length < 2 && others.length < 2) return whole
   const placeOf = (at: number): number => blocks[at]?.at ?? old.length
   const end = { from: blocks.length, to: blocks.length, fromNow: others.length, toNow: others.length }
   let [at, atNow] = [0, 0]

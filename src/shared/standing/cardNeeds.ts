@@ -112,13 +112,13 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (awaitsMe(card, office)) return { kind: 'review' }
   // What they put off is the waiting card's to tell.
   const isTheirs = card.assignee === 'me' && card.column !== 'backlog'
-  if (isTheirs && (isTakenOver(card, office) || isWaitedFor(card, office)))
+  if (isTheirs && (hasTakenOver(card, office) || isWaitedFor(card, office)))
     return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
 }
 
 /** Whether the person has yet to do a card that they took over from an agent at it. A run asks for its own. */
-const isTakenOver = (card: BoardCard, { board, autopilot }: Standings): boolean => {
+const hasTakenOver = (card: BoardCard, { board, autopilot }: Standings): boolean => {
   const { id, column, takenOver, blocked } = card
   if (!takenOver || blocked || isFinishedColumn(column)) return false
   return (

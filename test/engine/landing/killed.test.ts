@@ -9,7 +9,7 @@ import { nodeBundle } from '../../../scripts/build/bundles.js'
 import { PROJECT } from '../../../scripts/build/parts.js'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { flushSaves } from '../../../src/main/files/store'
-import { openShop, type Shop, shopOf } from '../../kit/branches'
+import { afterQuit, openShop, type Shop } from '../../kit/branches'
 import { standInGitHub } from '../../kit/github'
 import { temporaryFolder } from '../../kit/project'
 
@@ -30,6 +30,13 @@ const landUntil = async ({ office, userData }: Shop, words: string): Promise<str
   const env = { ...process.env, PATH: `${bin}:${PATH}`, USUAL_PATH: PATH, WORDS: words }
   const [, signal] = await once(spawn(process.execPath, args, { env, stdio: 'inherit' }), 'exit')
   return signal
+}
+
+const afterKill = async (before: Shop, words: string): Promise<Shop> => {
+  flushSaves()
+  before.office.disposed = true
+  expect(await landUntil(before, words)).toBe('SIGKILL')
+  return afterQuit(before)
 }
 
 test.for([
@@ -59,13 +66,8 @@ test.for([
     await before.git('commit', '-q', '--allow-empty', '-m', 'Meanwhile')
     if (github) await before.git('push', '-q', 'origin', 'dev')
     if (where !== 'dev') await before.git('switch', '-q', 'main')
-    flushSaves()
-    before.office.disposed = true
 
-    expect(await landUntil(before, words)).toBe('SIGKILL')
-    const shop = shopOf(await before.reopen(), before)
-    await vi.waitFor(() => expect(shop.office.state.worktrees.size).toBe(0))
-    await shop.quiet()
+    const shop = await afterKill(before, words)
     expect(shop.cardOf('menu')).toMatchObject({ column: 'done', doneNote: 'Done · merged into dev' })
     expect(await shop.subjects()).toEqual([github ? 'menu (#1)' : 'menu', 'Meanwhile', 'First commit'])
     expect(await shop.git('show', 'dev:menu.md')).toBe('Fish')
@@ -83,13 +85,8 @@ test.for(['commit -q -m Saved', 'branch -m', 'worktree remove'])(
     before.office.act({ type: 'card_save', card: { id: 'menu', assignee: 'me' } })
     await vi.waitFor(() => expect(before.office.due.size).toBe(0))
     before.office.saveCard({ id: 'menu', merging: true })
-    flushSaves()
-    before.office.disposed = true
 
-    expect(await landUntil(before, words)).toBe('SIGKILL')
-    const shop = shopOf(await before.reopen(), before)
-    await vi.waitFor(() => expect(shop.office.state.worktrees.size).toBe(0))
-    await shop.quiet()
+    const shop = await afterKill(before, words)
     expect(shop.cardOf('menu')).toMatchObject({ column: 'done', doneNote: "Done · without Ada's work" })
     const [branch = '', ...others] = await shop.leftovers()
     expect([await shop.git('show', `${branch}:menu.md`), others]).toEqual(['Soup', []])

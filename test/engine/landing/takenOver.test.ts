@@ -6,7 +6,7 @@ import { landingOps } from '../../../src/main/office/landing/landingOps'
 import { needOfCard } from '../../../src/shared/standing/cardNeeds'
 import { officeFrom } from '../../../src/window/app/state/officeState'
 import { standingsOf } from '../../../src/window/app/state/standings'
-import { openShop, type Shop, shopOf, writeFiles } from '../../kit/branches'
+import { afterQuit, openShop, type Shop, writeFiles } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
 
 const HALF = { 'menu.md': 'Soup\nTODO ADA: half of it\n' }
@@ -198,14 +198,6 @@ test.each<[string, (shop: Shop) => unknown]>([
   expect(shop.cardOf('menu').needsInput?.question).toContain('no agent has this card any more')
   expect(shop.notesOf('lead').join('\n')).not.toContain('back with its agent')
 })
-
-/** What the next start makes of it. */
-const afterQuit = async (before: Shop): Promise<Shop> => {
-  const shop = shopOf(await before.reopen(), before)
-  await vi.waitFor(() => expect(shop.office.state.worktrees.size).toBe(0))
-  await shop.quiet()
-  return shop
-}
 
 test.each(['before', 'after'])(
   'a quit %s the work is set aside leaves that to the next start',

@@ -58,10 +58,8 @@ export const useDoc = (projectId: string, tab: string | undefined): EditorDoc | 
 /** The project's tabs with unsaved edits. */
 export const useUnsaved = (projectId: string): ReadonlySet<string> => {
   const paths = useSyncExternalStore(watch, () =>
-    [...docs]
-      .flatMap(([key, doc]) =>
-        key.startsWith(keyOf(projectId, '')) && isUnsaved(doc) ? key.slice(projectId.length + 1) : [],
-      )
+    unsavedDocs(projectId)
+      .map(([tab]) => tab)
       .join('\0'),
   )
   return new Set(paths.split('\0'))
@@ -69,11 +67,15 @@ export const useUnsaved = (projectId: string): ReadonlySet<string> => {
 
 /** The project's files with unsaved edits: by their paths from its folder, or their whole ones elsewhere. */
 export const unsavedFiles = (projectId: string): readonly string[] =>
-  unique(
-    [...docs].flatMap(([key, doc]) =>
-      key.startsWith(keyOf(projectId, '')) && isUnsaved(doc) && doc.file ? doc.file.path : [],
-    ),
+  unique(unsavedDocs(projectId).flatMap(([, { file }]) => file?.path ?? []))
+
+/** The project's texts with unsaved edits, each with its tab. */
+const unsavedDocs = (projectId: string): readonly (readonly [string, EditorDoc])[] => {
+  const start = keyOf(projectId, '')
+  return [...docs].flatMap(([key, doc]) =>
+    key.startsWith(start) && isUnsaved(doc) ? [[key.slice(start.length), doc] as const] : [],
   )
+}
 
 const watch = (tell: () => void): (() => void) => {
   watchers.add(tell)
