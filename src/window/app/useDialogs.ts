@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { readyToRun } from '../../shared/accounts/connection'
 import type { View } from '../../shared/app/view'
+import { dropDrafts } from '../board/brief/drafts'
 import type { ReviewSource } from '../code/review/useReviewFiles'
 import { api } from './state/api'
 import { useStable } from './state/stable'
@@ -68,6 +69,8 @@ type Business = {
 
 /** Takes the person through the first run once more. It shows as soon as the settings have come back. */
 const beginBusiness = async ({ step, another, kind }: Business): Promise<void> => {
+  // Only now, and not as the one before was left: a restart keeps what was typed.
+  dropDrafts('first-run')
   const settings = await api.getSettings()
   const firstRun = { step, adding: true, ...(another && { another }), ...(kind && { kind }) }
   await api.setSettings({ ...settings, firstRun })

@@ -17,7 +17,7 @@ test('an owner begins a second business from its kind, leaves, and begins again'
       model.on(/Night meals/, 'Who would buy the first box?')
     },
   })
-  const { press, sees, type, textsOf } = screenOf(app.page)
+  const { press, sees, type, textsOf, named } = screenOf(app.page)
   // It has been there for a while.
   await app.page.evaluate(id => globalThis.app.setPinned(id, false), id)
   const businesses = () => textsOf('.business-card h2')
@@ -25,6 +25,10 @@ test('an owner begins a second business from its kind, leaves, and begins again'
   await press('Your businesses')
   await press('Client work or an agency')
   await sees('A new client business')
+  await type('Business name', 'Rye')
+  await type('What the business does', 'Bread.')
+  await press('Continue')
+  await type('What you want help with first', 'More customers.')
   await press('Your businesses')
   await expect.poll(businesses).toEqual(['Project'])
 
@@ -33,6 +37,8 @@ test('an owner begins a second business from its kind, leaves, and begins again'
   await type('Business name', 'Night meals')
   await type('What the business does', 'Meal boxes for night-shift nurses.')
   await press('Continue')
+  const need = await named('What you want help with first', 'textbox').waitHandle()
+  expect(await need.evaluate(field => (field as HTMLTextAreaElement).value)).toBe('')
   await type('What you want help with first', 'Would anyone pay for one?')
   await press('Meet your manager')
   await sees('Who would buy the first box?')
