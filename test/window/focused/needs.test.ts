@@ -44,9 +44,9 @@ test('each need is answered in its row, once', async () => {
 
   await press(page, need('card:remind'), 'Send back')
   expect(await enabled('card:remind')).not.toContain('Send back')
-  await page.keyboard.type('Shorter')
+  await page.keyboard.type('app')
   await press(page, need('card:remind'), 'Approve')
-  expect(await answerQuestion(page, 'Keep editing')).toContain('This goes on without it: “Shorter”')
+  expect(await answerQuestion(page, 'Keep editing')).toContain('This goes on without it: “app”')
   await press(page, need('card:retreat'), 'Tell Ada something')
   await page.keyboard.type('Use the old photos')
   await page.keyboard.press('Escape')
@@ -55,7 +55,7 @@ test('each need is answered in its row, once', async () => {
   await page.keyboard.press('Enter')
   await sent().toEqual([{ type: 'card_answer', id: 'retreat', answer: 'Use the old photos' }])
   await press(page, need('card:remind'), 'Send back')
-  await sent().toEqual([{ type: 'card_review', id: 'remind', decision: 'send_back', note: 'Shorter' }])
+  await sent().toEqual([{ type: 'card_review', id: 'remind', decision: 'send_back', note: 'app' }])
   expect(await enabled('inbox:i')).toEqual(['Have Ada try again', 'Sign in', 'Dismiss'])
 
   // What fails again can be answered again, and what is over leaves.

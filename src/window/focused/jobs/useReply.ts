@@ -52,7 +52,7 @@ export const useReply = (cause: string, act: (action: OfficeAction) => void): Re
     setWriting: isOpen => change({ isWriting: isOpen }),
     send: action => {
       const typed = isWriting ? text.trim() : ''
-      if (Object.values(action).some(value => isText(value) && value.includes(typed))) return sendNow(action)
+      if (!typed || Object.values<unknown>(action).includes(typed)) return sendNow(action)
       // On the way from the box to its own button, the keyboard passes Approve.
       void askFirst({
         question: 'Discard what you typed?',
