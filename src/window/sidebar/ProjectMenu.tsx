@@ -32,9 +32,9 @@ export const ProjectMenu = ({ project, office, openDialog, onHome }: SidebarPart
                 {pinned ? 'Unpin from tab bar' : 'Pin to tab bar'}
               </MenuItem>
               <MenuItem onClick={() => void api.openTeamFolder(id)}>Edit team files</MenuItem>
-              <MenuItem onClick={() => void api.reloadTeam(id)}>Reload team</MenuItem>
             </>
           )}
+          <MenuItem onClick={() => void api.reloadTeam(id)}>Reload team</MenuItem>
           <MenuItem onClick={() => void api.openPath(folder)}>Open folder in {SYSTEM.fileManager}</MenuItem>
           {office.folderTrust && (
             <MenuItem onClick={() => raise('app:trust-folder')}>Trust this folder…</MenuItem>

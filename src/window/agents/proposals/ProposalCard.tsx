@@ -1,6 +1,5 @@
 import { useContext, useState } from 'react'
 import type { Proposal, ProposedHire } from '../../../shared/agents/proposals'
-import { andList } from '../../../shared/basics/words'
 import { OfficeContext } from '../../app/officeContext'
 import { BriefField } from '../../board/brief/BriefField'
 import { useCardOpen } from '../../board/cardMemory'
@@ -53,8 +52,7 @@ export const ProposalCard = ({
         <div className="proposal-row">
           <CardRow
             lead={<span className="clip">{title}</span>}
-            // A setup is more than the first whom it hires.
-            title={visibleText(proposal.areas ? andList(proposal.areas.map(({ name }) => name)) : agent.name)}
+            title={visibleText(agent.name)}
             status={STATUS_LOOK[status].words}
             tone={STATUS_LOOK[status].tone}
             onOpen={toggle}
