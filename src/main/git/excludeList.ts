@@ -7,8 +7,9 @@ import { untouchedFiles } from '../agents/untouchedFiles'
 import { repositoryOf } from '../files/gitSettings'
 import { pathWithin, realPath } from '../files/isWithin'
 import { DELETED } from '../files/project/deletedTexts'
+import { readNote } from '../files/project/noteFiles'
 import { readIfThere } from '../files/readFile'
-import { tryGit } from './git'
+import { gitEntries, tryGit } from './git'
 
 /** Lists paths, given from a folder of the repository, so that no status shows them and no commit takes them. */
 export const keepOutOfCommits = async (folder: string, paths: readonly string[]): Promise<void> => {
@@ -55,6 +56,19 @@ export const keepOwnListsOut = async (folder: string): Promise<void> => {
   const takesBoard = (await tryGit(folder, ['ls-files', '--', `${DATA_FOLDER}/board.json`])) !== ''
   await addMissing(list.file, takesBoard ? OWN_PATTERNS.filter(line => line !== SPRINTS) : OWN_PATTERNS)
   if (takesBoard) await removeLine(list.file, SPRINTS)
+  const others = ['ls-files', '-z', '--others', '--exclude-standard', '--', `${DATA_FOLDER}/notes`]
+  const notes = await gitEntries(folder, others)
+  await keepOutOfCommits(
+    folder,
+    notes.filter(path => readNote(join(folder, path))?.individual),
+  )
+}
+
+/** Has git pass by a scratchpad that only the person sees, or offer it again now that it is shared. */
+export const offerNote = async (folder: string, file: string, isOffered: boolean): Promise<void> => {
+  const list = listFor(folder)
+  const line = list && lineOf(list, pathWithin(folder, file) ?? '')
+  if (line) await (isOffered ? removeLine(list.file, line) : addMissing(list.file, [line]))
 }
 
 /**
@@ -109,7 +123,7 @@ const OWN_PATTERNS = [
 const SPRINTS = `**/${DATA_FOLDER}/sprints.json`
 
 const removeLine = async (file: string, line: string): Promise<void> => {
-  const lines = (await readFile(file, 'utf8')).split('\n')
+  const lines = (readIfThere(file) ?? '').split('\n')
   const kept = lines.filter(each => each.trimEnd() !== line)
   if (kept.length < lines.length) await writeFile(file, kept.join('\n'))
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { boardPath, writeBoard } from '../../../src/main/files/project/boardFile'
 import { notesDir, writeNote } from '../../../src/main/files/project/noteFiles'
+import { gitInit } from '../../../src/main/git/changes'
 import type { Note } from '../../../src/shared/documents/notes'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { card } from '../../kit/card'
@@ -37,6 +38,21 @@ test('a note is written, tied to its cards and shown', async () => {
   expect(office.notes).toEqual([])
   office.act({ type: 'note_save', note: {} })
   expect(office.notes).toMatchObject([{ title: 'Untitled', visibility: 'workspace' }])
+})
+
+test('a scratchpad that only the person sees stays out of commits until it is shared', async () => {
+  const project = await temporaryProject({ git: false })
+  const { office } = await openOffice(project)
+  const offered = () => project.git('status', '--short', '--untracked-files=all', '--', '.halvo/notes')
+  const early = office.saveNote({ individual: true })
+  await gitInit(project.folder)
+  expect(await offered()).toBe('')
+  office.saveNote({ individual: true })
+  const shared = office.saveNote({})
+  await expect.poll(offered).toBe(`?? .halvo/notes/${shared.id}.md`)
+  office.deleteNote(shared.id)
+  office.saveNote({ id: early.id, individual: false })
+  await expect.poll(offered).toBe(`?? .halvo/notes/${early.id}.md`)
 })
 
 test('what another program writes into a note right before it is saved stays', async () => {

@@ -148,7 +148,8 @@ const noteFiles = (folder: string): readonly string[] => {
   }
 }
 
-const readNote = (file: string): Note | undefined => {
+/** Nothing when it can't be read. */
+export const readNote = (file: string): Note | undefined => {
   try {
     const saved = readInFolder(dirname(file), file, LONGEST_NOTE).toString()
     try {

@@ -22,6 +22,7 @@ import {
 } from '../../files/project/noteFiles'
 import { reasonOf, writeText } from '../../files/store'
 import { broughtBy, difference, stamped, timeAfter } from '../../files/versions'
+import { offerNote } from '../../git/excludeList'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -38,6 +39,8 @@ export const notesMethods = {
       before ? patchedNote(before, patch, by) : newNote(patch, by, this.settings.docSharing),
       by,
     )
+    if (note.individual !== before?.individual)
+      void offerNote(this.folder, this.docFile(note.id), !note.individual).catch(() => undefined)
     for (const card of this.board.list) {
       const isTied = card.noteIds.includes(note.id)
       if (isTied === note.cardIds.includes(card.id)) continue
