@@ -10,7 +10,6 @@ import { Avatar } from '../agents/Avatar'
 import { everyone } from '../agents/everyone'
 import type { OfficeState } from '../app/state/officeState'
 import { visibleText } from '../markdown/visibleText'
-import { useSettings } from '../settings/useSettings'
 import { Chip } from '../ui/signs/Chip'
 import { useNow } from '../ui/useNow'
 import { Ago } from './Ago'
@@ -51,10 +50,9 @@ export const DocsList = (props: DocsListProps) => {
   const { notes } = office
   const agents = everyone(office)
   const now = useNow()
-  const showsRaw = useSettings()?.chat.rawSteps === true
   const teamNotes = useMemo(
-    () => (showsRaw ? notes.filter(({ team }) => team).toSorted((a, b) => b.updatedAt - a.updatedAt) : []),
-    [notes, showsRaw],
+    () => notes.filter(({ team }) => team).toSorted((a, b) => b.updatedAt - a.updatedAt),
+    [notes],
   )
   const found = findNotes(docs, search)
   const foundTeamNotes = findNotes(teamNotes, search)
