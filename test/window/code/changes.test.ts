@@ -164,6 +164,9 @@ test.runIf(hasPrograms('gh'))(
     await expect
       .poll(() => model.requests.map(({ text }) => text).find(text => text.includes('Feedback on PR #1')))
       .toContain('- kim: Shorter?')
+    await sees('Sent to an agent: 1 failing check and 1 comment.')
+    await page.locator('.feedback-send ::-p-text(Refresh)').click()
+    await sees('Send 1 failing check and 1 comment')
 
     expect(await problemsOf(page)).toEqual([])
     await press('Squash & merge')

@@ -6,6 +6,7 @@ import { hearsComments } from '../../../shared/tasks/taskStates'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
 import { useAnswer } from '../../app/state/useAnswer'
+import { windowMap } from '../../app/state/windowMap'
 import { Button } from '../../ui/buttons/Button'
 import type { DotTone } from '../../ui/signs/Dot'
 import { Dot } from '../../ui/signs/Dot'
@@ -13,7 +14,6 @@ import { Chip } from '../../ui/signs/Chip'
 import { Select } from '../../ui/fields/Select'
 import type { Remark } from './feedbackText'
 import { countFeedback, feedbackMessage, idsIn, newsIn, remarksOf } from './feedbackText'
-import { sentRemarks } from './sentRemarks'
 import './PrFeedbackPanel.css'
 
 type PrFeedbackPanelProps = {
@@ -41,6 +41,9 @@ type FeedbackProps = PrFeedbackPanelProps & {
   readonly feedback: PrFeedback
   readonly onRefresh: () => void
 }
+
+/** What of each pull request an agent has been sent, by its address: nobody pays for a remark again unasked. */
+const sentRemarks = windowMap<readonly string[]>([])
 
 /** How many comments show before the rest is only counted. All are sent. */
 const SHOWN = 6
@@ -148,12 +151,16 @@ const SendRow = ({ agentId, card, feedback, news, onRefresh }: SendRowProps) => 
     else act({ type: 'send', agentId: agent.id, text, newTopic: true, noPlan: true })
     sentRemarks.change(feedback.url, () => idsIn(feedback))
   }
+  const offerAll = (): void => {
+    sentRemarks.change(feedback.url, () => [])
+    onRefresh()
+  }
   const unsent = countFeedback(news)
   if (!unsent) {
     return (
       <div className="feedback-send">
         <span className="muted">{`Sent to an agent: ${countFeedback(feedback)}.`}</span>
-        <Button kind="quiet" onClick={onRefresh}>
+        <Button kind="quiet" onClick={offerAll}>
           Refresh
         </Button>
       </div>
