@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { duration, errorText, formatTokens, savedIn, showHomeAs, tildify, timeAgo } from './format'
+import { duration, errorText, formatTokens, showHomeAs, tildify, timeAgo } from './format'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -27,15 +27,6 @@ it.each([
 ])('from the home %s, shortens %s to %s', (home, path, short) => {
   showHomeAs(home)
   expect(tildify(path)).toBe(short)
-})
-
-it.each([
-  ['/home/ana/Offers/Wedding dates.pdf', 'Saved “Wedding dates.pdf” in “Offers”'],
-  ['/home/ana/Menu.docx', 'Saved “Menu.docx” in your home folder'],
-  ['/Menu.docx', 'Saved “Menu.docx” in “/”'],
-])('says of %s: %s', (path, words) => {
-  showHomeAs('/home/ana')
-  expect(savedIn(path)).toBe(words)
 })
 
 it.each([

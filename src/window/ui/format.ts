@@ -1,6 +1,5 @@
 /** How the window words errors, paths, counts and times. */
 import type { Timestamp } from '../../shared/basics/timestamp'
-import { quoted } from '../../shared/basics/words'
 
 /** What a person reads of an error: its message, without what the way to the engine put before it. */
 export const errorText = (error: unknown): string => {
@@ -24,11 +23,8 @@ export const tildify = (path: string): string =>
     ? `~${path.slice(home.length)}`
     : path
 
-/** Says where a file was saved, by the names that its owner gave. */
-export const savedIn = (path: string): string => {
-  const [name = '', folder = ''] = tildify(path).split(/[/\\]/).toReversed()
-  return `Saved ${quoted(name)} in ${folder === '~' ? 'your home folder' : quoted(folder || '/')}`
-}
+/** Says where a file was saved. */
+export const savedIn = (path: string): string => `Saved to ${tildify(path)}`
 
 /** A count of tokens in a few characters: 999, 12.3k, 1.5M. */
 export const formatTokens = (count: number): string => {

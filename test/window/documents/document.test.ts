@@ -152,11 +152,11 @@ test('what an agent changes meanwhile is shown, unless the person is writing', a
   await page.locator('.changes-line ::-p-text(Draft)').wait()
 
   // It goes out as a file, and other projects may read it.
-  const { press, named } = screenOf(page)
+  const { press, named, sees } = screenOf(page)
   await press('More for this document')
   await named('Export Word', 'menuitem').click()
   await answerFileDialog(page, join(project.folder, 'Draft.docx'))
-  await page.locator('.doc-beside ::-p-text(Saved “Draft.docx” in)').wait()
+  await sees(`Saved to ${join(project.folder, 'Draft.docx')}`)
   expect((await readFile(join(project.folder, 'Draft.docx'))).subarray(0, 2).toString()).toBe('PK')
   await press('More for this document')
   await named('Share with workspace', 'menuitem').click()
@@ -360,13 +360,15 @@ test('the document that was open last stands beside the list again, where it was
     updatedAt,
   })
   const { page } = await openWindow(
-    { notes: [doc('Menu', 1), doc('Prices', 2)] },
+    { notes: [doc('Menu', 1), doc('Prices', 2), { ...doc('Findings', 3), team: true }] },
     { answers: { 'docs:shared': () => [] } },
   )
   const go = (place: string) => page.locator(`.sidebar ::-p-text(${place})`).click()
   const { sees } = screenOf(page)
   await go('Documents')
   await sees('All of Prices.')
+  await page.locator('[aria-label="Team notes"] ::-p-text(Findings)').click()
+  await sees('All of Findings.')
   await page.locator('.docs-list ::-p-text(Menu)').click()
   await sees('All of Menu.')
   await go('Scratchpads')

@@ -65,7 +65,7 @@ test('files are picked, dropped, looked at, saved and deleted, and a pulled list
   )
   await press('Download…')
   await answerFileDialog(app.page, at('copy.png'))
-  await sees('Saved “')
+  await sees(`Saved to ${at('copy.png')}`)
   expect(readFileSync(at('copy.png'))).toEqual(PICTURE)
 
   await press('File menu: run.sh')

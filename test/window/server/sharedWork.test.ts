@@ -102,7 +102,7 @@ it.runIf(hasKeyring)('gives a teammate a file, which stays its uploader’s', as
   await ben.app.page.locator('.menu ::-p-text(Download…)').click()
   const copy = join(ben.project.folder, 'copy.mp4')
   await answerFileDialog(ben.app.page, copy)
-  await his.sees('Saved “')
+  await his.sees(`Saved to ${copy}`)
   expect(readFileSync(copy).equals(film)).toBe(true)
 
   ben.wire.set('cut')
