@@ -1,5 +1,4 @@
-/** What word processors and web pages put on the clipboard, as HTML that the editor understands. */
-import { withLists } from './pastedLists'
+/** What would be wrong or gone of the HTML that word processors and web pages put on the clipboard. */
 import { itemSign } from './pastedText'
 
 export const readableHtml = (html: string): string => {
@@ -10,11 +9,7 @@ export const readableHtml = (html: string): string => {
   const template = document.createElement('template')
   template.innerHTML = raised
   const { content } = template
-  withHeadings(content)
   withBoxes(content)
-  withoutEmptyLines(content)
-  withLists(content)
-  withPlainWords(content)
   withWholeTables(content)
   return template.innerHTML
 }
@@ -37,16 +32,6 @@ const PLAIN = '0123456789()+-−–'
 const RAISED = '⁰¹²³⁴⁵⁶⁷⁸⁹⁽⁾⁺⁻⁻⁻'
 const LOWERED = '₀₁₂₃₄₅₆₇₈₉₍₎₊₋₋₋'
 
-const HEADINGS = 'h1, h2, h3, h4, h5, h6'
-
-/** Headings that are paragraphs by their tag. */
-const withHeadings = (content: DocumentFragment): void => {
-  for (const block of content.querySelectorAll('p.MsoTitle, p[class^="MsoHeading"], p[role="heading"]')) {
-    const level = Number(/^MsoHeading(\d)/.exec(block.className)?.[1] ?? block.ariaLevel)
-    replaceTag(block, `h${Math.min(level || 1, 6)}`)
-  }
-}
-
 /** Items that can be ticked, of which the box is only a picture. */
 const withBoxes = (content: DocumentFragment): void => {
   for (const item of content.querySelectorAll<HTMLElement>('li[role="checkbox"]')) {
@@ -55,46 +40,8 @@ const withBoxes = (content: DocumentFragment): void => {
   }
 }
 
-/** What isn't bold, said in the one way that the editor knows. */
-const withPlainWords = (content: DocumentFragment): void => {
-  for (const words of content.querySelectorAll<HTMLElement>('span[style*="font-weight"]')) {
-    if (words.style.fontWeight === 'normal') words.style.fontWeight = '400'
-  }
-  // A style sheet that makes all headings bold says nothing of their words.
-  for (const heading of content.querySelectorAll(HEADINGS)) {
-    const words = content.ownerDocument.createElement('span')
-    words.style.fontWeight = '400'
-    words.append(...heading.childNodes)
-    heading.append(words)
-  }
-}
-
-/** Without the lines that only part paragraphs. They would be saved as lines with a blank. */
-const withoutEmptyLines = (content: DocumentFragment): void => {
-  // A sign for the end of each paragraph.
-  for (const end of content.querySelectorAll('span.EOP')) end.remove()
-  for (const line of content.querySelectorAll('p')) {
-    if (!line.textContent.trim() && !line.querySelector('img, input')) line.remove()
-  }
-  for (const line of content.querySelectorAll('br')) {
-    const beside = [besides(line, 'previousSibling'), besides(line, 'nextSibling')]
-    if (beside.some(Boolean) && beside.every(other => !other || isBlock(other))) line.remove()
-  }
-}
-
-/** What stands beside an empty line, but for others and the blanks between tags. */
-const besides = (line: Node, side: 'previousSibling' | 'nextSibling'): Node | null => {
-  let other = line[side]
-  while (other && (other instanceof Element ? other.matches('br') : !other.textContent?.trim()))
-    other = other[side]
-  return other
-}
-
-const isBlock = (node: Node): boolean =>
-  node instanceof Element && node.matches(`p, div, ul, ol, table, blockquote, pre, hr, ${HEADINGS}`)
-
 /** What no cell can hold. It would tear the table in two. */
-const NO_LINES = `ul, ol, table, blockquote, pre, hr, ${HEADINGS}`
+const NO_LINES = 'ul, ol, table, blockquote, pre, hr, h1, h2, h3, h4, h5, h6'
 
 const withWholeTables = (content: DocumentFragment): void => {
   for (const table of content.querySelectorAll('table')) {
