@@ -6,7 +6,7 @@ export const MAX_ALIGNED = 1500
 export type ChangeKind = 'same' | 'del' | 'add'
 
 /** One thing of the old list or the new. Of two that are the same it is the new one. */
-export type Aligned<Thing> = { readonly kind: ChangeKind; readonly thing: Thing }
+type Aligned<Thing> = { readonly kind: ChangeKind; readonly thing: Thing }
 
 /** `onTie` comes first where a removal and an addition keep equally much. */
 export const align = <Thing>(

@@ -249,7 +249,7 @@ const commonLines = (...texts: readonly Lines[]): ReadonlySet<string> => {
 }
 
 /** What makes one list into another. Of a long part without a line to go by, all counts as changed. */
-const changesIn = (old: Lines, now: Lines): readonly Hunk[] => {
+export const changesIn = (old: Lines, now: Lines): readonly Hunk[] => {
   let next: Hunk | undefined
   const hunks = differences(old, now).toReversed()
   // Two of them never touch, or they would be one.
