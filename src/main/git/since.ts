@@ -51,20 +51,15 @@ export const lastWritten = async (
   return written.flat()
 }
 
-/**
- * Whether anybody has changed something but the app's own data: in a commit, or beside one. With a base, only a branch's own
- * commits count, and a rebase makes none of them newer. It fails when git can't tell.
- */
-export const changedSince = async (folder: string, since: Timestamp, base?: string): Promise<boolean> => {
-  const commits =
-    base === undefined ? ['-1', `--since=${new Date(since).toISOString()}`] : ['HEAD', '--not', base]
-  const [top, entries, written] = await Promise.all([
+/** Whether anybody has changed something but the app's own data: in a commit, or beside one. It fails when git can't tell. */
+export const changedSince = async (folder: string, since: Timestamp): Promise<boolean> => {
+  const newer = ['-1', `--since=${new Date(since).toISOString()}`]
+  const [top, entries, committed] = await Promise.all([
     root(folder),
     statusEntries(folder, { paths: ALL_BUT_APP_DATA }),
-    git(folder, ['log', '--no-show-signature', '--format=%at', ...commits, '--']),
+    git(folder, ['log', '--no-show-signature', '--format=%h', ...newer, '--']),
   ])
-  const seconds = written.split('\n').filter(Boolean).map(Number)
-  if (base === undefined ? seconds.length : seconds.some(at => at >= Math.floor(since / 1000))) return true
+  if (committed.trim()) return true
   const times = await Promise.all(entries.map(({ path }) => lastChange(join(top, path))))
   return times.some(at => at >= since)
 }

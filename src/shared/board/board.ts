@@ -68,8 +68,6 @@ export type BoardCard = BriefSections &
     /** The person responsible for it: "me" or "person:<name>". Older cards name them as the assignee. */
     readonly owner?: string
     readonly assignee?: string
-    /** A person does it in the place of an agent that had been started on it. */
-    readonly takenOver?: true
     /** None means the project's default reviewer. */
     readonly reviewer?: string
     /** "me", an agent's id, or a teammate as "person:<name>". */

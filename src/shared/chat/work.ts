@@ -113,23 +113,14 @@ export type WorktreeRecord = {
   readonly remote?: string | undefined
   /** How its pull request stood when GitHub was last asked. */
   readonly pr?: PrStanding | undefined
-  /**
-   * A person has approved it as it is, over these reviews that had asked for changes on GitHub. Where git couldn't say whether
-   * it is theirs or what an agent had only begun, that is still to be asked.
-   */
-  readonly approved?: { readonly over: readonly string[]; readonly mayBeLeft?: true } | undefined
-  /** A person has taken its finished work out of Review and then done the card themselves, so this isn't to land. */
-  readonly isReplaced?: true | undefined
-  /** What is there isn't in its card, which a person did: it is being set aside, whatever becomes of the card. */
-  readonly left?: LeftWork | undefined
+  /** A person has approved it as it is, over these reviews that had asked for changes on GitHub. */
+  readonly approved?: { readonly over: readonly string[] } | undefined
   /** GitHub has yet to hear that it isn't to merge by itself any more. */
   readonly holds?: true | undefined
   /** The agent session to resume here, by agent. */
   readonly sessions: Readonly<Record<string, string>>
   /** How it was set up, in a line. */
   readonly setup: string
-  /** When an agent or the app itself last changed something there. What comes later is somebody else's. */
-  readonly leftAt?: Timestamp | undefined
   /** Its work isn't to land by itself without a review: a conflict came between, or it is a job for the checker. */
   readonly unreviewed?: true | undefined
   /** The commit with which a teammate has landed the same card, and whether the person wants this to land over it. */
@@ -142,19 +133,6 @@ export type WorktreeRecord = {
   readonly merged?: LandingRoute
   /** Why the person's last wish for it came to nothing. */
   readonly refusal?: string | undefined
-}
-
-/** An agent's work on a card that a person then did themselves. */
-export type LeftWork = {
-  /** The agent's name. */
-  readonly by: string
-  /** Whether the agent had finished it. */
-  readonly isFinished: boolean
-  /** Names the branch on which it is kept. */
-  readonly since: Timestamp
-  readonly prUrl?: string | undefined
-  /** The person has heard that it couldn't be set aside. */
-  readonly isTold?: true
 }
 
 /** The tokens used in one day. */

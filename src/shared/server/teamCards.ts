@@ -25,7 +25,6 @@ const COLUMNS = [
 export const CARD_EXTRAS = [
   'plannedBy',
   'owner',
-  'takenOver',
   'sprintId',
   'reviewer',
   'doneWhen',

@@ -8,13 +8,7 @@ import type { View } from '../app/view'
 import { grouped } from '../basics/lists'
 import { oncePer } from '../basics/oncePer'
 import { capitalized } from '../basics/words'
-import {
-  type BoardCard,
-  type CardInput,
-  type CardWait,
-  isFinishedColumn,
-  type LandError,
-} from '../board/board'
+import { type BoardCard, type CardInput, type CardWait, type LandError } from '../board/board'
 import { cardsById } from '../board/cardIndex'
 import type { Snapshot, TeamBudget } from '../channels/officeEvents'
 import { asksOwner, awaitingPerson, isPerson, type MyReviews, needsMyReview, whoDoes } from '../board/people'
@@ -112,18 +106,9 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (awaitsMe(card, office)) return { kind: 'review' }
   // What they put off is the waiting card's to tell.
   const isTheirs = card.assignee === 'me' && card.column !== 'backlog'
-  if (isTheirs && (hasTakenOver(card, office) || isWaitedFor(card, office)))
+  if (isTheirs && isWaitedFor(card, office))
     return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
-}
-
-/** Whether the person has yet to do a card that they took over from an agent at it. A run asks for its own. */
-const hasTakenOver = (card: BoardCard, { board, autopilot }: Standings): boolean => {
-  const { id, column, takenOver, blocked } = card
-  if (!takenOver || blocked || isFinishedColumn(column)) return false
-  return (
-    !(planStands(autopilot) && entriesOf(autopilot.plan).has(id)) && !openDeps(undefined, card, board).length
-  )
 }
 
 /**

@@ -2,7 +2,6 @@
 import type { BoardCard } from '../board/board'
 import type { NoteMessage } from '../chat/chat'
 import type { Task } from './tasks'
-import { wasLeft } from './taskStates'
 
 /** How such a note was settled, in a few words; nothing while it still waits for the person. */
 export const needsOutcome = (
@@ -16,8 +15,7 @@ export const needsOutcome = (
   if (status === 'done' || card?.column === 'done') return 'Finished'
   if (status === 'failed')
     return FAILED.find(([opening]) => result.startsWith(opening))?.[1] ?? "Couldn't finish"
-  // Nothing may run in its place: a person does the card.
-  return (wasLeft(task) ? undefined : MOVED_ON[status]) ?? 'No longer needed'
+  return MOVED_ON[status] ?? 'No longer needed'
 }
 
 const MOVED_ON: Readonly<Partial<Record<Task['status'], string>>> = {

@@ -9,12 +9,6 @@ export const STALE: ReadonlySet<TaskStatus> = new Set(['input', 'waiting', 'fail
 /** The stops that a stronger model might get past. Money that is used up is the person's to add to. */
 export const STRUGGLES: ReadonlySet<ParkReason> = new Set(['checks', 'loop', 'turns'])
 
-/** How the result of a run begins that ended since its card was given to somebody else, or to nobody. */
-export const LEFT = 'Closed: '
-
-export const wasLeft = (task: Pick<Task, 'status' | 'result'> | undefined): boolean =>
-  task?.status === 'superseded' && task.result?.startsWith(LEFT) === true
-
 /** Tasks in a list, or by their ids. */
 export type Tasks = readonly Task[] | { readonly get: (id: string) => Task | undefined }
 

@@ -4,7 +4,6 @@ import type { BoardCard } from '../../../src/shared/board/board'
 import type { NeedsYouItem } from '../../../src/shared/focused/needs/items'
 import { goActions, goalStatus, planSteps } from '../../../src/shared/focused/plan'
 import { isHeldBack } from '../../../src/shared/planning/run/runRules'
-import { countOfficeNeeds } from '../../../src/shared/standing/projectNeeds'
 import { planOf, type Planned } from '../../kit/heldTurns'
 import { openScene, type Scene } from './stops'
 
@@ -208,44 +207,32 @@ test('what the owner does themselves is never stopped, until they give it to an 
 })
 
 test.each([
-  ['a single job', false],
-  ['a job of a run', true],
-])('%s that the owner takes over goes on once an agent has it back', async (_, inRun) => {
+  ['the owner', 'a single job', false],
+  ['the owner', 'a job of a run', true],
+  ['the manager', 'a single job', false],
+  ['the manager', 'a job of a run', true],
+])('once %s gives an agent back %s, only a run goes on with it by itself', async (who, _, inRun) => {
   const scene = await openScene(inRun)
-  const give = (assignee: string) => scene.act({ type: 'card_save', card: { id: 'Menu', assignee } })
+  const lead = await scene.toolsOf('lead')
+  const give = async (assignee: string): Promise<void> => {
+    if (who === 'the owner') return scene.act({ type: 'card_save', card: { id: 'Menu', assignee } })
+    expect(await lead.call('board_update_card', { id: 'Menu', assignee })).toBe('Updated.')
+    await scene.settle()
+  }
   await scene.begin()
+  await scene.beginTurn('lead')
   await give('me')
-  expect([scene.working(), asked(scene), countOfficeNeeds(scene.shown())]).toEqual([[], ['Menu'], 1])
+  expect([scene.working(), scene.cardOf('Menu').column]).toEqual([[], 'todo'])
+  expect(asked(scene)).toEqual(inRun ? ['Menu'] : [])
   await give('ben')
-  expect([scene.working(), asked(scene), scene.taskOf('Menu').agentId]).toEqual([['Menu'], [], 'ben'])
+  expect([scene.working(), asked(scene)]).toEqual([inRun ? ['Menu'] : [], []])
   await give('me')
   await scene.act({ type: 'card_move', id: 'Menu', column: 'done' })
   expect([scene.working(), scene.needs().items, scene.cardOf('Menu').column]).toEqual([[], [], 'done'])
 })
 
-test.each([
-  ['board_update_card', 'a single job', false],
-  ['board_update_card', 'a job of a run', true],
-  ['assign_card', 'a single job', false],
-  ['assign_card', 'a job of a run', true],
-])('with %s, the manager has %s go on that the owner had taken over', async (tool, _, inRun) => {
-  const scene = await openScene(inRun)
-  await scene.begin()
-  const lead = await scene.toolsOf('lead', tool === 'assign_card' ? 'office' : 'workspace')
-  await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
-  await scene.beginTurn('lead')
-  const input = tool === 'assign_card' ? { cardId: 'Menu', agentId: 'ada' } : { id: 'Menu', assignee: 'ada' }
-  expect(await lead.call(tool, input)).not.toContain('✗')
-  await scene.settle()
-  expect([scene.working(), asked(scene), scene.taskOf('Menu').agentId]).toEqual([['Menu'], [], 'ada'])
-  expect(scene.office.assignCard('Menu', 'ada').text).toContain('already')
-})
-
-test.each([
-  ['a single job', false],
-  ['a job of a run', true],
-])("%s that waits for the owner's yes is theirs once the manager notes that they do it", async (_, inRun) => {
-  const scene = await openScene(inRun)
+test("work that waits for the owner's yes leaves Review once the manager notes that they do it", async () => {
+  const scene = await openScene(false)
   await scene.begin()
   scene.office.reviewCard = async () => undefined
   await scene.end('Menu')
@@ -255,66 +242,19 @@ test.each([
   await scene.beginTurn('lead')
   await lead.call('board_update_card', { id: 'Menu', assignee: 'me' })
   await scene.settle()
-  expect([scene.needs().items.length, asked(scene)]).toEqual([1, ['Menu']])
-  // Given back, it is neither lost nor done and paid once more.
-  const { taskId } = scene.cardOf('Menu')
-  await lead.call('board_update_card', { id: 'Menu', assignee: 'ada' })
-  await scene.settle()
-  expect(scene.needs().items).toMatchObject([{ kind: 'review' }])
-  expect(scene.cardOf('Menu').taskId).toBe(taskId)
-  await lead.call('board_update_card', { id: 'Menu', assignee: 'me' })
-  await scene.settle()
-  await press(scene, 'Menu', "It's done")
-  expect([scene.cardOf('Menu').column, scene.needs().items]).toEqual(['done', []])
+  expect([scene.needs().items, scene.cardOf('Menu').column]).toEqual([[], 'todo'])
 })
 
-test.each<[string, (scene: Scene) => Promise<void>, string]>([
+test.each<[string, (scene: Scene) => Promise<void>, boolean?]>([
+  ['has only begun themselves', async scene => scene.add({ Menu: OWN })],
   [
-    'only its owner had begun',
-    async scene => {
-      scene.add({ Menu: OWN })
-      await scene.act({ type: 'card_move', id: 'Menu', column: 'doing' })
-    },
-    "hasn't started",
-  ],
-  [
-    'had stopped to ask its owner before they took it over',
+    'had taken over from an agent that had asked them something',
     async scene => {
       await scene.begin()
       await scene.park('Menu', { reason: 'asked', question: 'Soup?', manager: 'passed' })
       await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
     },
-    'waits for the user',
   ],
-])('the manager has no job go on that %s', async (_, bring, answer) => {
-  const scene = await openScene(false)
-  await bring(scene)
-  expect(scene.cardOf('Menu').column).toBe('doing')
-  expect(scene.office.assignCard('Menu', 'ada').text).toContain(answer)
-  scene.office.saveCard({ id: 'Menu', assignee: 'ada' }, 'lead')
-  await scene.settle()
-  expect([scene.working(), scene.cardOf('Menu').column]).toEqual([[], 'todo'])
-})
-
-test('a job that the owner has taken over from a hire is theirs to do, but for one that they put off', async () => {
-  const scene = await openScene(false)
-  scene.add({ Photos: OWN, Flyer: ADAS })
-  await scene.act({ type: 'card_save', card: { id: 'Flyer', assignee: 'me' } })
-  await scene.begin()
-  await scene.end('Menu')
-  await scene.act({ type: 'card_move', id: 'Menu', column: 'todo' })
-  expect(asked(scene)).toEqual([])
-  await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
-  expect(scene.needs().items).toMatchObject([{ title: 'Menu', sentence: 'You do it' }])
-  await scene.act({ type: 'card_move', id: 'Menu', column: 'backlog' })
-  expect(asked(scene)).toEqual([])
-  await scene.act({ type: 'card_move', id: 'Menu', column: 'doing' })
-  await press(scene, 'Menu', "It's done")
-  expect([scene.cardOf('Menu').column, scene.needs().items]).toEqual(['done', []])
-})
-
-test.each<[string, (scene: Scene) => Promise<void>, boolean?]>([
-  ['has only begun themselves', async scene => scene.add({ Menu: OWN })],
   [
     'had taken over in a run that they stopped since',
     async scene => {
@@ -336,6 +276,7 @@ test.each<[string, (scene: Scene) => Promise<void>, boolean?]>([
   const scene = await openScene(inRun)
   await bring(scene)
   await scene.act({ type: 'card_move', id: 'Menu', column: 'doing' })
+  expect(scene.office.assignCard('Menu', 'ada').text).toContain("so you can't start it")
   await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'ben' } })
   expect([scene.working(), scene.cardOf('Menu').column]).toEqual([[], 'todo'])
 })

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { build } from 'vite'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { nodeBundle } from '../../../scripts/build/bundles.js'
 import { PROJECT } from '../../../scripts/build/parts.js'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
@@ -73,24 +73,5 @@ test.for([
     expect(await shop.git('show', 'dev:menu.md')).toBe('Fish')
     expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')
     expect([await shop.leftovers(), github?.tipOf('halvo/menu-menu') ?? '']).toEqual([[], ''])
-  },
-)
-
-test.for(['commit -q -m Saved', 'branch -m', 'worktree remove'])(
-  'after "%s", work that a person did without is kept aside, and they hear where',
-  async words => {
-    const before = await openShop()
-    await before.begin('menu', { 'menu.md': 'Soup\n' })
-    before.office.updateTask(before.taskOf('menu'), { turnsUsed: 1 })
-    before.office.act({ type: 'card_save', card: { id: 'menu', assignee: 'me' } })
-    await vi.waitFor(() => expect(before.office.due.size).toBe(0))
-    before.office.saveCard({ id: 'menu', merging: true })
-
-    const shop = await afterKill(before, words)
-    expect(shop.cardOf('menu')).toMatchObject({ column: 'done', doneNote: "Done · without Ada's work" })
-    const [branch = '', ...others] = await shop.leftovers()
-    expect([await shop.git('show', `${branch}:menu.md`), others]).toEqual(['Soup', []])
-    expect(shop.notesOf('lead').at(-1)).toContain(branch)
-    expect(await shop.subjects()).toEqual(['First commit'])
   },
 )

@@ -346,13 +346,3 @@ test('a card that is dropped on Done while it works lands once that has ended, o
   expect(office.board.idsIn('review')).toEqual(['nobody', 'person'])
   expect(shop.notesOf('lead')).toContain('“person” is in Review for Kim.')
 })
-
-test('a card that is dropped on Done before its next turn lands what it has', async () => {
-  const shop = await openShop()
-  await shop.begin('menu', MENU)
-  shop.office.updateTask(shop.taskOf('menu'), { status: 'queued' })
-  shop.office.act({ type: 'card_move', id: 'menu', column: 'done' })
-  await shop.columnIs('menu', 'done')
-  expect(shop.cardOf('menu').doneNote).toBe('Done · merged into dev')
-  expect(await shop.git('show', 'dev:menu.md')).toBe('Soup')
-})

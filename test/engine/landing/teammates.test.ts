@@ -31,16 +31,6 @@ test('work on a branch lands when a teammate moves its card to Done, and is left
   expect(shop.checkoutOf('sign').branch).toContain('sign')
 })
 
-test('a card that waits for its agent lands what it has once a teammate has put it in Done', async () => {
-  const shop = await openShop()
-  await shop.begin('menu', { 'menu.md': 'Soup\n' })
-  shop.office.updateTask(shop.taskOf('menu'), { status: 'queued' })
-  receive(shop, 'menu', { column: 'done' })
-  expect(shop.taskOf('menu').status).toBe('declined')
-  await shop.columnIs('menu', 'done')
-  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
-})
-
 test('a teammate who takes a card out of Review ends its check, and the landing that was to follow', async () => {
   const shop = await openShop({ files: REVIEWER_FILES, settings: { reviewMode: 'agent' } })
   await shop.finish('menu', { 'menu.md': 'Soup\n' })

@@ -148,7 +148,7 @@ test('a teammate gives a card to another agent here before its first turn, and w
 
 test.each([
   ['waiting', 'me', 'todo'],
-  ['queued', 'me', 'doing'],
+  ['queued', 'me', 'todo'],
   ['waiting', 'person:Ana', 'todo'],
   ['waiting', 'mia@1000', 'todo'],
   ['queued', 'mia@1000', 'todo'],

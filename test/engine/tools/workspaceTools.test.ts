@@ -140,28 +140,23 @@ test('a card with a draft’s title closes that draft', async () => {
 })
 
 test.each([
-  [{}, 'doing', 'Updated.'],
-  [{ column: 'todo' }, 'todo', 'Updated.'],
-  [{ column: 'done' }, 'doing', /^Updated, but not moved: the user does “menu” themselves/],
-])(
-  'a card that the lead gives to the person stops its agent at once, with %o',
-  async (more, column, answer) => {
-    const held = await openHeldTeam()
-    held.start('menu')
-    await held.settle()
-    const [lead, ben] = [await held.toolsOf('lead'), await held.toolsOf('ben')]
-    for (const id of ['lead', 'ben']) await held.beginTurn(id)
-    const change = { id: 'menu', assignee: 'me', ...more }
-    expect(await ben.call('board_update_card', change)).toMatch(/^✗ “menu” is running/)
-    expect(await lead.call('board_update_card', { ...change, assignee: 'ben' })).toMatch(
-      /^✗ “menu” is running/,
-    )
-    expect(held.working()).toEqual(['menu'])
-    expect(await lead.call('board_update_card', change)).toMatch(answer)
-    await vi.waitFor(() => expect(held.working()).toEqual([]))
-    expect(held.cardOf('menu')).toMatchObject({ assignee: 'me', column, taskId: undefined })
-  },
-)
+  [{}, 'Updated.'],
+  [{ column: 'todo' }, 'Updated.'],
+  [{ column: 'done' }, /^Updated, but not moved: the user does “menu” themselves/],
+])('a card that the lead gives to the person stops its agent at once, with %o', async (more, answer) => {
+  const held = await openHeldTeam()
+  held.start('menu')
+  await held.settle()
+  const [lead, ben] = [await held.toolsOf('lead'), await held.toolsOf('ben')]
+  for (const id of ['lead', 'ben']) await held.beginTurn(id)
+  const change = { id: 'menu', assignee: 'me', ...more }
+  expect(await ben.call('board_update_card', change)).toMatch(/^✗ “menu” is running/)
+  expect(await lead.call('board_update_card', { ...change, assignee: 'ben' })).toMatch(/^✗ “menu” is running/)
+  expect(held.working()).toEqual(['menu'])
+  expect(await lead.call('board_update_card', change)).toMatch(answer)
+  await vi.waitFor(() => expect(held.working()).toEqual([]))
+  expect(held.cardOf('menu')).toMatchObject({ assignee: 'me', column: 'todo', taskId: undefined })
+})
 
 test('no agent approves its own work, or moves a card from under its task', async () => {
   const { office } = team

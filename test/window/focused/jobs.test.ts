@@ -83,7 +83,7 @@ test('a job is answered on its page, once for each thing that it needs', async (
   await press(page, '.job-page', 'Have it checked')
   await sent().toEqual([{ type: 'card_check', id: 'refund' }])
 
-  const own = { column: 'done', assignee: 'me', takenOver: true } as const
+  const own = { column: 'done', assignee: 'me' } as const
   send({ type: 'cards', cards: [job('refund', 'Refund', own)] })
   await expect.poll(() => textsOf(page, '.job-page-progress span:first-child')).toContain('You did it')
   expect(await page.$eval('.job-page', shown => shown.textContent)).not.toContain('Ada')

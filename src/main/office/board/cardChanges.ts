@@ -8,7 +8,7 @@ import { isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
 import { sprintForTodo } from '../../../shared/planning/sprints'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
-import { isTakenOver, newCard, patchedCard } from './cardPatch'
+import { newCard, patchedCard } from './cardPatch'
 
 /** How many deleted cards, and notes, are remembered: for a team that can't hear of it just then, and for older branches. */
 const DELETIONS_KEPT = 200
@@ -21,7 +21,7 @@ export const cardMethods = {
   saveCard(this: Office, patch: CardPatch, by = 'me'): BoardCard {
     const before = this.board.get(patch.id)
     const card = before
-      ? this.withTakeOver(before, patchedCard(before, patch))
+      ? patchedCard(before, patch)
       : newCard(patch, {
           id: patch.id ?? newId(),
           createdBy: by,
@@ -40,19 +40,13 @@ export const cardMethods = {
         this.soon(() => this.followAssignee(card.taskId, true))
         this.soon(() => this.leaveBundle(card.id, before.bundledWith))
         if (isPerson(by)) this.soon(() => this.followPick(card.id))
-        if (isPerson(before.assignee)) this.soon(() => this.followGivenBack(card.id, by))
+        if (isPerson(before.assignee)) this.soon(() => this.followGivenBack(card.id))
       }
     }
     this.saveBoard()
     const saved = this.board.get(card.id) ?? card
     this.push({ card: saved })
     return saved
-  },
-
-  /** A changed card that knows whether a person has it from an agent. */
-  withTakeOver(this: Office, before: BoardCard, card: BoardCard): BoardCard {
-    if (card.assignee === before.assignee) return card
-    return { ...card, takenOver: isTakenOver(before, card, this.state.tasks) || undefined }
   },
 
   /** Moves a card before another one of a column, or to its end. */

@@ -3,10 +3,7 @@ import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { syncSections, titleFrom } from '../../../shared/board/briefs'
 import { withDraftAfter } from '../../../shared/board/fleshOut'
 import { difficultyOfSize } from '../../../shared/board/jobs'
-import { isPerson } from '../../../shared/board/people'
 import type { GeneratedCard } from '../../../shared/channels/board'
-import { hasDraftTask } from '../../../shared/tasks/startable'
-import type { Tasks } from '../../../shared/tasks/taskStates'
 
 /** A new card. It takes from the patch only what a card can have before it has been worked on. */
 export const newCard = (
@@ -64,13 +61,6 @@ export const patchedCard = (card: BoardCard, patch: CardPatch): BoardCard => {
   }
   const synced = syncSections(patched, patch, card.description)
   return 'draftBrief' in patch ? synced : withDraftAfter(card, synced)
-}
-
-/** Whether a person has a card from an agent that had been started on it, now that it was given to somebody else. */
-export const isTakenOver = (before: BoardCard, { assignee }: BoardCard, tasks: Tasks): boolean => {
-  const { taskId, earlierRun, bundledWith, takenOver } = before
-  const wasStarted = (taskId && !hasDraftTask(before, tasks)) || earlierRun || bundledWith
-  return isPerson(assignee) && Boolean(takenOver ?? wasStarted)
 }
 
 /** The card of a quick to-do, from what a model made of the person's note. */

@@ -75,14 +75,7 @@ export const checkoutsMethods = {
     const record = this.state.worktrees.get(cardId)
     if (!record) return
     if (record.merged) await lockForLanding(this.folder, record, () => this.closeLanded(cardId))
-    else {
-      await lockCheckout(record, async () => {
-        await this.setLeftAside(cardId)
-        // It can't be, so the work goes on with it.
-        if (this.state.worktrees.get(cardId)?.left) this.changeCheckout(cardId, { left: undefined })
-        await this.intactCheckout(cardId)
-      })
-    }
+    else await lockCheckout(record, () => this.intactCheckout(cardId))
   },
 
   /** A card's checkout, made anew on its branch when its folder has gone. The caller holds its lock. */

@@ -20,7 +20,6 @@ import { reviewsMethods } from './reviews/reviews'
 import { teammatesMethods } from './reviews/teammates'
 import { verdictsMethods } from './reviews/verdicts'
 import { sweepMethods } from './sweep'
-import { takenOverMethods } from './takenOver'
 import { taskFolderMethods } from './taskFolder'
 import { undoingMethods } from './undoing'
 import { undoOnBranchMethods } from './undoOnBranch'
@@ -82,7 +81,6 @@ export const landingRoom = {
     pushPlacesMethods,
     landingMethods,
     landedWorkMethods,
-    takenOverMethods,
     otherVersionsMethods,
     conflictsMethods,
     elsewhereMethods,

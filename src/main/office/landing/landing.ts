@@ -5,7 +5,7 @@
 import { messageOf } from '../../../shared/basics/messageOf'
 import { capitalized } from '../../../shared/basics/words'
 import { type BoardCard, type BoardColumn, isFinishedColumn } from '../../../shared/board/board'
-import { NO_CHANGES_NOTE } from '../../../shared/board/doneNotes'
+import { NO_CHANGES_NOTE, NOT_MERGED_NOTE } from '../../../shared/board/doneNotes'
 import { isPerson } from '../../../shared/board/people'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { LandingRoute } from '../../../shared/landing/rules'
@@ -31,7 +31,7 @@ export const landingMethods = {
     const card = this.board.get(cardId)
     const record = this.state.worktrees.get(cardId)
     if (!card || !record || this.disposed) return
-    if (!record.merged && !record.left && !this.askToLand(card, record)) return
+    if (!record.merged && !this.askToLand(card, record)) return
     if (this.landing.has(cardId)) return
 
     this.landing.add(cardId)
@@ -109,7 +109,6 @@ export const landingMethods = {
   async landNow(this: Office, cardId: string, quiet: boolean): Promise<boolean> {
     try {
       if (!this.state.worktrees.get(cardId)?.merged) {
-        if (await this.keepLeft(cardId)) return false
         const merged = await this.mergeBranch(cardId)
         if (!merged) {
           this.endFailure(cardId)
@@ -247,16 +246,12 @@ export const landingMethods = {
     this.dropCheckout(cardId)
   },
 
-  /**
-   * Somebody takes a card's work as it is, also over the changes that are known to have been asked for on GitHub. Where they
-   * did the card themselves after it had left Review, they take only that.
-   */
-  vouchFor(this: Office, cardId: string, from: BoardColumn = 'review'): void {
+  /** Somebody takes a card's work as it is, also over the changes that are known to have been asked for on GitHub. */
+  vouchFor(this: Office, cardId: string): void {
     const { pr } = this.state.worktrees.get(cardId) ?? {}
     this.endAsking(cardId)
     this.queueAnew(cardId)
-    const isReplaced = (from !== 'review' && isPerson(this.board.get(cardId)?.assignee)) || undefined
-    this.changeCheckout(cardId, { approved: { over: (pr?.wishes ?? []).map(({ id }) => id) }, isReplaced })
+    this.changeCheckout(cardId, { approved: { over: (pr?.wishes ?? []).map(({ id }) => id) } })
   },
 
   /** The person approves a card by moving it to Done. It waits in Review until it has landed. */
@@ -264,19 +259,40 @@ export const landingMethods = {
     const card = this.board.get(cardId)
     if (!card || !this.state.worktrees.has(cardId)) return
     if (card.column !== 'review') this.moveCard(cardId, 'review')
-    this.vouchFor(cardId, card.column)
+    this.vouchFor(cardId)
     this.saveCard({ id: cardId, merging: true })
     void this.land(cardId)
   },
 
-  /** Lands a card on its own branch in the place of moving it to Done; gives whether it does. */
-  doneLands(this: Office, cardId: string): boolean {
-    const card = this.board.get(cardId)
-    if (!card || card.column === 'done' || this.isRunning(card)) return false
-    if (!this.state.worktrees.has(cardId))
-      return this.goOnWithLeft(cardId, 'approve', () => this.approveLand(cardId))
-    this.approveLand(cardId)
+  /** Whether a card's work lands once somebody calls the card done. What an agent has only begun, nobody has checked. */
+  landsWhenDone(this: Office, { column, assignee, taskId }: BoardCard): boolean {
+    return column === 'review' || (this.taskById(taskId)?.status === 'done' && !isPerson(assignee))
+  },
+
+  /**
+   * Lands or closes a card on its own branch in the place of moving it to Done from where it was; gives whether it does.
+   */
+  doneLands(this: Office, card: BoardCard): boolean {
+    const { id, column, assignee } = card
+    // Its agent may finish what it is at.
+    if (column === 'done' || (this.isRunning(card) && !isPerson(assignee))) return false
+    if (!this.state.worktrees.has(id)) return this.goOnWithLeft(id, 'approve', () => this.approveLand(id))
+    if (this.landsWhenDone(card)) this.approveLand(id)
+    else this.closeUnmerged(card)
     return true
+  },
+
+  /** Closes a card whose work stays on its branch, and in its checkout. */
+  closeUnmerged(this: Office, card: BoardCard): void {
+    const isPersons = isPerson(card.assignee)
+    this.closeWith(card, isPersons ? 'Done' : NOT_MERGED_NOTE)
+    if (isPersons) this.soon(() => this.leaveOffer(card))
+    this.tellUnmerged(card)
+  },
+
+  tellUnmerged(this: Office, { id, title }: BoardCard): void {
+    const branch = this.state.worktrees.get(id)?.branch
+    if (branch) tellLead(this, 'info', `“${title}” wasn't merged. Its work is on the branch ${branch}.`)
   },
 
   /** A card that changes its column loses its running review, and whatever was to land it. */

@@ -81,9 +81,9 @@ export const retriesMethods = {
 
   /** The cards whose work should have landed and hasn't, in the order in which they were to. */
   stuckLandings(this: Office): readonly BoardCard[] {
-    const isStuck = (card: BoardCard, { landAsked, merged, left, pr }: WorktreeRecord): boolean => {
+    const isStuck = (card: BoardCard, { landAsked, merged, pr }: WorktreeRecord): boolean => {
       if (this.landing.has(card.id)) return false
-      if (merged ?? left) return true
+      if (merged) return true
       // What waits for GitHub goes on once a look there shows that it can.
       if (card.column !== 'review' || (landAsked && pr?.waitsFor)) return false
       const isDue = !card.needsInput && (card.landError ?? card.merging ?? this.landsUnreviewed(card))

@@ -48,21 +48,12 @@ export const visitsMethods = {
       return await turn
     } finally {
       this.visits.delete(agent)
-      this.markLeft(cardId)
       this.soon(() => {
         this.endRefusals()
         // A landing may have waited for it.
         this.retryLandings()
       })
     }
-  },
-
-  /** Notes that what a checkout holds at this moment is the work of agents and of the app. */
-  markLeft(this: Office, cardId: string | undefined): void {
-    const record = this.state.worktrees.get(cardId ?? '')
-    if (!cardId || !record || this.disposed) return
-    this.state.worktrees.set(cardId, { ...record, leftAt: Date.now() })
-    this.persist()
   },
 
   /** Whether an agent is in a card's checkout now, or its work is being checked there. */
@@ -112,7 +103,6 @@ export const visitsMethods = {
     this.rebaseDue.delete(cardId)
     // It is rebased again before its review and its landing, which do say what is wrong.
     const rebased = await rebaseNow(record).catch(() => undefined)
-    this.markLeft(cardId)
     const news = rebased && rebaseNews(rebased, record, card.title, landed)
     if (!news) return
     this.note(agentId, news)

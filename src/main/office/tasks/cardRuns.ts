@@ -6,13 +6,13 @@ import { capitalized } from '../../../shared/basics/words'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import type { ChatMessage } from '../../../shared/chat/chat'
-import { isPerson, whoDoes } from '../../../shared/board/people'
+import { isPerson } from '../../../shared/board/people'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
 import { pausedByHand } from '../../../shared/planning/run/runRules'
 import { startsInRun } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
-import { isUnderWay, LEFT } from '../../../shared/tasks/taskStates'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 import { withTimeUntil } from './tasks'
 
@@ -34,7 +34,12 @@ export const cardRunsMethods = {
     const question = askedOn(card)
     const failure = task.status === 'failed' ? (task.unanswered ?? task.result) : undefined
     const stoppedBy = needsInput?.question ?? failure ?? waiting?.label
-    const earlierRun = this.handoffOf(task, why, stoppedBy, question ?? task.unanswered)
+    // Its first turn counts only once that has ended.
+    const hasBegun =
+      task.turnsUsed !== undefined || this.state.inFlight.some(({ taskId }) => taskId === task.id)
+    const earlierRun = hasBegun
+      ? this.handoffOf(task, why, stoppedBy, question ?? task.unanswered)
+      : card.earlierRun
     this.saveCard({
       id,
       taskId: undefined,
@@ -53,35 +58,15 @@ export const cardRunsMethods = {
   },
 
   /**
-   * Ends a run, since its card was given to somebody else, or to nobody. What it has done so far is kept, and an agent that
-   * gets the card later hears of it.
+   * Ends a run wherever it stands, since its agent doesn't have the card any more. The card may be in Done by now, and a turn
+   * that is only stopped would bring it back from there: so its task goes first.
    */
-  leaveTo(this: Office, card: BoardCard, task: Task): void {
-    const { id, title, column, assignee = '', needsInput } = card
-    const hasBegun = task.turnsUsed !== undefined
-    const question = askedOn(card)
-    this.dropTurns(task)
+  takeFromAgent(this: Office, card: BoardCard, task: Task): void {
+    const { id } = card
     this.board.put(withTimeUntil(card, Date.now()))
-    this.saveCard({
-      id,
-      taskId: undefined,
-      waiting: undefined,
-      needsInput: undefined,
-      ...(hasBegun && { earlierRun: this.handoffOf(task, 'given to a person', undefined, question) }),
-      ...(question && { description: withOpenQuestion(card) }),
-    })
-    this.emit({ type: 'attention_resolved', key: `card:${id}` })
-    const who = whoDoes(assignee)
-    const end = { status: 'superseded', result: `${LEFT}${who}.`, runOf: id } as const
-    this.updateTask(task, { ...end, ...(needsInput && { unanswered: needsInput.question }) })
+    this.supersede(card, task, 'taken off its agent')
     this.abortTurnOf(task)
-    this.settleBundle(card, false)
-    if (column === 'doing' && assignee !== 'me') this.moveCard(id, 'todo')
-    const text = hasBegun
-      ? `Stopped “${title}”: ${who}. What was done so far is kept.`
-      : `Took “${title}” off the queue: ${who}.`
-    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
-    this.refreshWaiting(task.agentId)
+    if (this.board.get(id)?.column === 'doing') this.moveCard(id, 'todo')
   },
 
   /** What the next run of a card is told of a closed one. */

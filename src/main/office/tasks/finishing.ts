@@ -116,7 +116,6 @@ export const finishingMethods = {
     if (!checkout) return
     try {
       await lockCheckout(checkout, () => commitAll(checkout, title))
-      this.markLeft(cardId)
     } catch {
       // Its review and its landing commit what is left, and say why they can't.
     }

@@ -35,7 +35,7 @@ export const startingMethods = {
     const task = this.taskById(card.taskId)
     if (column === 'done') {
       this.closeForDone(card)
-      if (this.doneLands(cardId)) return
+      if (this.doneLands(card)) return
     }
     const starts = column === 'doing' && card.column !== column && this.isAgentCard(card)
     if (starts && this.isWorkElsewhere(card)) return void this.startFound(cardId)

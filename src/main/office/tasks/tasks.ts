@@ -104,14 +104,14 @@ export const tasksMethods = {
     if (!task || task.agentId === agentId) return false
     if (task.turnsUsed !== undefined || !YET_TO_RUN.has(task.status)) {
       if (!card || !isTakenOff || !isPerson(agentId)) return false
-      if (isUnderWay(task)) this.leaveTo(card, task)
+      if (isUnderWay(task)) this.takeFromAgent(card, task)
       // What is finished is theirs to look at. A check that fails would have its agent go on.
       else this.endReview(card.id)
       return true
     }
     const isOthers = isPerson(agentId) || (card && this.isTeammatesToDo(card)) || (isTakenOff && !agentId)
     if (card && task.status !== 'proposed' && isOthers) {
-      this.leaveTo(card, task)
+      this.takeFromAgent(card, task)
       return true
     }
     if (!this.agents.has(agentId)) return false

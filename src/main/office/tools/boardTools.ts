@@ -11,7 +11,6 @@ import { listing, refusal, type ToolReply } from '../../tools/toolReply'
 import { cardView, findCards, leftOut, thatFit } from '../../tools/workspaceQueries'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { givenBack } from '../tasks/startButton'
 import { column, maybeText, texts } from './inputs'
 import { type Caller, defineTool, inFocusedView } from './tool'
 
@@ -155,11 +154,11 @@ const boardUpdateCard = defineTool({
     const { office, agent } = caller
     const card = office.board.get(id)
     if (!card) return refusal(`No card ${id}.`)
-    const isTakenOver = office.isLead(agent) && isPerson(assignee) && assignee !== card.assignee
+    // That ends its run.
+    const isForPerson = office.isLead(agent) && isPerson(assignee) && assignee !== card.assignee
     const problem =
       assigneeProblem(office, assignee) ??
-      // That ends its run.
-      (isTakenOver
+      (isForPerson
         ? undefined
         : (runProblem(office, card, assignee, column) ?? moveProblem(caller, card, column)))
     if (problem) return refusal(problem)
@@ -171,17 +170,15 @@ const boardUpdateCard = defineTool({
       ...(noteIds && { noteIds }),
     }
     const saved = office.saveCard({ id, ...changes }, agent.info.id)
-    // An approval would land what its agent has finished, and not what they do.
-    if (isTakenOver && saved.takenOver && saved.column === 'review') office.userMoveCard(id, 'todo')
-    const unmoved = isTakenOver ? moveProblem(caller, office.board.get(id) ?? saved, column) : undefined
-    const lands = !unmoved && column === 'done' && card.column !== 'done' && office.doneLands(id)
-    if (column && !unmoved && !lands) office.moveCard(id, column)
+    if (isForPerson) {
+      // Their Done would land what its agent has finished, and not what they do.
+      if (saved.column === 'review') office.userMoveCard(id, 'todo')
+    } else if (column && !(column === 'done' && office.doneLands(saved))) office.moveCard(id, column)
     if (unblock?.length) office.unblockCard(id, unblock)
     const refused = waitFor?.length ? office.waitCard(id, waitFor, reason) : undefined
     if (refused) return refusal(refused)
-    const agentNow = card.takenOver && office.agents.get(saved.assignee ?? '')
-    if (agentNow) return { text: `Updated. ${givenBack(agentNow.info.name, saved)}` }
-    return { text: unmoved ? `Updated, but not moved: ${unmoved}` : 'Updated.' }
+    const isLeftOut = isForPerson && column && column !== 'todo' && column !== card.column
+    return { text: isLeftOut ? `Updated, but not moved: ${personsProblem(saved, column)}` : 'Updated.' }
   },
 })
 
@@ -225,12 +222,12 @@ const moveProblem = (
   card: BoardCard,
   to: BoardColumn | undefined,
 ): string | undefined => {
-  const { title, column, assignee, sensitive, takenOver } = card
+  const { title, column, assignee, sensitive } = card
   if (!to || to === column) return undefined
   const task = office.taskById(card.taskId)
   if (to === 'done' && isLeftToManager(office, agent, card)) return undefined
   const isOwn = assignee === agent.info.id
-  if (to === 'review' && takenOver) return personsProblem(card, to)
+  if (to === 'review' && isPerson(assignee)) return personsProblem(card, to)
   if (to === 'doing' && !isOwn)
     return personsProblem(card, to) ?? `Only its own agent can move “${title}” to Doing.`
   if (to !== 'done') return undefined

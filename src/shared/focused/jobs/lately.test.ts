@@ -28,7 +28,7 @@ test('a document stands for the job that it was written in, once that was checke
     board: [
       card('flyer', { column: 'done', taskId: 't' }),
       card('call', { column: 'done', taskId: 'u', doneNote: 'Closed' }),
-      card('own', { column: 'done', assignee: 'me', takenOver: true, doneNote: "Done · without Ada's work" }),
+      card('own', { column: 'done', assignee: 'me', doneNote: 'Done' }),
       card('checked', { column: 'review', review: { verdict: 'running', notes: '', by: 'qa', at: 0 } }),
       card('reads it', { column: 'doing', createdAt: 2 }),
     ],

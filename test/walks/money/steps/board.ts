@@ -85,13 +85,12 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
   ),
   step(
     shop => shop.cardsIn('todo', 'doing').filter(({ assignee }) => assignee === 'me'),
-    async ({ act, ledger, office }, { id, title, taskId }) => {
-      // Their run or sprint goes on with it, and so does what they had taken over from an agent.
-      const wasBegun = taskId || office.state.tasks.list.some(({ runOf }) => runOf === id)
+    async ({ act, ledger, office }, { id, title }) => {
+      // Their run or sprint goes on with it.
       // An idle agent may still take what lay in To do at their start.
       const atStart = [...(office.state.autopilot.spare ?? []), ...(office.state.spare ?? [])]
       const isSpare = office.spareCards(atStart).some(card => card.id === id)
-      if (wasBegun || isSpare || office.isInRun(id) || isInSprint(office, id)) ledger.start([id])
+      if (isSpare || office.isInRun(id) || isInSprint(office, id)) ledger.start([id])
       await act({ type: 'card_save', card: { id, assignee: 'ben' } })
       return `The person gives “${title}” to Ben after all.`
     },

@@ -45,8 +45,7 @@ export const decisionsMethods = {
     this.updateTask(task, { status: 'done' })
     this.closeWith(card, NOT_CHECKED_NOTE)
     this.note(this.leadId, `The user used “${title}” as it is, without the reviewer's OK.`)
-    const branch = this.state.worktrees.get(id)?.branch
-    if (branch) tellLead(this, 'info', `“${title}” wasn't merged. Its work is on the branch ${branch}.`)
+    this.tellUnmerged(card)
   },
 
   sendWorkBack(this: Office, card: BoardCard, task: Task, note: string, by: string): void {

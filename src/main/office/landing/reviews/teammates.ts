@@ -71,7 +71,8 @@ export const teammatesMethods = {
       const again = withRunOf(before, card)
       return { ...again, updatedAt: justAfter(card.updatedAt, again) }
     }
-    return this.isApproved(before, card) ? { ...inColumn(card, 'review'), merging: true } : card
+    const isApproved = before && this.isDoneElsewhere(before, card) && this.landsWhenDone(before)
+    return isApproved ? { ...inColumn(card, 'review'), merging: true } : card
   },
 
   /**
@@ -94,22 +95,26 @@ export const teammatesMethods = {
   },
 
   /** Whether somebody elsewhere has put a card in Done whose work lies on a branch here. */
-  isApproved(this: Office, before: BoardCard | undefined, card: BoardCard): boolean {
+  isDoneElsewhere(this: Office, before: BoardCard | undefined, card: BoardCard): boolean {
     const branch = this.state.worktrees.get(card.id)?.branch
-    const isNews = card.column === 'done' && before?.column !== 'done'
+    const isNews = card.column === 'done' && before !== undefined && before.column !== 'done'
     if (!isNews || !branch || card.branch !== branch || wasCancelled(card)) return false
     const task = this.taskById(card.taskId)
     // A turn under way may finish; what only waits for its next one is over.
-    return task !== undefined && task.status !== 'running'
+    return task ? task.status !== 'running' : card.taskId === undefined
   },
 
-  /** Lands the work on cards that are done on the board that git brought. An older state of it approves nothing. */
+  /** Lands or closes the cards that are done on the board that git brought. An older state of it decides nothing. */
   landBrought(this: Office, brought: readonly BoardCard[], before: readonly BoardCard[]): void {
     const known = new Map(before.map(card => [card.id, card]))
     for (const card of brought) {
       const old = known.get(card.id)
-      if (!old || card.updatedAt <= old.updatedAt || !this.isApproved(old, card)) continue
-      this.vouchFor(card.id, old.column)
+      if (!old || card.updatedAt <= old.updatedAt || !this.isDoneElsewhere(old, card)) continue
+      if (!this.landsWhenDone(old)) {
+        this.closeUnmerged(card)
+        continue
+      }
+      this.vouchFor(card.id)
       void this.land(card.id)
     }
   },
@@ -128,19 +133,20 @@ export const teammatesMethods = {
     const mine = this.taskById(before.taskId)
     if (mine && mine.id !== card.taskId) return this.followRun(card, mine)
     const task = this.taskById(card.taskId)
-    if (!task) return
     const { id, merging, column } = card
     const isOpen = isUnderWay(task)
-    if (card.stoppedRun === task.id && isOpen) return this.putOff(before, card, task, true)
+    if (task && card.stoppedRun === task.id && isOpen) return this.putOff(before, card, task, true)
     const isPutInDone = before.column !== 'done' && (column === 'done' || (merging && !before.merging))
-    if (isPutInDone && isOpen && task.status !== 'running') {
+    if (isPutInDone && isOpen && task?.status !== 'running') {
       this.closeForDone(card)
       if (!merging) this.moveCard(id, 'done')
     }
     if (merging && !before.merging) {
-      this.vouchFor(id, before.column)
+      this.vouchFor(id)
       return void this.land(id)
     }
+    if (this.isDoneElsewhere(before, card)) this.closeUnmerged(card)
+    if (!task) return
     if (before.column === 'review' && column !== 'review') this.callOffLanding(id)
     const branch = this.state.worktrees.get(id)?.branch
     // They changed the card before they had heard of its branch.
