@@ -57,16 +57,18 @@ export const standInCopy = (tables = noRows(), remoteId = 'project') => {
         return []
       })
     },
-    add: async <T extends Table>(table: T, rows: readonly Rows[T][]) => {
+    writeEach: async <T extends Table>(
+      table: T,
+      rows: readonly Rows[T][],
+      before: ReadonlyMap<string, number>,
+    ) => {
       await ensureThere()
-      const news = rows.filter(({ id }) => !tables[table].has(id))
-      for (const row of news) put(table, row)
-      return new Set(news.map(({ id }) => id))
-    },
-    replace: async <T extends Table>(table: T, before: Rows[T], row: Rows[T]) => {
-      const isThere = isInSight && timeIn(table, row.id) === Date.parse(before.updated_at)
-      if (isThere) put(table, row)
-      return isThere
+      return rows.flatMap(row => {
+        const at = before.get(row.id)
+        if (at === undefined ? tables[table].has(row.id) : timeIn(table, row.id) !== at) return row.id
+        put(table, row)
+        return []
+      })
     },
     remove: async (table: Table, id: string, at?: number) => {
       const last = timeIn(table, id)
@@ -88,7 +90,7 @@ export const standInCopy = (tables = noRows(), remoteId = 'project') => {
     /** The person is removed from the team, or taken back. */
     setInSight: (isSeen: boolean): void => void (isInSight = isSeen),
     /** The next request of a kind gets there, but its answer doesn't come back. */
-    loseAnswer: (asked: 'writeCards' | 'add' | 'replace'): void => {
+    loseAnswer: (asked: 'writeCards' | 'writeEach'): void => {
       const answer = copy[asked] as (...how: readonly unknown[]) => Promise<unknown>
       const once = async (...how: readonly unknown[]): Promise<never> => {
         Object.assign(copy, { [asked]: answer })

@@ -17,7 +17,7 @@ const EDITS: readonly Step<Crowd>[] = [
     crowd => crowd.desks,
     async (crowd, desk) => {
       const id = `c${crowd.next()}`
-      const word = crowd.write(id)
+      const word = crowd.write()
       const at = Date.now()
       desk.save(newCard(id, { description: word, createdAt: at, updatedAt: at }))
       return `${desk.name} writes down “${id}”: ${word}`
@@ -27,7 +27,7 @@ const EDITS: readonly Step<Crowd>[] = [
   step(
     crowd => cards(crowd).flatMap(found => [true, false].map(isAbove => ({ ...found, isAbove }))),
     async (crowd, { desk, card, isAbove }) => {
-      const word = crowd.write(card.id)
+      const word = crowd.write()
       desk.save({ ...card, description: withLine(card.description, word, isAbove) })
       return `${desk.name} adds “${word}” ${isAbove ? 'above' : 'below'} what “${card.id}” says.`
     },
@@ -49,7 +49,7 @@ const EDITS: readonly Step<Crowd>[] = [
     },
   ),
   step(cards, async (crowd, { desk, card }) => {
-    crowd.forgetCard(card)
+    crowd.forget(card.description)
     desk.delete(card.id)
     return `${desk.name} deletes “${card.id}”.`
   }),
@@ -88,7 +88,7 @@ const NOTES: readonly Step<Crowd>[] = [
     crowd => crowd.desks,
     async (crowd, desk) => {
       const id = `n${crowd.next()}`
-      const word = crowd.write(id)
+      const word = crowd.write()
       desk.saveNote({ id, body: word })
       return `${desk.name} writes the note “${id}”: ${word}`
     },
@@ -96,14 +96,14 @@ const NOTES: readonly Step<Crowd>[] = [
   step(
     crowd => notes(crowd).flatMap(found => [true, false].map(isAbove => ({ ...found, isAbove }))),
     async (crowd, { desk, note: { id, body }, isAbove }) => {
-      const word = crowd.write(id)
+      const word = crowd.write()
       desk.saveNote({ id, body: withLine(body, word, isAbove) })
       return `${desk.name} adds “${word}” ${isAbove ? 'above' : 'below'} the note “${id}”.`
     },
     4,
   ),
-  step(notes, async (crowd, { desk, note: { id } }) => {
-    crowd.forgetNote(id)
+  step(notes, async (crowd, { desk, note: { id, body } }) => {
+    crowd.forget(body)
     desk.deleteNote(id)
     return `${desk.name} deletes the note “${id}”.`
   }),
@@ -200,7 +200,7 @@ play('sync', {
       says: 'Whatever somebody typed is there once until somebody deletes it.',
       broken: ({ isQuiet, desks, words }) =>
         desks.flatMap(desk =>
-          [...words.keys()].flatMap(word => {
+          [...words].flatMap(word => {
             const times = shown(desk).split(word).length - 1
             return isQuiet && times !== 1 ? `${desk.name} has “${word}” ${times} times.` : []
           }),

@@ -1,27 +1,28 @@
 /**
- * The cards and sprints as the server and this computer both had them last, also while the app was closed. What was
+ * The cards, notes and sprints as the server and this computer both had them last, also while the app was closed. What was
  * changed on either side since, and what was deleted there, is told from that.
  */
-import { rmSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '../../shared/basics/shapes'
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
-import { type BoardCard, isFinishedColumn } from '../../shared/board/board'
-import { baseWithSent } from '../../shared/server/teamCards'
 import { dataDir } from '../files/dataDir'
 import { listContent } from '../files/recordJson'
-import { flushSave, readJson, saveTextSoon } from '../files/store'
-import { type Synced, timeOf } from './syncRows'
+import { flushSave, readJson, saveTextSoon, writeTextSoon } from '../files/store'
+import type { Table } from './serverCopy'
+import { fromNoteRow, type NoteRow, type Synced, timeOf } from './syncRows'
 
 const SAVE_AFTER_MS = 1000
 
-/** By their files. A sync may follow another one whose last writes are still on their way. */
+/** By their places. A sync may follow another one whose last writes are still on their way. */
 const known = new Map<string, Entries<Synced>>()
 
-/** By the same files. */
+/** By the place of the cards. */
 const turns = new Map<string, ReturnType<typeof takingTurns>>()
 
-const FOLDERS = { cards: 'team-cards', sprints: 'team-sprints' } as const
+const TABLES: readonly Table[] = ['cards', 'notes', 'sprints']
 
 export class Agreed<Entry extends Synced> {
   private readonly entries: Entries<Entry>
@@ -30,8 +31,8 @@ export class Agreed<Entry extends Synced> {
   /** What was sent and has no answer yet. It may have got lost, so the server may have it, and others may have changed it. */
   private readonly sent: Entries<Entry>
 
-  constructor(kind: keyof typeof FOLDERS, remoteId: string) {
-    const [agreed, gone, sent] = filesOf(kind, remoteId)
+  constructor(table: Table, remoteId: string) {
+    const [agreed, gone, sent] = placesOf(table, remoteId)
     this.entries = entriesIn(agreed)
     this.gone = entriesIn(gone)
     this.sent = entriesIn(sent)
@@ -74,6 +75,11 @@ export class Agreed<Entry extends Synced> {
     return ids.filter(id => this.sent.get(id))
   }
 
+  /** What was sent of one, if that has no answer yet. */
+  sentOf(id: string): Entry | undefined {
+    return this.sent.get(id)
+  }
+
   /** What all versions of it were made from, here and on the server. */
   base(id: string): Entry | undefined {
     return this.entries.get(id) ?? this.gone.get(id) ?? this.sent.get(id)
@@ -85,6 +91,7 @@ export class Agreed<Entry extends Synced> {
     return agreed && timeOf(agreed) < timeOf(mine) ? agreed : undefined
   }
 
+  /** To be called once what is here has them: after a crash, what is missing there would count as taken out. */
   set(entries: readonly Entry[]): void {
     this.entries.put(entries)
     const ids = entries.map(({ id }) => id)
@@ -109,21 +116,17 @@ export class Agreed<Entry extends Synced> {
   clear(): void {
     for (const entries of [this.entries, this.gone, this.sent]) entries.drop(entries.list.map(({ id }) => id))
   }
-
-  /** What was sent of one, if that has no answer yet. */
-  protected sentOf(id: string): Entry | undefined {
-    return this.sent.get(id)
-  }
 }
 
-/** A list that is kept in a file. */
+/** Records that are kept in a file, or in a folder: each in a file of its own, as their texts may be long. */
 class Entries<Entry extends Synced> {
-  private readonly file: string
+  private readonly place: string
   private readonly byId: Map<string, Entry>
 
-  constructor(file: string) {
-    this.file = file
-    this.byId = new Map(readJson<readonly Entry[]>(file, []).map(entry => [entry.id, entry]))
+  constructor(place: string) {
+    this.place = place
+    const entries = isFolder(place) ? entriesApart(place) : readJson<readonly Synced[]>(place, [])
+    this.byId = new Map((entries as readonly Entry[]).map(entry => [entry.id, entry]))
   }
 
   get(id: string): Entry | undefined {
@@ -134,54 +137,61 @@ class Entries<Entry extends Synced> {
     return [...this.byId.values()]
   }
 
+  get files(): readonly string[] {
+    return isFolder(this.place) ? [...this.byId.keys()].map(id => fileIn(this.place, id)) : [this.place]
+  }
+
   put(entries: readonly Entry[]): void {
     const news = entries.filter(entry => this.byId.get(entry.id) !== entry)
     for (const entry of news) this.byId.set(entry.id, entry)
-    if (news.length) this.save()
+    this.save(news.map(({ id }) => id))
   }
 
   drop(ids: readonly string[]): void {
-    const gone = ids.filter(id => this.byId.delete(id))
-    if (gone.length) this.save()
+    this.save(ids.filter(id => this.byId.delete(id)))
   }
 
-  private save(): void {
+  private save(changed: readonly string[]): void {
     // Once a copy is nobody's here any more, what still comes in for it is kept nowhere.
-    if (known.get(this.file) !== this) return
-    saveTextSoon(this.file, () => listContent(this.byId.values()), SAVE_AFTER_MS)
+    if (!changed.length || known.get(this.place) !== this) return
+    if (!isFolder(this.place))
+      return saveTextSoon(this.place, () => listContent(this.byId.values()), SAVE_AFTER_MS)
+    for (const id of changed)
+      void writeTextSoon(fileIn(this.place, id), JSON.stringify(this.byId.get(id) ?? null))
   }
 }
 
-const entriesIn = <Entry extends Synced>(file: string): Entries<Entry> => {
-  const entries = (known.get(file) as Entries<Entry> | undefined) ?? new Entries<Entry>(file)
-  known.set(file, entries)
+const entriesIn = <Entry extends Synced>(place: string): Entries<Entry> => {
+  const entries = (known.get(place) as Entries<Entry> | undefined) ?? new Entries<Entry>(place)
+  known.set(place, entries)
   return entries
 }
 
-export class AgreedCards extends Agreed<BoardCard> {
-  constructor(remoteId: string) {
-    super('cards', remoteId)
-  }
+const isFolder = (place: string): boolean => !place.endsWith('.json')
 
-  /**
-   * What a card here and a teammate's version of it were made from, if it was changed here since. Where nobody knows that,
-   * the newer of the two counts.
-   */
-  beforeBoth(mine: BoardCard, theirs: BoardCard): BoardCard | undefined {
-    const base = this.base(mine.id)
-    if (!base) return timeOf(mine) > timeOf(theirs) ? theirs : undefined
-    const sent = this.sentOf(mine.id)
-    const isSent = sent && timeOf(sent) === timeOf(theirs)
-    const before = isSent ? sent : base
-    if (timeOf(mine) <= timeOf(before)) return undefined
-    return sent && !isSent ? baseWithSent(before, sent, theirs) : before
-  }
+/** An id may be longer than a file's name, and each write looks through the file's folder. */
+const fileIn = (folder: string, id: string): string => {
+  const name = createHash('sha256').update(id).digest('hex')
+  return join(folder, name.slice(0, 2), `${name}.json`)
+}
 
-  /** The runs that finished some cards; nothing while it isn't known how the server has them. */
-  finishedRuns(ids: readonly string[]): readonly string[] | undefined {
-    const cards = ids.flatMap(id => this.get(id) ?? [])
-    if (cards.length < ids.length) return undefined
-    return cards.flatMap(({ column, taskId }) => (isFinishedColumn(column) && taskId ? taskId : []))
+/** Earlier versions kept notes as the server's rows, with what had no answer yet: there nobody knows what both had. */
+type Row = NoteRow & { readonly isOffered?: boolean; readonly sent?: unknown }
+
+const entriesApart = (folder: string): readonly Synced[] =>
+  filesBelow(folder).flatMap(file => {
+    const kept = readJson<Synced | Row | null>(file, null)
+    if (!kept) rmSync(file, { force: true }) // It was dropped.
+    if (!kept || !('updated_at' in kept)) return kept ?? []
+    return kept.isOffered || isRecord(kept.sent) ? [] : fromNoteRow(kept, '')
+  })
+
+const filesBelow = (folder: string): readonly string[] => {
+  try {
+    const names = readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    return names.filter(name => name.endsWith('.json')).map(name => join(folder, name))
+  } catch {
+    return []
   }
 }
 
@@ -190,24 +200,24 @@ export class AgreedCards extends Agreed<BoardCard> {
  * follow another one whose last requests are still on their way.
  */
 export const turnsWith = (remoteId: string): ReturnType<typeof takingTurns> => {
-  const [file] = filesOf('cards', remoteId)
-  const inTurn = turns.get(file) ?? takingTurns()
-  turns.set(file, inTurn)
+  const [place] = placesOf('cards', remoteId)
+  const inTurn = turns.get(place) ?? takingTurns()
+  turns.set(place, inTurn)
   return inTurn
 }
 
 /** Takes what was kept of a copy off this computer. */
 export const forgetAgreed = (remoteId: string): void => {
-  for (const file of [...filesOf('cards', remoteId), ...filesOf('sprints', remoteId)]) {
-    known.delete(file)
-    flushSave(file)
-    rmSync(file, { force: true })
+  for (const place of TABLES.flatMap(table => placesOf(table, remoteId))) {
+    const files = known.get(place)?.files ?? [place]
+    known.delete(place)
+    for (const file of files) flushSave(file) // Or a write on its way would bring it back.
+    rmSync(place, { force: true, recursive: true })
   }
 }
 
 /** Where the agreed ones lie, those that the server has no longer, and those that were sent. */
-const filesOf = (kind: keyof typeof FOLDERS, remoteId: string): readonly [string, string, string] => {
-  const folder = join(dataDir(), FOLDERS[kind])
-  const fileOf = (end: string): string => join(folder, `${remoteId}${end}.json`)
-  return [fileOf(''), fileOf('.gone'), fileOf('.sent')]
+const placesOf = (table: Table, remoteId: string): readonly [string, string, string] => {
+  const place = join(dataDir(), `team-${table}`, remoteId)
+  return [table === 'notes' ? place : `${place}.json`, `${place}.gone.json`, `${place}.sent.json`]
 }

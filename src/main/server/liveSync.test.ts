@@ -83,32 +83,13 @@ it('takes over what a teammate changed last, however late and in whatever order 
 })
 
 it('brings together what was changed here and by a teammate who was first', async () => {
-  const { sync, here, server, theirs } = await startHere()
+  const { sync, here, server } = await startHere()
   const taken = vi.spyOn(here, 'take')
   server.put('cards', toCardRow('project', { ...MENU, title: 'Dinner', updatedAt: 1500 }, 'ana', HIRES))
   here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 2000 }]
   await sync.push({ cards: here.board })
   expect(taken.mock.lastCall?.[0]).toMatchObject({ cards: [{ title: 'Dinner' }] })
   expect(taken.mock.lastCall?.[0].agreedCards?.get('menu')).toEqual(MENU)
-
-  const open = { ...sprint('s', 'Open'), updatedAt: 1000 }
-  theirs.sprint(open)
-  await vi.waitFor(() => expect(here.sprints).toHaveLength(1))
-  here.sprints = [{ ...open, budgetUsd: 5, updatedAt: 2000 }]
-  const burndown = [{ at: 3000, cards: 1 }]
-  theirs.sprint({ ...open, burndown, updatedAt: 3000 })
-  await vi.waitFor(() =>
-    expect(server.row('sprints', 's')).toMatchObject({ data: { budgetUsd: 5, burndown } }),
-  )
-  expect(here.sprints).toMatchObject([{ budgetUsd: 5, burndown }])
-
-  // Others may have heard of the one from here already. Only a new time tells them that there is more.
-  here.sprints = here.sprints.map(now => ({ ...now, budgetUsd: 9, updatedAt: 9000 }))
-  theirs.sprint({ ...open, days: 5, burndown, budgetUsd: 5, updatedAt: 8000 })
-  await vi.waitFor(() =>
-    expect(server.row('sprints', 's')).toMatchObject({ data: { budgetUsd: 9, days: 5 } }),
-  )
-  expect(server.row('sprints', 's')?.updated_at).toBe(new Date(9001).toISOString())
 })
 
 it('has a deletion hold over a new order, but not over what somebody wrote meanwhile', async () => {
@@ -252,13 +233,4 @@ it('has a merge that fails time and again wait longer each time, whatever else i
     await vi.advanceTimersByTimeAsync(2500)
   }
   expect(merges).toHaveBeenCalledTimes(4 * asked) // Now, hurried after 2 s, and then after 5 and 10 more.
-})
-
-const sprint = (id: string, goal: string): Sprint => ({
-  id,
-  goal,
-  status: 'planning',
-  createdAt: 1000,
-  cardIds: [],
-  burndown: [],
 })

@@ -23,8 +23,8 @@ it('writes documents also to a server with older SQL, without what it has no col
   const row = toNoteRow('project', { ...NOTE, kind: 'document', ownerId: 'ada' }, 'me')
   expect(fromNoteRow(row, 'me')).toMatchObject({ kind: 'document', ownerId: 'ada' })
   const copy = new ServerCopy(client, 'project')
-  expect(await copy.add('notes', [row])).toEqual(new Set(['menu']))
-  expect(await copy.replace('notes', row, { ...row, body: 'Stew' })).toBe(true)
+  expect(await copy.writeEach('notes', [row], new Map())).toEqual([])
+  expect(await copy.writeEach('notes', [{ ...row, body: 'Stew' }], new Map([['menu', 1]]))).toEqual([])
   expect(taken).toEqual([expect.stringContaining('Soup'), expect.stringContaining('Stew')])
 })
 

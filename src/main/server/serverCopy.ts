@@ -104,10 +104,6 @@ export class ServerCopy {
     return data ? { userId: data.userId, at: Date.now() - data.agoMs } : undefined
   }
 
-  async endClaim(work: string): Promise<void> {
-    await this.client.rpc('end_claim', { project: this.remoteId, work, client: clientId() })
-  }
-
   async write<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<void> {
     for (const part of inParts(rows)) fail((await this.client.from(table).upsert(part)).error)
   }
@@ -148,14 +144,36 @@ export class ServerCopy {
     return added
   }
 
-  /** Writes a row in the place of another one. Gives whether that was still there. */
-  async replace<T extends Table>(table: T, before: Rows[T], row: Rows[T]): Promise<boolean> {
-    const { id, updated_at: at } = before
+  /**
+   * Writes rows over the versions that they were made from, whose times `before` gives, and those without one if they aren't
+   * there yet. Gives the ids of those that have changed there since.
+   */
+  async writeEach<T extends Table>(
+    table: T,
+    rows: readonly Rows[T][],
+    before: ReadonlyMap<string, Timestamp>,
+  ): Promise<readonly string[]> {
+    const added = await this.add(
+      table,
+      rows.filter(({ id }) => !before.has(id)),
+    )
+    const refused: string[] = []
+    for (const row of rows) {
+      const at = before.get(row.id)
+      if (at === undefined ? !added.has(row.id) : !(await this.replace(table, at, row))) refused.push(row.id)
+    }
+    return refused
+  }
+
+  /** Writes a row in the place of its version of that time. Gives whether that was still there. */
+  async replace<T extends Table>(table: T, at: Timestamp, row: Rows[T]): Promise<boolean> {
     const { data, error } = await withKnownColumns(known =>
       this.client
         .from(table)
         .update(known(storable(row)))
-        .match({ project_id: this.remoteId, id, updated_at: at })
+        .match({ project_id: this.remoteId, id: row.id })
+        .gte('updated_at', isoTime(at))
+        .lt('updated_at', isoTime(at + 1))
         .select('id'),
     )
     fail(error)

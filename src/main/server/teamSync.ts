@@ -7,7 +7,6 @@ import { getProject, replaceProject } from '../app/projects/projects'
 import { app, offices } from '../app/state'
 import type { Office } from '../office/office'
 import { forgetAgreed } from './agreed'
-import { forgetAgreedNotes } from './agreedNotes'
 import { openDm, postMessage } from './chat'
 import { isSignInKept, me, myId } from './client'
 import { revokeAll } from './codrive'
@@ -110,7 +109,6 @@ const forgetCopy = (remoteId: string | undefined): void => {
   if (remoteId === undefined) return
   void revokeAll(remoteId).catch((error: unknown) => console.error("Couldn't end a loan", error))
   forgetAgreed(remoteId)
-  forgetAgreedNotes(remoteId)
 }
 
 const followCopy = async (id: string): Promise<void> => {

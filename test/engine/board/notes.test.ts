@@ -152,7 +152,7 @@ test('what teammates heard in a live room before its window left comes back from
   save('Soup. Hot today.', 'Soup.', true)
   save('Soup. Hot today. With leeks.', 'Soup. Hot today.')
   const theirs = { ...agreed, body: 'Soup. Very hot. Hot today. From noon on.', updatedAt: updatedAt + 1 }
-  office.applyRemote({ notes: [theirs], agreed: new Map([[id, agreed]]) })
+  office.applyRemote({ notes: [theirs], agreedNotes: new Map([[id, agreed]]) })
   expect(office.notes[0]?.body.trim()).toBe('Soup. Very hot. Hot today. From noon on. With leeks.')
 })
 

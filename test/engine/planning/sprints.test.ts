@@ -196,6 +196,20 @@ test('an idle agent takes its first card that may start, of the next sprint and 
   expect(team.working()).toEqual(['a'])
 })
 
+test('of a sprint that two changed, both changes stay, and of one field the newer', () => {
+  planSprint('s', {})
+  const agreed = sprint()
+  const pushed = vi.spyOn(team.office, 'push')
+  team.office.saveSprint({ id: 's', budgetUsd: 5 })
+  const mine = sprint().updatedAt ?? 0
+  const theirs = { ...agreed, days: 5, budgetUsd: 3, updatedAt: mine - 1 }
+  team.office.applyRemote({ sprints: [theirs], agreedSprints: new Map([['s', agreed]]) })
+  expect(sprint()).toMatchObject({ budgetUsd: 5, days: 5 })
+  // Others may have heard of the one from here already. Only a newer one tells them that there is more.
+  expect(sprint().updatedAt).toBeGreaterThan(mine)
+  expect(pushed).toHaveBeenLastCalledWith({ sprint: sprint() })
+})
+
 test('only the computer that started a shared sprint starts its cards unasked', async () => {
   const isShared = vi.spyOn(team.office, 'isShared').mockReturnValue(true)
   planSprint('s', { a: {} })

@@ -137,24 +137,23 @@ it.runIf(hasKeyring)(
   },
 )
 
-it.runIf(hasKeyring)('has one lead pick an agent for a card that two start at the same moment', async () => {
-  const { hers, his } = await twoComputers()
-  hers.office.saveCard(fullCard('menu', { assignee: undefined }))
-  await expect.poll(() => his.office.board.get('menu')).toBeDefined()
-  for (const { office } of [hers, his]) office.held = true
-  const start = ({ office }: Computer) => office.startCardFromBoard('menu')
-  const answers = await Promise.all([start(hers), start(his)])
-  const [first, second] = 'assigning' in answers[0] ? [hers, his] : [his, hers]
-  const error = `“menu” was just started on ${first === hers ? "Ana's" : "Ben's"} computer, where somebody is picked for it.`
-  expect(answers).toEqual(expect.arrayContaining([{ assigning: true }, { error }]))
-  expect(second.office.mustGet('lead').queue).toEqual([])
-  expect(second.cardOf('menu').assigning).toBeUndefined()
-
-  // Its lead picks nobody, so the other one may.
-  first.office.holdTurns(false)
-  await expect.poll(() => first.cardOf('menu').unassigned).toBeDefined()
-  await expect.poll(() => start(second)).toEqual({ assigning: true })
-})
+it.runIf(hasKeyring)(
+  'begins a card once that had nobody, though the leads of two who start it each pick an agent',
+  async () => {
+    const { hers, his } = await twoComputers()
+    hers.office.saveCard(fullCard('menu', { assignee: undefined }))
+    await expect.poll(() => his.office.board.get('menu')).toBeDefined()
+    for (const { office } of [hers, his]) office.held = true
+    const answers = [hers, his].map(({ office }) => office.startCardFromBoard('menu'))
+    expect(await Promise.all(answers)).toEqual([{ assigning: true }, { assigning: true }])
+    for (const { office } of [hers, his]) office.holdTurns(false)
+    hers.office.assignCard('menu', 'ada')
+    his.office.assignCard('menu', 'ben')
+    await expect.poll(() => [...hers.begun, ...his.begun]).toHaveLength(1)
+    const [first, second] = hers.begun.length ? [hers, his] : [his, hers]
+    await runsOnlyAt(first, second, 'menu')
+  },
+)
 
 it.runIf(hasKeyring)(
   'leaves work to the computer that has claimed it, until that was too long ago',

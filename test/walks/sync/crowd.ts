@@ -1,7 +1,6 @@
 /** People who change the same cards, notes and sprints while the server's news come late, answers get lost and connections break. */
 import { vi } from 'vitest'
 import type { Table } from '../../../src/main/server/serverCopy'
-import type { BoardCard } from '../../../src/shared/board/board'
 import { setUserDataFolder } from '../../../src/shell/folders'
 import { temporaryFolder } from '../../kit/project'
 import { noRows } from '../../kit/standInCopy'
@@ -15,8 +14,8 @@ const ROUNDS = 6
 
 export class Crowd {
   readonly desks: readonly Desk[]
-  /** What somebody typed and nobody has deleted, and the card or note that they typed it into. */
-  readonly words = new Map<string, string>()
+  /** What somebody typed and nobody has deleted. */
+  readonly words = new Set<string>()
   readonly #rows = noRows()
   /** When each row was written that everybody has been told of. */
   readonly #told = new Map<string, number | undefined>()
@@ -41,20 +40,15 @@ export class Crowd {
   }
 
   /** Somebody types a word that nobody else types. */
-  write(place: string): string {
+  write(): string {
     const word = `word${this.next()}.`
-    this.words.set(word, place)
+    this.words.add(word)
     return word
   }
 
-  /** Whoever deletes a card knows what it says there: what others have just written isn't meant. */
-  forgetCard({ description }: BoardCard): void {
-    for (const word of this.words.keys()) if (description.includes(word)) this.words.delete(word)
-  }
-
-  /** A note goes with all that is in it. */
-  forgetNote(id: string): void {
-    for (const [word, place] of this.words) if (place === id) this.words.delete(word)
+  /** Whoever deletes a card or a note knows what it says there: what others have just written isn't meant. */
+  forget(text: string): void {
+    for (const word of this.words.keys()) if (text.includes(word)) this.words.delete(word)
   }
 
   /** The server tells everybody of what was written since. */

@@ -145,7 +145,6 @@ const keeperOf = (): Office => {
     get teamNotes(): readonly Note[] {
       return keeper.notes
     },
-    notesBefore: new Map<string, Note>(),
     notesHeard: new Map<string, string>(),
     notesDue: new Map<string, Note>(),
     putNote: (note: Note): Note => {

@@ -12,8 +12,6 @@ import { tidyNotesMethods } from './tidyNotes'
 class BoardFields {
   /** The changed cards that still have to go to the team server. */
   readonly pushCards = new Set<string>()
-  /** The notes that were changed here since the project was opened, as they were before. */
-  readonly notesBefore = new Map<string, Note>()
   /** The notes that are still to be written, as their files have them. */
   readonly notesDue = new Map<string, Note | undefined>()
   /** The person knows that notes can't be written. */

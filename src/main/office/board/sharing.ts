@@ -1,7 +1,7 @@
 /** The project's board, notes and sprints on the team server: what goes up, and what teammates' changes do here. */
 import { newId } from '../../../shared/basics/newId'
 import { sameValue } from '../../../shared/basics/sameValue'
-import type { Timestamp } from '../../../shared/basics/timestamp'
+import { justAfter, type Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { withHeard } from '../../../shared/documents/mergeTexts'
 import { isScratchpad, type Note } from '../../../shared/documents/notes'
@@ -10,6 +10,7 @@ import { withOwnChanges } from '../../../shared/server/teamCards'
 import { inboxItemFor } from '../../../shared/tasks/inbox'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { bothChanges } from '../../files/project/noteFiles'
+import { difference, isOlder, withChanges } from '../../files/versions'
 import type { HireNames } from '../agents/theirHires'
 import type { Office } from '../office'
 
@@ -30,9 +31,9 @@ export type RemoteChange = {
   /** Those of the cards that were changed here too, as they and this computer both had them last. */
   readonly agreedCards?: ReadonlyMap<string, BoardCard>
   readonly sprints?: readonly Sprint[]
+  readonly agreedSprints?: ReadonlyMap<string, Sprint>
   readonly notes?: readonly Note[]
-  /** The notes as they and this computer both had them last, by id. */
-  readonly agreed?: ReadonlyMap<string, Note>
+  readonly agreedNotes?: ReadonlyMap<string, Note>
   readonly deleteCard?: string
   readonly deleteNote?: string
 }
@@ -58,7 +59,6 @@ export type TeamSync = {
   readonly settleRuns?: () => Promise<void>
   /** Says that this computer does some work for which one is enough, or gives who began it elsewhere less than `lastsMs` ago. */
   readonly claim?: (work: string, lastsMs: number) => Promise<Claim | undefined>
-  readonly endClaim?: (work: string) => Promise<void>
 }
 
 export type Claim = { readonly userId: string; readonly at: Timestamp }
@@ -73,8 +73,6 @@ export type SyncTarget = {
   readonly notes: () => readonly Note[]
   readonly deletedNotes: () => readonly string[]
   readonly sprints: () => readonly Sprint[]
-  /** A note as it was before it was changed here, if it was. */
-  readonly noteBefore: (id: string) => Note | undefined
   readonly applyRemote: (change: RemoteChange) => void
   readonly hires: HireNames
   readonly runs: () => readonly CardRun[]
@@ -105,7 +103,6 @@ export const sharingMethods = {
       notes: () => this.teamNotes.filter(({ id }) => !this.notesDue.has(id)),
       deletedNotes: () => this.state.deletedNotes,
       sprints: () => this.sprints,
-      noteBefore: id => this.notesBefore.get(id),
       applyRemote: change => this.applyRemote(change),
       hires: this.hireNames(),
       runs: () => this.cardRuns(),
@@ -144,15 +141,18 @@ export const sharingMethods = {
     if (this.disposed) return
     this.heardTeamAt = Date.now()
     const { cards = [], sprints = [], notes = [] } = change
-    if (sprints.length) this.takeRemoteSprints(sprints)
+    if (sprints.length) this.takeRemoteSprints(change)
     if (cards.length || change.deleteCard !== undefined) this.takeRemoteCards(change)
     if (notes.length || change.deleteNote !== undefined) this.takeRemoteNotes(change)
   },
 
   /** A teammate may have changed a sprint before they heard that it has ended. Then they hear of it again. */
-  takeRemoteSprints(this: Office, sprints: readonly Sprint[]): void {
+  takeRemoteSprints(this: Office, { sprints = [], agreedSprints }: RemoteChange): void {
     const remote = new Map(
-      sprints.map(sprint => [sprint.id, stillClosed(sprint, this.sprintById(sprint.id))]),
+      sprints.map(theirs => {
+        const [before, mine] = [agreedSprints?.get(theirs.id), this.sprintById(theirs.id)]
+        return [theirs.id, stillClosed(before && mine ? sprintOfBoth(before, mine, theirs) : theirs, mine)]
+      }),
     )
     const here = new Set(this.sprints.map(({ id }) => id))
     this.sprints = [
@@ -220,7 +220,7 @@ export const sharingMethods = {
   },
 
   /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */
-  takeRemoteNotes(this: Office, { notes = [], agreed, deleteNote: deleted }: RemoteChange): void {
+  takeRemoteNotes(this: Office, { notes = [], agreedNotes, deleteNote: deleted }: RemoteChange): void {
     const noteOf = (noteId: string): Note | undefined => this.notes.find(({ id }) => id === noteId)
     this.state.deletedNotes = this.state.deletedNotes.filter(id => notes.every(remote => remote.id !== id))
     for (const remote of notes) {
@@ -234,9 +234,9 @@ export const sharingMethods = {
       const isLearnt = !local || (isScratchpad(local) && !isScratchpad(remote))
       const { createdBy, ownerId, source, kind, team } = isLearnt ? remote : local
       const theirs = { ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team }
-      const before = agreed?.get(remote.id)
+      const before = agreedNotes?.get(remote.id)
       // Once all of it was sent, nobody has it from elsewhere any more.
-      if (before?.body.trim() === local?.body.trim()) this.notesHeard.delete(remote.id)
+      if ((before ?? local)?.body.trim() === local?.body.trim()) this.notesHeard.delete(remote.id)
       const heard = this.notesHeard.get(remote.id)
       const written = this.putNote(local && before ? withOurChanges(before, local, theirs, heard) : theirs)
       if (written !== theirs) this.push({ note: written }) // It holds more than they know.
@@ -247,6 +247,18 @@ export const sharingMethods = {
     if (notes.some(({ id }) => this.notesDue.has(id)))
       throw new Error("A teammate's note can't be saved yet.")
   },
+}
+
+/**
+ * Their version of a sprint with what changed here since both were the same; theirs itself when it has all that. Of what
+ * both changed, the newer version's counts.
+ */
+const sprintOfBoth = (before: Sprint, mine: Sprint, theirs: Sprint): Sprint => {
+  const [newer, older] = isOlder(mine, theirs) ? [theirs, mine] : [mine, theirs]
+  const both = stillClosed(withChanges(before, newer, older), theirs)
+  if (difference(theirs, both) !== 'content') return theirs
+  // Others may have heard of the one from here already. Only a new time tells them that there is more.
+  return { ...both, updatedAt: justAfter(newer.updatedAt ?? 0, both) }
 }
 
 /** Their note with what changed here since both were the same; theirs itself when it has all that. */

@@ -3,8 +3,6 @@
  * is alone does it itself.
  */
 import { cutText } from '../../../shared/basics/cutText'
-import { MINUTE } from '../../../shared/basics/durations'
-import { withTimeout } from '../../../shared/basics/withTimeout'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, fleshOut, isThin } from '../../../shared/board/fleshOut'
@@ -21,14 +19,6 @@ import { shortError } from './cardRuns'
 import { AGENT_GONE } from './drafts'
 
 const LONGEST_BRIEF = 3000
-
-/** A computer that went away while it picked somebody keeps others from that for so long. */
-const PICK_MS = 5 * MINUTE
-
-const pickOf = (cardId: string): string => `pick for ${cardId}`
-
-const pickedElsewhere = (title: string, where: string): string =>
-  `“${title}” was just started on ${where}, where somebody is picked for it.`
 
 export const startButtonMethods = {
   /** The person presses Start. With `force` the card doesn't wait for those that it comes after. */
@@ -62,28 +52,10 @@ export const startButtonMethods = {
     if (force !== Boolean(card.startAnyway)) this.saveCard({ id: cardId, startAnyway: force || undefined })
     if (!isReady) return { needsReview: true, draft: card.draftBrief ?? (await this.fleshOutCard(cardId)) }
     if (card.assigning) return { assigning: true }
-    this.saveCard({ id: cardId, assigning: true, unassigned: undefined })
+    const asked = this.saveCard({ id: cardId, assigning: true, unassigned: undefined })
     this.mayAssign(cardId, true)
-    const other = this.isShared() ? await this.pickedBy(cardId) : undefined
-    const now = this.board.get(cardId)
-    if (!now?.assigning) {
-      // Somebody has decided on it meanwhile.
-      if (isUnderWay(this.taskById(now?.taskId))) return { started: true }
-      return { error: now && this.isTeammatesToDo(now) ? TAKEN : CANT_START }
-    }
-    if (other !== undefined) {
-      this.mayAssign(cardId, false)
-      const { title } = this.saveCard({ id: cardId, assigning: undefined })
-      return { error: pickedElsewhere(title, this.otherComputer(other)) }
-    }
-    this.askToAssign(now)
+    this.askToAssign(asked)
     return { assigning: true }
-  },
-
-  /** Whose computer picks an agent for a card already: that costs a turn of their lead. Without an answer, this one does too. */
-  async pickedBy(this: Office, cardId: string): Promise<string | undefined> {
-    const asked = this.sync?.claim?.(pickOf(cardId), PICK_MS)
-    return asked && (await withTimeout(asked, this.teamAnswerMs))?.userId
   },
 
   /** Starts an agent's card for the person: now, or when those are done that it comes after. */
@@ -162,8 +134,6 @@ export const startButtonMethods = {
       assigns: id,
     }
     this.turnDone.set(item, result => {
-      // What began by then is known by its run.
-      void this.sync?.endClaim?.(pickOf(id)).catch(() => undefined)
       if (!this.board.get(id)?.assigning) return
       const isWanted = this.state.toAssign.includes(id)
       this.saveCard({ id, assigning: undefined, unassigned: isWanted ? whyNobody(result) : undefined })
@@ -308,5 +278,4 @@ const whyNobody = ({ ok, text }: TurnResult): string => {
 
 const NO_CARD = 'No such card.'
 const CANT_START = "It can't start from where it is. Move it to To do first."
-const TAKEN = 'A teammate has taken it meanwhile.'
 const PERSONS_CARD = "It's a person's card; agents don't start it."

@@ -1,12 +1,13 @@
-import { expect, it, vi } from 'vitest'
-import { atEnd } from '../../../test/kit/cleanup'
+import { expect, it } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { standInCopy } from '../../../test/kit/standInCopy'
 import { setUserDataFolder } from '../../shell/folders'
 import type { Note } from '../../shared/documents/notes'
 import type { RemoteChange, SyncTarget } from '../office/board/sharing'
-import { NoteSync } from './noteSync'
+import { Agreed } from './agreed'
+import { noteRecords } from './records'
 import { fromNoteRow, type NoteRow } from './syncRows'
+import { TableSync } from './tableSync'
 
 const ROW: NoteRow = {
   project_id: 'project',
@@ -30,11 +31,14 @@ const startHere = async () => {
   setUserDataFolder(await temporaryFolder())
   const server = standInCopy()
   server.put('notes', ROW)
-  const here = { notes: [fromNoteRow(ROW, 'me')] as readonly Note[], taken: [] as RemoteChange[] }
+  const here = {
+    notes: [fromNoteRow(ROW, 'me')] as readonly Note[],
+    deleted: [] as readonly string[],
+    taken: [] as RemoteChange[],
+  }
   const target: Partial<SyncTarget> = {
     notes: () => here.notes,
-    noteBefore: () => undefined,
-    deletedNotes: () => [],
+    deletedNotes: () => here.deleted,
     applyRemote: change => {
       here.taken.push(change)
       const { notes = [], deleteNote } = change
@@ -42,52 +46,45 @@ const startHere = async () => {
       here.notes = [...here.notes.filter(stays), ...notes]
     },
   }
-  const start = (): NoteSync =>
-    new NoteSync({ copy: server.copy, target: target as SyncTarget, userId: 'me' })
-  const sync = start()
-  await sync.merge()
+  const start = () => {
+    const agreed = new Agreed<Note>('notes', 'project')
+    const sides = { copy: server.copy, target: target as SyncTarget, userId: 'me' }
+    const sync: TableSync<'notes', Note> = new TableSync(
+      server.copy,
+      noteRecords({ ...sides, push: ({ note }) => void sync.send([note?.id ?? '']) }, agreed),
+      agreed,
+    )
+    const merge = async (): Promise<void> => (await sync.beginMerge()).merge()
+    return { sync, merge }
+  }
+  const { sync, merge } = start()
+  await merge()
   const write = (body: string, updatedAt: number): void => {
     here.notes = [{ ...fromNoteRow(ROW, 'me'), body, updatedAt }]
   }
-  return { sync, startAgain: start, here, server, write }
+  return { sync, merge, startAgain: start, here, server, write }
 }
 
 it('sends what was written before the sync was live, though the server tells late of an older row', async () => {
-  const { sync, server, write } = await startHere()
+  const { sync, merge, server, write } = await startHere()
   write('Soup and bread', 2000)
   sync.hear('menu', 1000)
-  await sync.merge()
+  await merge()
   await sync.takeTold()
   expect(server.row('notes', 'menu')).toMatchObject({ body: 'Soup and bread' })
 })
 
-it('keeps a note deleted though a teammate’s last words in it arrive meanwhile', async () => {
+it('has a deletion hold, unless a teammate has written in the note and nobody here saw that', async () => {
   const { sync, here, server } = await startHere()
-  here.notes = []
-  sync.hearLocalDeletion('menu')
-  server.put('notes', rowAt(2000, 'Soup and bread'))
-  sync.hear('menu', 2000)
-  await sync.takeTold()
-  await sync.removeDeleted('menu')
-  sync.hear('menu')
-  await sync.takeTold()
-  expect([here.taken, server.row('notes', 'menu')]).toEqual([[], undefined])
-})
-
-it('brings a note back that a teammate wrote in while nobody could hear of its deletion', async () => {
-  const { sync, here, server } = await startHere()
-  vi.useFakeTimers({ toFake: ['Date'] })
-  atEnd(() => vi.useRealTimers())
-  const removeLate = async (): Promise<void> => {
+  const remove = async (): Promise<void> => {
     here.notes = []
-    sync.hearLocalDeletion('menu')
-    vi.advanceTimersByTime(60_000)
-    await sync.removeDeleted('menu')
+    here.deleted = ['menu']
+    await sync.remove('menu')
   }
   server.put('notes', rowAt(2000, 'Soup and bread'))
-  await removeLate()
+  await remove()
   expect(here.notes).toMatchObject([{ body: 'Soup and bread' }])
-  await removeLate()
+  await remove()
   expect([here.notes, server.row('notes', 'menu')]).toEqual([[], undefined])
 })
 
@@ -106,40 +103,40 @@ it('deletes what a teammate deleted, but not what was written in it here and the
 })
 
 it('takes over a note that somebody brought back before its deletion was heard', async () => {
-  const { sync, here, server } = await startHere()
+  const { sync, merge, here, server } = await startHere()
   server.put('notes', rowAt(3000, 'Bread'))
   sync.hear('menu')
-  await sync.merge()
+  await merge()
   expect(here.notes).toMatchObject([{ body: 'Bread' }])
 })
 
 it('knows its own words in a teammate’s version of a note, though no answer said that they got there', async () => {
   const { sync, here, server, write } = await startHere()
   write('Soup\n\nBread', 2000)
-  server.loseAnswer('replace')
-  await expect(sync.send('menu')).rejects.toThrow('lost')
+  server.loseAnswer('writeEach')
+  await expect(sync.send(['menu'])).rejects.toThrow('lost')
   server.put('notes', rowAt(3000, 'Soup\n\nBread\n\nTea'))
   write('Monday\n\nSoup\n\nBread', 2500)
-  await sync.send('menu')
-  expect(here.taken[0]?.agreed?.get('menu')?.body).toBe('Soup\n\nBread')
+  await sync.send(['menu'])
+  expect(here.taken[0]?.agreedNotes?.get('menu')?.body).toBe('Soup\n\nBread')
 })
 
 it('brings together a new note from before a restart, whose answer got lost, with what was written on both sides', async () => {
   const { sync, startAgain, here, server } = await startHere()
   const tea = { ...fromNoteRow(ROW, 'me'), id: 'tea' }
   here.notes = [tea]
-  server.loseAnswer('add')
-  await expect(sync.send('tea')).rejects.toThrow('lost')
+  server.loseAnswer('writeEach')
+  await expect(sync.send(['tea'])).rejects.toThrow('lost')
   server.put('notes', { ...rowAt(3000, 'Soup and bread'), id: 'tea' })
   here.notes = [{ ...tea, body: 'Cold soup', updatedAt: 2000 }]
   await startAgain().merge()
-  expect(here.taken[0]?.agreed?.get('tea')).toMatchObject({ body: 'Soup' })
+  expect(here.taken[0]?.agreedNotes?.get('tea')).toMatchObject({ body: 'Soup' })
 })
 
 it('tells what is a document, also of one that the server has from before it knew', async () => {
-  const { sync, here, server } = await startHere()
+  const { merge, here, server } = await startHere()
   const made = { kind: 'document', ownerId: 'ada' } as const
   here.notes = [{ ...fromNoteRow(ROW, 'me'), ...made }]
-  await sync.merge()
+  await merge()
   expect(server.row('notes', 'menu')).toMatchObject({ body: 'Soup', extra: made })
 })
