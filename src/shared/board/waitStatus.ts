@@ -2,7 +2,7 @@
 import { plural } from '../basics/words'
 import { type Limits, triesAgain, waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
-import { findTask, isUnderWay } from '../tasks/taskStates'
+import { findTask, isUnderWay, wasStopped } from '../tasks/taskStates'
 import { agentsQuestion } from './agentsQuestion'
 import type { BlockerReason, BoardCard, CardWait } from './board'
 import { cardsById, cardsOf } from './cardIndex'
@@ -75,9 +75,9 @@ const blockerStop = (card: BoardCard, tasks: Tasks, limits: Limits): string | un
   const { status, result = '' } = task ?? {}
   if (status === 'input') return 'needs you'
   if (status === 'declined') return 'was declined'
-  if (status !== 'failed') return undefined
-  if (/^interrupted/i.test(result)) return 'was interrupted'
-  return /^stopped/i.test(result) ? 'stopped' : 'failed'
+  if (!task || status !== 'failed') return undefined
+  if (wasStopped(task)) return 'stopped'
+  return /^interrupted/i.test(result) ? 'was interrupted' : 'failed'
 }
 
 /** A card's saved wait, or else the one that its draft would have: it is to start after other cards. */

@@ -4,7 +4,6 @@ import { dotted, plural } from '../basics/words'
 import type { BoardCard } from '../board/board'
 import type { ChangelogEntry } from '../board/changelog'
 import { cardsById } from '../board/cardIndex'
-import { isPerson } from '../board/people'
 import type { OutputEntry } from '../chat/work'
 import { needOfCard, type Standings, waitsByItself } from '../standing/cardNeeds'
 import type { Tasks } from '../tasks/taskStates'
@@ -47,7 +46,7 @@ export const cardState = (
     return isWorkedOn(card, tasks) ? 'running' : 'skipped'
   }
   if (tag === 'needs-you' && status !== 'awaiting')
-    return isPerson(card.assignee) && !needOfCard(card, known) ? 'queued' : 'waiting on you'
+    return needOfCard(card, known) ? 'waiting on you' : 'queued'
   // Finished work that waits for their yes, or couldn't land.
   if (card.column === 'review' && blockers.some(blocker => blocker.cardId === cardId)) return 'waiting on you'
   if (card.column === 'review' || isWorkedOn(card, tasks)) return 'running'

@@ -23,7 +23,7 @@ test('a time names its day unless that is today', () => {
 
 test("a run's plan speaks on a card only while it counts", () => {
   const [keys, menu] = [card('keys'), card('menu')]
-  expect(needsYou(keys, run('finished'), [])).toBe('Needs a sign-in.')
+  expect(needsYou(keys, run('finished'), [])).toBeUndefined()
   expect(needsYou(keys, run('waiting'), [])).toBe('Needs a sign-in.')
   expect(needsYou(keys, run('awaiting'), [])).toBeUndefined()
   expect(runsAfter(run('running'), menu, [keys], [])).toBe('Autopilot · runs after keys')

@@ -7,7 +7,6 @@ import type { Timestamp } from '../basics/timestamp'
 import { plural } from '../basics/words'
 import { type BoardCard, type CardInput, isUnstartedColumn, type ParkReason } from '../board/board'
 import { cardsById } from '../board/cardIndex'
-import { isPerson } from '../board/people'
 import { isActiveTask } from '../tasks/tasks'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
@@ -20,7 +19,7 @@ import type {
   PlanEntry,
 } from './autopilot'
 import { GOES_ON_ELSEWHERE } from './run/blockers'
-import { asksForOwn, entriesOf, openDeps, rootSkip, runLive } from './run/runRules'
+import { entriesOf, openDeps, rootSkip, runLive } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
@@ -82,19 +81,20 @@ export const parkText = (park: CardInput): string =>
 /** What is said of a card that the plan leaves to the person without a reason. */
 export const NEEDS_YOU = 'Needs you.'
 
-/** Why the run's plan leaves a card to the person, once that is theirs to do. */
+/**
+ * Why a live run's plan leaves a card to the person: once what that comes after is done, or once the run waits, so that none
+ * stands still without a word.
+ */
 export const needsYou = (
   card: BoardCard,
   run: AutopilotRun,
   board: readonly BoardCard[],
 ): string | undefined => {
   const entry = entriesOf(run.plan).get(card.id)
-  if (card.column === 'done' || card.bundledWith || entry?.tag !== 'needs-you') return undefined
-  if (entry.excluded || (entry.skipped && !rootSkip(entry))) return undefined
-  const isAsked = isPerson(card.assignee)
-    ? asksForOwn(entry, card, run, board)
-    : runLive(run) || run.status === 'finished'
-  return isAsked ? (entryReason(entry) ?? NEEDS_YOU) : undefined
+  if (!runLive(run) || card.column === 'done' || card.bundledWith) return undefined
+  if (entry?.tag !== 'needs-you' || entry.excluded || (entry.skipped && !rootSkip(entry))) return undefined
+  const isDue = run.status === 'waiting' || !openDeps(entry, card, board).length
+  return isDue ? (entryReason(entry) ?? NEEDS_YOU) : undefined
 }
 
 /** What the plan has to say of a card: the planner's own words, or what it needs of the person. */

@@ -5,36 +5,33 @@
 import { accountProblem } from '../accounts/apiErrors'
 import type { AgentInfo } from '../agents/agents'
 import type { View } from '../app/view'
-import { grouped } from '../basics/lists'
 import { oncePer } from '../basics/oncePer'
 import { capitalized } from '../basics/words'
 import { type BoardCard, type CardInput, type CardWait, type LandError } from '../board/board'
 import { cardsById } from '../board/cardIndex'
-import type { Snapshot, TeamBudget } from '../channels/officeEvents'
+import type { TeamBudget } from '../channels/officeEvents'
 import { asksOwner, awaitingPerson, isPerson, type MyReviews, needsMyReview, whoDoes } from '../board/people'
 import { isLeftOnGitHub } from '../board/leftWork'
 import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
 import type { AutopilotRun, Blocker } from '../planning/autopilot'
 import { inRun } from '../planning/autopilotFixes'
 import { isCapPark } from '../planning/run/blockers'
-import { entriesOf, isHeldBack, openDeps, planStands, runLive } from '../planning/run/runRules'
+import { entriesOf, runLive } from '../planning/run/runRules'
 import { blockerFor, blockerText, endsByItself, needsYou, parkText, runBlockers } from '../planning/runWords'
-import { startsItsCards } from '../planning/sprints'
 import { isStopPark } from '../tasks/budgetStops'
 import type { InboxItem, Task } from '../tasks/tasks'
-import { asksPerson, findTask, type Tasks, wasStopped } from '../tasks/taskStates'
+import { asksPerson, findTask, isOfStopped, type Tasks } from '../tasks/taskStates'
 
 /** What a card's standing is read from: an office, or the engine's own records of one. */
-export type Standings = Budget &
-  Partial<Pick<Snapshot, 'sprints' | 'autoStart'>> & {
-    readonly agents: readonly AgentInfo[]
-    readonly board: readonly BoardCard[]
-    readonly autopilot: AutopilotRun
-    readonly tasks: Tasks
-    readonly worktrees?: Checkouts
-    readonly myReviews?: MyReviews | undefined
-    readonly taskInbox?: readonly InboxItem[] | undefined
-  }
+export type Standings = Budget & {
+  readonly agents: readonly AgentInfo[]
+  readonly board: readonly BoardCard[]
+  readonly autopilot: AutopilotRun
+  readonly tasks: Tasks
+  readonly worktrees?: Checkouts
+  readonly myReviews?: MyReviews | undefined
+  readonly taskInbox?: readonly InboxItem[] | undefined
+}
 
 type Budget = {
   readonly dailyBudget?: number | undefined
@@ -78,16 +75,6 @@ export const needOfCard = (card: BoardCard, office: Standings): CardNeed | undef
   return isStranded(card, card.waiting, office) ? { kind: 'stranded', wait: card.waiting } : undefined
 }
 
-/**
- * The same for an owner: what the plan leaves to them is theirs once the run has nothing else to do. What a person does
- * themselves always is.
- */
-export const ownersNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
-  const need = needOfCard(card, office)
-  const isLater = need?.kind === 'plan' && !isPerson(card.assignee) && office.autopilot.status !== 'waiting'
-  return isLater ? undefined : need
-}
-
 const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   const { autopilot } = office
   const park = card.needsInput
@@ -105,53 +92,15 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (planned) return { kind: 'plan', why: planned }
   if (awaitsMe(card, office)) return { kind: 'review' }
   // What they put off is the waiting card's to tell.
-  const isTheirs = card.assignee === 'me' && card.column !== 'backlog'
-  if (isTheirs && isWaitedFor(card, office))
+  if (card.assignee === 'me' && card.column !== 'backlog' && waitedFor(office.board).has(card.id))
     return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
 }
 
-/**
- * Whether others wait for a card that were started, or it has its turn before some that their sprint starts by itself, or
- * is all that is left.
- */
-const isWaitedFor = (card: BoardCard, office: Standings): boolean => {
-  const { board, autopilot, sprints = [] } = office
-  const isNext = !openDeps(undefined, card, board).length
-  const isToStart = (waiter: BoardCard): boolean =>
-    !waiter.blocked &&
-    !isHeldBack(waiter, autopilot) &&
-    sprints.some(sprint => sprint.id === waiter.sprintId && startsItsCards(sprint, office))
-  const waiters = waits(board).get(card.id) ?? []
-  return (
-    waiters.some(({ waiter }) => waiter.waiting ?? (isNext && isToStart(waiter))) ||
-    (isNext && isLeftOver(card, office))
-  )
-}
-
-/** Whether agents have nothing more to do in a card's sprint, which was started, and no plan has the card. */
-const isLeftOver = ({ id, sprintId }: BoardCard, { board, autopilot, sprints = [] }: Standings): boolean => {
-  if (!sprints.some(sprint => sprint.id === sprintId && sprint.status === 'active')) return false
-  if (autopilot.status === 'planning') return false
-  if (planStands(autopilot) && entriesOf(autopilot.plan).has(id)) return false
-  return !board.some(other => {
-    const { column, assignee, blocked, taskId } = other
-    const isOpen = other.sprintId === sprintId && column !== 'done' && column !== 'backlog'
-    // One that was begun and stands in To do has failed, unless the person stopped it.
-    const isAhead = column !== 'todo' || !taskId || isHeldBack(other, autopilot)
-    return isOpen && isAhead && !blocked && !isPerson(assignee)
-  })
-}
-
-/** By card: those that wait for it, or that are to start after it. */
-const waits = oncePer((board: readonly BoardCard[]) =>
-  grouped(
-    board.flatMap(waiter => {
-      const { waiting, column, blockedBy = [] } = waiter
-      return (waiting?.on ?? (column === 'todo' ? blockedBy : [])).map(on => ({ on, waiter }))
-    }),
-    ({ on }) => on,
-  ),
+/** The cards for which others wait that were started. */
+const waitedFor = oncePer(
+  (board: readonly BoardCard[]): ReadonlySet<string> =>
+    new Set(board.flatMap(({ waiting }) => waiting?.on ?? [])),
 )
 
 /** Why a card needs the person, in one sentence; nothing while it doesn't. */
@@ -252,8 +201,8 @@ export const hasFailed = (card: BoardCard, { tasks, autopilot, taskInbox = [] }:
 }
 
 /** Whether the person has to hear of a run that didn't finish. */
-export const isNews = (report: Pick<InboxItem, 'summary'>, run: AutopilotRun): boolean =>
-  !wasStopped({ result: report.summary }) && !waitsForAccount(report, run)
+export const isNews = (report: Pick<InboxItem, 'summary' | 'endedBy'>, run: AutopilotRun): boolean =>
+  !isOfStopped(report) && !waitsForAccount(report, run)
 
 /** The run asks for the sign-in already, and before that it would fail again. */
 const waitsForAccount = ({ summary }: Pick<InboxItem, 'summary'>, run: AutopilotRun): boolean =>

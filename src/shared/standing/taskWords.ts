@@ -1,7 +1,7 @@
 /** How a run of work stands, in a word. Every screen has the same one. */
 import { type BoardCard, isFinishedColumn } from '../board/board'
 import type { InboxItem, Task, TaskStatus } from '../tasks/tasks'
-import { asksPerson, failedItself, findTask, isUnderWay, wasStopped } from '../tasks/taskStates'
+import { asksPerson, failedItself, findTask, isOfStopped, isUnderWay, wasStopped } from '../tasks/taskStates'
 import { needOfCard, type Standings } from './cardNeeds'
 
 const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
@@ -29,7 +29,7 @@ export const asItStands = (task: Task, card: BoardCard | undefined, office: Stan
 }
 
 /** What the person ended themselves hasn't failed. */
-export const taskWord = (task: Pick<Task, 'status' | 'result'>): string =>
+export const taskWord = (task: Pick<Task, 'status' | 'result' | 'endedBy'>): string =>
   task.status === 'failed' && wasStopped(task) ? 'Stopped' : STATUS_LABEL[task.status]
 
 type Ended = {
@@ -39,12 +39,13 @@ type Ended = {
 
 /** How a task that ended stands by now: its card may have been sent back, or need the person, since it reported. */
 export const endedWord = (
-  { ok, summary }: Pick<InboxItem, 'ok' | 'summary'>,
+  item: Pick<InboxItem, 'ok' | 'summary' | 'endedBy'>,
   card: BoardCard | undefined,
   office: Standings,
 ): Ended => {
   const isAgain = card !== undefined && isUnderWay(findTask(office.tasks, card.taskId))
-  const isStopped = wasStopped({ result: summary })
+  const { ok } = item
+  const isStopped = isOfStopped(item)
   const isOver = card !== undefined && isFinishedColumn(card.column)
   if (!ok && !isAgain && !isStopped && !isOver) return { word: STATUS_LABEL.failed, tone: 'danger' }
   const need = card && needOfCard(card, office)

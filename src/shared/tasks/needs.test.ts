@@ -12,7 +12,6 @@ test.each([
   [{ status: 'done' }, { column: 'done', needsInput }, 'Finished'],
   [{ status: 'running' }, { column: 'done' }, 'Finished'],
   [{ status: 'queued' }, { column: 'doing' }, 'Running again'],
-  [{ status: 'superseded', result: 'Closed: you do it.' }, undefined, 'No longer needed'],
   [{ status: 'failed', result: 'Stopped: moved to Backlog' }, undefined, 'Moved off Doing'],
   [{ status: 'failed', result: 'Sent back by Ana' }, undefined, 'Sent back to To do'],
   [{ status: 'failed', result: 'Stopped.' }, undefined, 'Stopped'],

@@ -1,7 +1,7 @@
 /** What the states of tasks mean for their cards. */
 import type { AgentInfo } from '../agents/agents'
 import { type BoardCard, isFinishedColumn, type ParkReason } from '../board/board'
-import type { Task, TaskStatus } from './tasks'
+import type { InboxItem, Task, TaskStatus } from './tasks'
 
 /** What a card that is planned anew leaves behind. */
 export const STALE: ReadonlySet<TaskStatus> = new Set(['input', 'waiting', 'failed'])
@@ -51,11 +51,15 @@ const UNDER_WAY: ReadonlySet<TaskStatus> = new Set(['queued', 'running', 'waitin
 export const isAnotherRun = ({ startedBy }: Pick<Task, 'startedBy'>): boolean => startedBy === 'rhythm'
 
 /** Whether the person ended a run: they stopped it, moved its card away, or sent it back. */
-export const wasStopped = ({ result = '' }: Pick<Task, 'result'>): boolean =>
-  /^\s*(?:Stopped|Sent back|You sent it back)\b/.test(result)
+export const wasStopped = ({ endedBy, result = '' }: Pick<Task, 'endedBy' | 'result'>): boolean =>
+  endedBy ? endedBy === 'person' : /^\s*(?:Stopped|Sent back|You sent it back)\b/.test(result)
+
+/** The same for its report in the inbox. */
+export const isOfStopped = ({ endedBy, summary }: Pick<InboxItem, 'endedBy' | 'summary'>): boolean =>
+  wasStopped({ endedBy, result: summary })
 
 /** Whether a task has failed by itself. What the person ended hasn't. */
-export const failedItself = (task: Pick<Task, 'status' | 'result'> | undefined): boolean =>
+export const failedItself = (task: Pick<Task, 'status' | 'result' | 'endedBy'> | undefined): boolean =>
   task?.status === 'failed' && !wasStopped(task)
 
 /** What the person is told of a run that they stopped. */

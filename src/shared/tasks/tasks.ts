@@ -38,6 +38,9 @@ export const columnForTask = (status: TaskStatus): BoardColumn => {
   return isActiveTask(status) || status === 'waiting' || status === 'input' ? 'doing' : 'todo'
 }
 
+/** The person also by moving its card away, sending it back or skipping it. */
+export type EndedBy = 'person' | 'itself'
+
 /** One piece of work for one agent. Plans are named by the runtime they pay for. */
 export type Task = BriefSections &
   JobTraits & {
@@ -64,6 +67,8 @@ export type Task = BriefSections &
     readonly finishedAt?: Timestamp
     /** The report of a finished run, or why it stopped. */
     readonly result?: string
+    /** Who ended one that failed. Earlier versions only had its words. */
+    readonly endedBy?: EndedBy | undefined
     /** Project-relative paths. */
     readonly changedFiles?: readonly string[]
     /** Those that its commands wrote, such as a spreadsheet: see `noteWritten`. Project-relative, too. */
@@ -179,6 +184,7 @@ export type InboxItem = {
   readonly title: string
   readonly agentId: string
   readonly ok: boolean
+  readonly endedBy?: EndedBy | undefined
   /** The first line of its report. */
   readonly summary: string
 }

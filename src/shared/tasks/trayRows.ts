@@ -137,15 +137,15 @@ const waiting = (wait: CardWait, office: Standings): Standing => {
   }
 }
 
-const BY_THE_PERSON = /^(?:Stopped: moved|Sent back|Closed by the user|You sent it back|You closed it)/
-
-const stopped = (card: BoardCard, { status, result = '' }: Task, office: Standings): Standing | undefined => {
+const stopped = (card: BoardCard, task: Task, office: Standings): Standing | undefined => {
   const { needsInput, column } = card
+  const { status, result = '' } = task
+  // It can be tried again from here, unless the person has put its card somewhere else.
   const wasCutOff = result.trim() === 'Stopped.'
-  const isPutAside = BY_THE_PERSON.test(result) || (wasCutOff && column === 'backlog')
+  const isPutAside = wasStopped(task) && (!wasCutOff || column === 'backlog')
   if (status !== 'input' && (status !== 'failed' || isPutAside)) return undefined
   const reason = needsInput?.reason ?? 'failed'
-  const hasFailed = reason === 'failed' && !wasStopped({ result })
+  const hasFailed = reason === 'failed' && !wasStopped(task)
   const goesOn = needsInput ? waitsByItself(needsInput, office) : startsInRun(card, office.autopilot)
   return {
     state: 'stopped',

@@ -197,12 +197,19 @@ test('a job that the run leaves to the owner is listed, starts, and can be tried
   await scene.run([
     { Menu: { tag: 'needs-you' }, Flyer: { tag: 'needs-you', assignee: 'ben', after: ['Menu'] } },
   ])
-  expect(scene.needs().items.map(reads)).toEqual(['Needs you before it can start'])
+  const asked = 'Needs you before it can start'
+  expect([scene.status(), scene.needs().items.map(reads)]).toEqual(['waiting', [asked, asked]])
   await press(scene, 'Start it')
   expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []])
+  // From then on the run goes on with it by itself, and asks once that has failed, too.
   await scene.end('Menu', 'Error: no disk', false)
-  await press(scene, 'Have Ada try again')
-  expect(scene.working()).toContain('Menu')
+  scene.office.changeEntry('Menu', { failedAt: 1 })
+  scene.office.pumpAutopilot()
+  await vi.waitFor(() => expect(scene.working()).toEqual(['Menu']))
+  await scene.end('Menu', 'Error: no disk', false)
+  await vi.waitFor(() => expect(scene.status()).toBe('waiting'))
+  await scene.act({ type: 'inbox_dismiss' })
+  expect(scene.needs().items.map(({ cardId }) => cardId)).toContain('Menu')
 })
 
 test('a run that waits for a job of the owner lists it, and ends when they have done it', async () => {
@@ -232,7 +239,6 @@ test.each([
   await scene.act({ type: 'card_save', card: { id: 'Menu', assignee: 'me' } })
   await scene.settle()
   expect([scene.working(), scene.needs().items.map(reads)]).toEqual([[], ['You do it']])
-  expect(scene.notesOf('ada')).toContain('Stopped “Menu”: you do it. What was done so far is kept.')
   await press(scene, "It's done")
   await vi.waitFor(() => expect(scene.working()).toEqual(['Flyer']))
   expect([scene.cardOf('Menu').column, scene.needs().items]).toEqual(['done', []])
@@ -278,29 +284,22 @@ test('what the owner does themselves is listed while a job that was started wait
   await vi.waitFor(() => expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []]))
 })
 
-test.each([false, true])(
-  'the owner hears of their own job in a goal that was started on the board, with work that starts by itself: %s',
-  async autoApproveTasks => {
-    const scene = await openScene(false, { autoApproveTasks })
-    const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })
-    scene.add({
-      Photos: { assignee: 'me', sprintId: sprint.id },
-      Menu: { assignee: 'ada', sprintId: sprint.id, blockedBy: ['Photos'] },
-    })
-    await scene.act({ type: 'sprint_start', id: sprint.id })
-    if (!autoApproveTasks) {
-      expect(scene.needs().items.map(({ sentence }) => sentence)).toEqual([
-        '2 steps · Starts when you say go',
-      ])
-      for (const action of goActions(scene.shown())) await scene.act(action)
-      scene.office.takePlan(scene.office.planner, planOf([{ Photos: {}, Menu: {} }]))
-      await scene.settle()
-    }
-    expect([scene.working(), scene.needs().items.map(({ title }) => title)]).toEqual([[], ['Photos']])
-    await press(scene, "It's done")
-    await vi.waitFor(() => expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []]))
-  },
-)
+test('the owner hears of their own job in a goal that was started on the board', async () => {
+  const scene = await openScene(false)
+  const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })
+  scene.add({
+    Photos: { assignee: 'me', sprintId: sprint.id },
+    Menu: { assignee: 'ada', sprintId: sprint.id, blockedBy: ['Photos'] },
+  })
+  await scene.act({ type: 'sprint_start', id: sprint.id })
+  expect(scene.needs().items.map(({ sentence }) => sentence)).toEqual(['2 steps · Starts when you say go'])
+  for (const action of goActions(scene.shown())) await scene.act(action)
+  scene.office.takePlan(scene.office.planner, planOf([{ Photos: {}, Menu: {} }]))
+  await scene.settle()
+  expect([scene.working(), scene.needs().items.map(({ title }) => title)]).toEqual([[], ['Photos']])
+  await press(scene, "It's done")
+  await vi.waitFor(() => expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []]))
+})
 
 test('a goal that its Go could not start waits for another', async () => {
   const scene = await openScene(false)

@@ -85,90 +85,26 @@ test.each<[string, (scene: Scene) => Promise<void>]>([
   await vi.waitFor(() => expect([scene.status(), scene.needs().items]).toEqual(['finished', []]))
 })
 
-test.each<[string, Jobs, (scene: Scene) => Promise<void>, object?]>([
-  [
-    'the app was closed while it was planned, and its sprint started the rest',
-    { Menu: ADAS, Photos: OWN },
-    async scene => {
-      scene.office.failCutOffPlanning()
-      await scene.settle()
-      expect(asked(scene)).toEqual([])
-      await finish(scene, 'Menu')
-    },
-    { autoApproveTasks: true },
-  ],
-  ['nothing but it was planned', { Photos: OWN }, scene => scene.act({ type: 'plan_stop' })],
-  [
-    'the manager left it out',
-    { Menu: ADAS, Photos: OWN },
-    async scene => {
-      await planned(scene, ['Photos'])
-      expect(asked(scene)).toEqual([])
-      await finish(scene, 'Menu')
-    },
-  ],
-  [
-    'the run was stopped during the job before it',
-    { Menu: ADAS, Photos: OWN },
-    async scene => {
-      await planned(scene)
-      await scene.act({ type: 'autopilot_stop' })
-      expect(asked(scene)).toEqual([])
-      await finish(scene, 'Menu')
-    },
-  ],
-])(
-  'an own job that is all that is left of a goal is asked for, though %s',
-  async (_, jobs, cut, settings) => {
-    const scene = await openGoal(jobs, settings)
-    await go(scene)
-    expect(asked(scene)).toEqual([])
-    await cut(scene)
-    expect([steps(scene), asked(scene)]).toEqual([[], ['Photos']])
-    await press(scene, 'Photos', "It's done")
-    expect(scene.needs().items).toEqual([])
-  },
-)
+test('a run that waits for the owner lists all own jobs, and goes on by what they say is done', async () => {
+  const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS })
+  await go(scene)
+  await planned(scene)
+  expect([scene.status(), asked(scene)]).toEqual(['waiting', ['Cake', 'Bake']])
+  await press(scene, 'Cake', "It's done")
+  expect([scene.working(), asked(scene)]).toEqual([['Recipe'], []])
+  await finish(scene, 'Recipe')
+  expect(asked(scene)).toEqual(['Bake'])
+  await press(scene, 'Bake', "It's done")
+  expect(scene.working()).toEqual(['Sell'])
+})
 
-test.each<[string, Settings, (scene: Scene) => Promise<void>]>([
-  [
-    'a run',
-    {},
-    async scene => {
-      await go(scene)
-      await planned(scene)
-      expect(scene.status()).toBe('waiting')
-    },
-  ],
-  [
-    'a sprint that works by itself',
-    { autoApproveTasks: true },
-    scene => scene.act({ type: 'sprint_start', id: scene.cardOf('Cake').sprintId ?? '' }),
-  ],
-])(
-  '%s asks only for own jobs that can be done now, and an early end of one starts nothing',
-  async (_, settings, begin) => {
-    const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS }, settings)
-    await begin(scene)
-    expect(asked(scene)).toEqual(['Cake'])
-    // On its own page, any job can be closed.
-    await scene.act({ type: 'card_move', id: 'Bake', column: 'done' })
-    expect([scene.working(), asked(scene)]).toEqual([[], ['Cake']])
-    await press(scene, 'Cake', "It's done")
-    expect(scene.working()).toEqual(['Recipe'])
-    await finish(scene, 'Recipe')
-    expect(scene.working()).toEqual(['Sell'])
-  },
-)
-
-test('an own job is asked for out of its turn only where nothing else can go on', async () => {
+test('an own job is asked for before its turn once nothing in the run moves', async () => {
   const scene = await openGoal({ Recipe: ADAS, Bake: OWN })
   await go(scene)
   await planned(scene)
-  await scene.park('Recipe')
-  expect([scene.status(), scene.needs().items.map(({ cardId }) => cardId)]).toEqual(['waiting', ['Recipe']])
+  expect(asked(scene)).toEqual([])
   await scene.act({ type: 'card_move', id: 'Recipe', column: 'backlog' })
-  expect(asked(scene)).toEqual(['Bake'])
+  expect([scene.status(), asked(scene)]).toEqual(['waiting', ['Bake']])
 })
 
 test('who skips an own job reads what that drops, and Go takes up the rest without it', async () => {
@@ -201,7 +137,6 @@ test('what the owner does themselves is never stopped, until they give it to an 
   const waitsForStart = () => isHeldBack(scene.cardOf('Bake'), scene.shown().autopilot)
   expect([isStopped(), waitsForStart()]).toEqual([false, false])
   await finish(scene, 'Recipe')
-  expect(asked(scene)).toEqual(['Bake'])
   await scene.act({ type: 'card_save', card: { id: 'Bake', assignee: 'ben' } })
   expect([isStopped(), waitsForStart(), scene.working()]).toEqual([true, true, []])
 })

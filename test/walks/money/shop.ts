@@ -61,9 +61,9 @@ export class Shop {
       if (role.startsWith('You turn short task notes')) return BRIEF
       const { planner } = this.office
       if (!role.includes('Autopilot runs') || !planner) return ''
-      const cards = planner.cardIds.map(cardId => ({
+      const cards = planner.cardIds.map((cardId, at) => ({
         cardId,
-        tag: 'auto',
+        tag: at % 4 === 3 ? 'needs-you' : 'auto',
         agent: this.#workerOf(cardId),
         estimateUsd: 0.3,
       }))

@@ -75,7 +75,11 @@ export const undoingMethods = {
 
   async discardWork(this: Office, card: BoardCard, record: WorktreeRecord): Promise<void> {
     const { id, title } = card
-    const end = { status: 'failed', result: 'Stopped: its work was thrown away.' } as const
+    const end = {
+      status: 'failed',
+      endedBy: 'person',
+      result: 'Stopped: its work was thrown away.',
+    } as const
     for (const each of this.cardsIn(id)) {
       const task = this.taskById(each.taskId)
       if (!task || !isUnderWay(task) || each.waiting?.kind === 'after') continue

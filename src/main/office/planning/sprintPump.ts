@@ -1,7 +1,7 @@
 /** The way into all scheduling, and how the active sprints work their To do column by themselves. */
 import type { BoardCard } from '../../../shared/board/board'
 import { pickPullForward } from '../../../shared/planning/pullForward'
-import { openDeps, pausedByHand, runLive } from '../../../shared/planning/run/runRules'
+import { pausedByHand, runLive } from '../../../shared/planning/run/runRules'
 import { pickRunnable } from '../../../shared/planning/runnable'
 import type { Sprint } from '../../../shared/planning/sprints'
 import { appView } from '../../basics/appView'
@@ -111,5 +111,4 @@ export const sprintPumpMethods = {
 }
 
 /** Whether a card comes after others, or a draft, that are yet to be done. */
-const comesLater = (office: Office, card: BoardCard): boolean =>
-  office.unfinished(card.blockedBy).length > 0 || openDeps(undefined, card, office.board).length > 0
+const comesLater = (office: Office, card: BoardCard): boolean => office.unfinished(card.blockedBy).length > 0

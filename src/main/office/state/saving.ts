@@ -314,7 +314,7 @@ export const savingMethods = {
     if (agent && !agent.isCleared && this.chatOf(agentId).size) {
       this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED, endsTurn: true })
     }
-    if (taskId) this.endTask(taskId, { ok: false, text: STOPPED })
+    if (taskId) this.endTask(taskId, { ok: false, text: STOPPED, isStopped: true })
   },
 }
 

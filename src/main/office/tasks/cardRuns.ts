@@ -12,7 +12,7 @@ import { bundleOutcome } from '../../../shared/planning/bundles'
 import { pausedByHand } from '../../../shared/planning/run/runRules'
 import { startsInRun } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
-import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { failedItself, isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 import { withTimeUntil } from './tasks'
 
@@ -28,8 +28,8 @@ export const cardRunsMethods = {
   /** Closes a run that no longer fits its card. The next one hears how far it got. */
   supersede(this: Office, card: BoardCard, task: Task, why: string): void {
     const { id, title, needsInput, waiting } = card
-    const isStopped = task.status === 'failed' && isNoFailure(task.result ?? '')
-    if (why === STARTED_AGAIN && !isStopped) this.noteBadRun(id, task.id)
+    if (why === STARTED_AGAIN && (task.status !== 'failed' || failedItself(task)))
+      this.noteBadRun(id, task.id)
     this.dropTurns(task)
     const question = askedOn(card)
     const failure = task.status === 'failed' ? (task.unanswered ?? task.result) : undefined
@@ -127,7 +127,8 @@ export const cardRunsMethods = {
       this.saveCard({ id, description: withOpenQuestion(card) })
       this.updateTask(task, { unanswered })
     }
-    this.endEarly(card, task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
+    const result = 'Stopped: moved back off Doing.'
+    this.endEarly(card, task, { status: 'failed', endedBy: 'person', result })
     const text = isTeammates
       ? `A teammate stopped “${card.title}”.`
       : `Stopped “${card.title}”: it was moved off Doing.`
@@ -146,7 +147,8 @@ export const cardRunsMethods = {
     this.resolveNeeds(task.id, 'Closed: the card was deleted')
     if (!isUnderWay(task)) return
     this.updateTask(task, { runOf: card.id })
-    this.endEarly(card, task, { status: 'failed', result: 'Stopped: its card was deleted.' })
+    const result = 'Stopped: its card was deleted.'
+    this.endEarly(card, task, { status: 'failed', endedBy: 'person', result })
     const text = `Stopped “${card.title}”: ${isTeammates ? 'a teammate deleted it' : 'it was deleted'}.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
   },
@@ -161,7 +163,12 @@ export const cardRunsMethods = {
   },
 
   /** Ends a run wherever it stands: in a turn, in the queue, or in a wait. */
-  endEarly(this: Office, { id }: BoardCard, task: Task, end: Pick<Task, 'status' | 'result'>): void {
+  endEarly(
+    this: Office,
+    { id }: BoardCard,
+    task: Task,
+    end: Pick<Task, 'status' | 'endedBy' | 'result'>,
+  ): void {
     const isAtWork = this.abortTurnOf(task)
     // A turn that is stopped ends its task, unless the task's next one is queued already.
     if (isAtWork && task.status === 'running') return
@@ -184,8 +191,8 @@ export const cardRunsMethods = {
   },
 
   /** Counts a run that failed. Where only the person's account can help, the card stops at once. */
-  cardRunFailed(this: Office, { id }: BoardCard, task: Pick<Task, 'id'>, text: string): void {
-    if (isNoFailure(text)) return
+  cardRunFailed(this: Office, { id }: BoardCard, task: Task, text: string): void {
+    if (wasStopped(task)) return
     this.noteBadRun(id, task.id)
     const card = this.board.get(id)
     if (!card || this.isInRun(id) || !accountProblem(text)) return
@@ -327,10 +334,6 @@ export const STARTED_AGAIN = 'started again'
 
 /** How the note on a card begins that was done in another's task. */
 export const RAN_WITH = 'Done · ran with '
-
-/** Whether a run that didn't end well was ended on purpose. */
-export const isNoFailure = (text: string): boolean =>
-  /^\s*(Stopped|Skipped|Superseded|Sent back)\b/.test(text)
 
 /** An error in one line, as it stands on a card. */
 export const shortError = (text: string): string => {

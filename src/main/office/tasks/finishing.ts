@@ -91,7 +91,7 @@ export const finishingMethods = {
   endStopped(this: Office, { id, agentId }: Task): void {
     const isCleared = this.agents.get(agentId)?.isCleared
     if (!isCleared) this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED })
-    this.endTask(id, { ok: false, text: STOPPED })
+    this.endTask(id, { ok: false, text: STOPPED, isStopped: true })
   },
 
   /** The question with which an agent left its card unfinished, going by what it waited for and its report. */
@@ -122,7 +122,7 @@ export const finishingMethods = {
   },
 
   /** The run is over: its card, the team and the person get to know. */
-  endTask(this: Office, taskId: string, { ok, text }: TurnResult): void {
+  endTask(this: Office, taskId: string, { ok, text, isStopped }: TurnResult): void {
     const task = this.taskById(taskId)
     if (!task) return
     if (ok) {
@@ -133,6 +133,7 @@ export const finishingMethods = {
     const result = withMoves(text, task)
     this.updateTask(task, {
       status: ok ? 'done' : 'failed',
+      ...(isStopped && { endedBy: 'person' }),
       result,
       changedFiles: this.changedBy(taskId),
       ...(ok && { finishedAt: Date.now() }),

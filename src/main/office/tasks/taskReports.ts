@@ -6,10 +6,9 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { addToInbox, inboxItemFor } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task } from '../../../shared/tasks/tasks'
-import { isAnotherRun, wasStopped } from '../../../shared/tasks/taskStates'
+import { failedItself, isAnotherRun, wasStopped } from '../../../shared/tasks/taskStates'
 import type { TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { STOPPED } from './finishing'
 
 const LONGEST_SUMMARY = 8000
 const LONGEST_NOTE = 2000
@@ -89,12 +88,13 @@ export const taskReportsMethods = {
         title: card?.title ?? title,
         agentId,
         ok,
+        endedBy: task.endedBy,
         report: text,
       }),
     )
     // Its session ends with a request that nothing answers, so the next one would be taken for more of the same. Claude
     // Code itself marks where the person stopped it.
-    if (!ok && !wasStopped({ result: text }) && lead?.info.id !== agentId) {
+    if (failedItself(task) && lead?.info.id !== agentId) {
       this.note(agentId, `Work on “${title}” broke off. Leave it until it's handed to you again.`)
     }
     if (!lead) return
@@ -107,7 +107,7 @@ export const taskReportsMethods = {
     const needsNoTurn =
       lead.info.id === agentId ||
       (card && this.isInRun(card.id)) ||
-      (!ok && (text === STOPPED || accountProblem(text)))
+      (!ok && (wasStopped(task) || accountProblem(text)))
     if (!held && needsNoTurn) {
       const isLong = update.length > LONGEST_NOTE
       return this.note(lead.info.id, isLong ? `${cutText(update, LONGEST_NOTE)}…` : update)
@@ -115,14 +115,13 @@ export const taskReportsMethods = {
     this.enqueue(lead, { prompt: [update, held].filter(Boolean).join('\n\n'), source: 'update' })
   },
 
-  updateText(this: Office, { id, agentId, title, outcome }: Task, { ok, text }: TurnResult): string {
+  updateText(this: Office, task: Task, { ok, text }: TurnResult): string {
+    const { id, agentId, title, outcome } = task
     const name = this.nameOf(agentId)
     return [
       `[Task update] ${name} ${ok ? 'finished' : 'failed'} the task "${title}" (id ${id}).`,
       ...(ok && outcome ? [`Card: ${outcome.note}.`] : []),
-      ...(!ok && wasStopped({ result: text })
-        ? ['The user stopped it. Leave it until they ask for it.']
-        : []),
+      ...(!ok && wasStopped(task) ? ['The user stopped it. Leave it until they ask for it.'] : []),
       `Their report:\n${text}`,
     ].join('\n\n')
   },

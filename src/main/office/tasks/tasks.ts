@@ -178,7 +178,11 @@ export const tasksMethods = {
       ...before,
       ...patch,
       ...(status && status !== 'running' && { step: undefined }),
-      ...(status && { waitsFor: undefined, keptWhy: undefined }),
+      ...(status && {
+        waitsFor: undefined,
+        keptWhy: undefined,
+        endedBy: status === 'failed' ? (patch.endedBy ?? 'itself') : undefined,
+      }),
       updatedAt: Date.now(),
     }
     this.state.tasks.put(task)

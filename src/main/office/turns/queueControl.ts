@@ -113,7 +113,7 @@ export const queueControlMethods = {
     for (const id of new Set([...queued, ...this.gettingReady()])) {
       const task = this.taskById(id)
       if (task?.agentId !== agentId || !isActiveTask(task.status)) continue
-      this.updateTask(task, { status: 'failed', result: 'Stopped before it started.' })
+      this.updateTask(task, { status: 'failed', endedBy: 'person', result: 'Stopped before it started.' })
     }
     this.refreshQueue(agent)
     this.persist()

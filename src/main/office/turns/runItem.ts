@@ -175,18 +175,23 @@ export const runItemMethods = {
       if (problem) tell(problem)
       return problem ? { ok: false, text: problem } : await this.runWithContext(agent, item)
     }
+    /** A limit or a budget ends a turn in the same way as a person. */
+    const ended = (result: TurnResult): TurnResult => {
+      const isStopped = !result.ok && signal?.aborted && !agent.hitBudget && !agent.hitLimit
+      return isStopped ? { ...result, isStopped } : result
+    }
     try {
       const result = await this.inCheckout(agent, item, run)
       if (!result.ok && accountProblem(result.text)) this.emit({ type: 'account_refused' })
       // What the person added too late for the reply may have come to nothing after it, and only the turn itself tries again.
       const { unreached } = agent
       if (unreached && (result.ok || !this.triesAgain(agent, item))) tell(unreached.text)
-      return result
+      return ended(result)
     } catch (error) {
       const message = messageOf(error)
       const why: unknown = signal?.reason
       const text = signal?.aborted ? (isText(why) ? why : 'Stopped.') : `Error: ${message}`
-      const result = { ok: false, text }
+      const result = ended({ ok: false, text })
       if (!this.disposed && needsNote(this.howItEnded(agent, item, result))) tell(text)
       return result
     }
@@ -333,7 +338,6 @@ export const runItemMethods = {
 
   /** Hands a turn's reply to whoever asked for it. */
   async deliver(this: Office, agent: LiveAgent, item: QueueItem, result: TurnResult): Promise<void> {
-    const { abort, hitBudget, hitLimit } = agent
     const { id: agentId } = agent.info
     const text = result.ok ? result.text.trim() : ''
     if (item.reviewCardId) {
@@ -345,8 +349,7 @@ export const runItemMethods = {
       const reply = text.replaceAll(`${this.folder}/`, '')
       this.emit({ type: 'chat_reply', agentId, channelId: item.replyTo, text: reply })
     }
-    const isStopped = !result.ok && abort?.signal.aborted && !hitBudget && !hitLimit
-    this.tellWaiter(item, isStopped ? { ...result, isStopped } : result)
+    this.tellWaiter(item, result)
   },
 
   /** Tells the code that waits for a turn how it ended, or that it will never run. */

@@ -80,7 +80,7 @@ export const answersMethods = {
   },
 
   sendBack(this: Office, { id, title }: BoardCard, task: Task, { question }: CardInput): void {
-    this.updateTask(task, { status: 'failed', result: 'You sent it back.' })
+    this.updateTask(task, { status: 'failed', endedBy: 'person', result: 'You sent it back.' })
     if (this.board.get(id)?.column !== 'todo') this.moveCard(id, 'todo')
     this.note(task.fromId ?? this.leadId, `The user sent “${title}” back to To do (${question}).`)
     this.pumpSoon()

@@ -5,7 +5,7 @@ import type { BlockerReason, BoardCard, CardWait } from '../../../shared/board/b
 import { needsMyReview } from '../../../shared/board/people'
 import { waitsByItself } from '../../../shared/standing/cardNeeds'
 import type { Task } from '../../../shared/tasks/tasks'
-import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
+import { isFinished, isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 import { finishedNote } from '../tasks/drafts'
 
@@ -44,12 +44,16 @@ export const blockersMethods = {
     const card = this.board.get(id)
     if (!card) return this.taskById(id)?.status === 'declined' ? 'declined' : undefined
     if (card.column === 'done' || this.settling.has(id)) return undefined
-    const { status, result = '' } = this.taskById(card.taskId) ?? {}
+    const task = this.taskById(card.taskId)
+    const { status, result = '' } = task ?? {}
     // What a limit stopped gets done without the person, only later.
     if (card.needsInput && waitsByItself(card.needsInput, this.limits())) return undefined
     if (card.needsInput || status === 'input') return 'needs input'
     if (status === 'declined') return 'declined'
-    if (status === 'failed') return ENDINGS.find(word => result.toLowerCase().startsWith(word)) ?? 'failed'
+    if (task && status === 'failed') {
+      if (wasStopped(task)) return 'stopped'
+      return /^interrupted/i.test(result) ? 'interrupted' : 'failed'
+    }
     if (this.isStopped(card)) return 'stopped'
     // Its mark keeps it from starting, also where no run of it is left that says why.
     if (card.blocked && !isUnderWay(this.taskById(card.taskId))) return 'not running'
@@ -206,9 +210,6 @@ const IN_WORDS: Readonly<Record<BlockerReason, string>> = {
   loop: "can't be done before it",
   'not running': "isn't running",
 }
-
-/** How the result of a failed task begins that didn't fail by itself. */
-const ENDINGS = ['interrupted', 'stopped'] as const
 
 /** The shortest chain of ids from one to another, where `next` gives those that an id leads to. */
 const pathBetween = (

@@ -5,7 +5,7 @@ import type { BoardCard } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
 import type { Note } from '../../documents/notes'
 import { withoutMarks } from '../../documents/withoutMarks'
-import { ownersNeed, type Standings } from '../../standing/cardNeeds'
+import { needOfCard, type Standings } from '../../standing/cardNeeds'
 import { isActiveTask, type Task } from '../../tasks/tasks'
 import { findTask } from '../../tasks/taskStates'
 import { nameIn } from '../plainWords'
@@ -111,7 +111,7 @@ const nextOf = (
   office: Standings,
 ): string => {
   const { column, review } = card
-  if (ownersNeed(card, office)) return 'Waiting on you'
+  if (needOfCard(card, office)) return 'Waiting on you'
   if (column === 'review') return review?.verdict === 'running' ? 'Being checked again' : reviewedBy(card)
   const isBeingFixed = column === 'doing' || isActiveTask(task?.status)
   if (isBeingFixed) return `${who ?? 'The team'} is fixing it`

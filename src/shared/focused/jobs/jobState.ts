@@ -9,7 +9,7 @@ import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
 import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
-import { type Limits, ownersNeed, type Standings, withoutOffice } from '../../standing/cardNeeds'
+import { type Limits, needOfCard, type Standings, withoutOffice } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
 import { asksPerson, wasStopped } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
@@ -36,7 +36,7 @@ export const jobState = (
     return isQuestion(park) ? WAITING : STOPPED
   }
   if (card && wasCancelled(card) && status !== 'running') return free('Cancelled')
-  const need = card && ownersNeed(card, office)
+  const need = card && needOfCard(card, office)
   if (card?.review?.verdict === 'running' && need?.kind !== 'chat') {
     return { dot: 'busy', word: `Being checked by ${checkerName(card, agents)}` }
   }

@@ -7,7 +7,7 @@ import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import {
   type Limits,
-  ownersNeed,
+  needOfCard,
   type Standings,
   waitsByItself,
   withoutOffice,
@@ -86,7 +86,7 @@ export const simpleStatus = (
   if (column === 'done') return wasCancelled(card) ? 'Cancelled' : 'Finished'
   if (needsInput) return goesOnByItself(needsInput, office) ?? 'Waiting on you'
   if (wasSkipped(card)) return 'Skipped'
-  const need = ownersNeed(card, office)
+  const need = needOfCard(card, office)
   // Also of one that is being checked.
   if (need?.kind === 'chat') return 'Waiting on you'
   if ((blocked || landError) && need) return 'Stuck, waiting on you'

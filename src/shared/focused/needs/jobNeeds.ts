@@ -4,8 +4,7 @@ import { type BoardCard, isQuestion } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
 import { isPerson } from '../../board/people'
 import type { Blocker, PlanEntry } from '../../planning/autopilot'
-import { inRun } from '../../planning/autopilotFixes'
-import { entriesOf, openDeps, runLive } from '../../planning/run/runRules'
+import { entriesOf, runLive } from '../../planning/run/runRules'
 import { runBlockers } from '../../planning/runWords'
 import { type CardNeed, hasFailed, isNews, needOfCard } from '../../standing/cardNeeds'
 import type { InboxItem } from '../../tasks/tasks'
@@ -59,9 +58,11 @@ export const jobNeeds = (office: NeedsSource, tasks: Tasks): readonly NeedsYouIt
   )
   for (const card of open) if (card.needsInput || card.column === 'review') list(cardNeed(jobs, card))
   for (const ended of taskInbox) list(failureNeed(jobs, ended))
-  for (const card of board) if (isPerson(card.assignee)) list(personsNeed(jobs, card))
-  // The run has nothing else left to do, and has told the owner so.
-  if (autopilot.status === 'waiting') for (const entry of autopilot.plan) list(entryNeed(jobs, entry))
+  const planned = entriesOf(runLive(autopilot) ? autopilot.plan : [])
+  for (const card of board) {
+    const entry = planned.get(card.id)
+    if (entry || isPerson(card.assignee)) list(planNeed(jobs, card, entry))
+  }
   for (const card of open) if (jobs.needOf(card)?.kind === 'stranded') list(strandedJob(jobs.jobOf(card)))
   return items
 }
@@ -134,19 +135,12 @@ const failureNeed = ({ office, tasks, cardAt }: Jobs, ended: InboxItem): Need =>
   return failedJob(ended, { card, task, name: nameIn(agents, agentId), doer }, notes)
 }
 
-/** A card that other work waits for, and that a person does themselves. */
-const personsNeed = ({ office: { autopilot }, needOf }: Jobs, card: BoardCard): Need =>
-  needOf(card)?.kind === 'plan'
-    ? personsJob(card, runLive(autopilot) && entriesOf(autopilot.plan).has(card.id))
-    : undefined
-
-/** A card of the run that waits for the owner to do something outside it. */
-const entryNeed = ({ office, cardAt }: Jobs, entry: PlanEntry): Need => {
-  const card = cardAt(entry.cardId)
-  if (entry.tag === 'auto' || !inRun(entry) || card?.column !== 'todo' || card.taskId) return undefined
-  if (isPerson(card.assignee) || openDeps(entry, card, office.board).length) return undefined
-  const doer = office.agents.find(({ id }) => id === (card.assignee || entry.agentId))
-  return doer && heldJob(card, entry, doer.id)
+/** A card that the owner does themselves, or starts once they have seen to what it needs. */
+const planNeed = ({ office, needOf }: Jobs, card: BoardCard, entry: PlanEntry | undefined): Need => {
+  if (needOf(card)?.kind !== 'plan') return undefined
+  if (isPerson(card.assignee)) return personsJob(card, entry !== undefined)
+  const doer = office.agents.find(({ id }) => id === (card.assignee || entry?.agentId))
+  return doer && entry && heldJob(card, entry, doer.id)
 }
 
 /** The task of the business's first finished job, while it is the only one and the owner hasn't opened it. */

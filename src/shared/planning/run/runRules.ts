@@ -4,7 +4,6 @@ import { type BoardCard, spentOn } from '../../board/board'
 import { type Board, lookupIn } from '../../board/cardIndex'
 import { isPerson } from '../../board/people'
 import type { AutopilotRun, PlanEntry } from '../autopilot'
-import { inRun } from '../autopilotFixes'
 
 /** The run of a project that never had one. */
 export const idleRun: AutopilotRun = { status: 'idle', plan: [] }
@@ -48,47 +47,16 @@ export const depsOf = (
   card: Pick<BoardCard, 'blockedBy'> | undefined,
 ): readonly string[] => unique([...(entry?.after ?? []), ...(card?.blockedBy ?? [])])
 
-/**
- * Those of them that aren't done yet. A person may say early that theirs is: what is still to come before that one then
- * comes before the card too.
- */
+/** Those of them that aren't done yet. */
 export const openDeps = (
   entry: Pick<PlanEntry, 'after'> | undefined,
   card: BoardCard,
   board: Board,
 ): readonly BoardCard[] => {
   const cards = lookupIn(board)
-  const own = depsOf(entry, card)
-  const before = new Set(own)
-  const open: BoardCard[] = []
-  for (const id of before) {
+  return depsOf(entry, card).flatMap(id => {
     const other = cards.get(id)
-    if (other?.column === 'done') {
-      if (isPerson(other.assignee)) for (const earlier of other.blockedBy ?? []) before.add(earlier)
-    } else if (other && (own.includes(id) || (id !== card.id && isToCome(other)))) open.push(other)
-  }
-  return open
-}
-
-const isToCome = ({ column, blocked }: BoardCard): boolean => column !== 'backlog' && !blocked
-
-/**
- * Whether a live run asks for what a person does themselves: once that can be done. It is asked for out of its turn only
- * where nobody can do anything else that would have the run go on.
- */
-export const asksForOwn = (
-  entry: PlanEntry,
-  card: BoardCard,
-  run: Pick<AutopilotRun, 'status' | 'plan' | 'blockers'>,
-  board: Board,
-): boolean => {
-  if (!runLive(run)) return false
-  if (!openDeps(entry, card, board).length) return true
-  if (run.status !== 'waiting' || run.blockers?.length) return false
-  const cards = lookupIn(board)
-  return !run.plan.some(each => {
-    const other = each.tag === 'needs-you' && inRun(each) ? cards.get(each.cardId) : undefined
-    return other && other.column !== 'done' && isToCome(other) && !openDeps(each, other, board).length
+    return other && other.column !== 'done' ? other : []
   })
 }
 

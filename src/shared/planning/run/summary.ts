@@ -3,9 +3,8 @@ import type { View } from '../../app/view'
 import { dollars } from '../../basics/dollars'
 import type { BoardCard } from '../../board/board'
 import { type Board, type CardLookup, lookupIn } from '../../board/cardIndex'
-import { isPerson } from '../../board/people'
 import type { AutopilotRun, PlanEntry, RunRecord, RunSummary } from '../autopilot'
-import { asksForOwn, failureIn, openDeps, rootSkip, runCost } from './runRules'
+import { failureIn, openDeps, rootSkip, runCost } from './runRules'
 
 export type SummaryContext = {
   /** The run stopped at its cap. */
@@ -89,7 +88,7 @@ const placeOf = (
   if (question) return ['waiting', question]
   if (stalled && (column === 'doing' || column === 'todo')) return ['waiting', stalled]
   if (column === 'review') return ['waiting', 'Ready for your review.']
-  if (tag === 'needs-you' && (!isPerson(card.assignee) || asksForOwn(entry, card, run, cards))) {
+  if (tag === 'needs-you') {
     return ['waiting', `Needs you${need ? ` (${need})` : ''}: ${reason ?? "it can't run by itself"}`]
   }
   if (column === 'doing') return ['skipped', 'Still running when the run ended.']

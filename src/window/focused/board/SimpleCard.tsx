@@ -5,7 +5,7 @@ import { type BoardCard, isFinishedColumn } from '../../../shared/board/board'
 import { resultOf } from '../../../shared/focused/jobs/jobTexts'
 import { briefRows, simpleCost, simpleStatus } from '../../../shared/focused/jobs/simpleBoard'
 import { changeSummary } from '../../../shared/planning/phaseView'
-import { ownersNeed } from '../../../shared/standing/cardNeeds'
+import { needOfCard } from '../../../shared/standing/cardNeeds'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import { everyone } from '../../agents/everyone'
@@ -43,7 +43,7 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
     [isDone, card, task, outputs, changelog],
   )
   const result = isDone ? resultOf(card, tasksById(tasks), shots, live) : undefined
-  const need = ownersNeed(card, standingsOf(office))
+  const need = needOfCard(card, standingsOf(office))
   const rows = briefRows(card)
   const title = visibleText(card.title)
   const open = (): void => openCard(card.id)

@@ -2,6 +2,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setAppView } from '../../../../src/main/basics/appView'
 import { cardState } from '../../../../src/shared/planning/phaseView'
+import { needOfCard } from '../../../../src/shared/standing/cardNeeds'
+import { taskWord } from '../../../../src/shared/standing/taskWords'
 import { atEnd } from '../../../kit/cleanup'
 import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
@@ -119,6 +121,7 @@ test('Skip it stops the card; what the plan puts after it stays out, and what is
   await team.fix('a', 'skip')
   expect(team.working()).toEqual(['c'])
   expect(team.cardOf('a')).toMatchObject({ column: 'backlog', blocked: 'Skipped by you.' })
+  expect(taskWord(team.taskOf('a'))).toBe('Stopped')
   expect(team.cardOf('b')).toMatchObject({ column: 'backlog', blocked: 'Skipped: needs “a”' })
   expect(team.entryOf('d')).toMatchObject({ skipped: 'Unchecked.' })
   await team.end('c')
@@ -130,6 +133,14 @@ test('Skip it stops the card; what the plan puts after it stays out, and what is
   await team.act({ type: 'autopilot_run' })
   await team.end('a')
   expect(team.working()).toEqual(['b'])
+})
+
+test('an agent that breaks off hasn’t been stopped, whatever its words begin with', async () => {
+  team.start('a')
+  await team.settle()
+  await team.end('a', 'Stopped after the third file, which is damaged.', false)
+  expect(taskWord(team.taskOf('a'))).toBe("Couldn't finish")
+  expect(needOfCard(team.cardOf('a'), team.office.snapshot())).toEqual({ kind: 'failed' })
 })
 
 test('a card that was skipped is at work like any other once the person hands it to somebody', async () => {

@@ -3,6 +3,7 @@
  * and then finds the run running, waiting for the person, or over.
  */
 import type { BoardCard } from '../../../../shared/board/board'
+import { isPerson } from '../../../../shared/board/people'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { inRun } from '../../../../shared/planning/autopilotFixes'
 import { GOES_ON_ELSEWHERE, SPRINT_PAUSED } from '../../../../shared/planning/run/blockers'
@@ -18,6 +19,7 @@ import {
 import { isActiveTask } from '../../../../shared/tasks/tasks'
 import { IT_WAS_STOPPED, YOU_STOPPED_IT } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
+import { HAS_AGENT } from './runRecord'
 
 /** Why a card that is ready doesn't start, and the card whose files are in its way. */
 export type Hold = { readonly line: string; readonly by?: string }
@@ -180,6 +182,9 @@ const followCard = (office: Office, entry: PlanEntry): Partial<PlanEntry> | unde
     return { skipped: 'You declined it.', skippedByChoice: true, failed: undefined }
   }
   if (isActiveTask(status)) {
+    // The person has had its agent begin, so it is a card of the run like any other.
+    if (entry.tag === 'needs-you' && !isPerson(card.assignee))
+      return { ...HAS_AGENT, failed: undefined, stalled: undefined }
     const goesOn = failed ?? (entry.stalled && office.inMotion(card))
     return goesOn ? { failed: undefined, stalled: undefined } : undefined
   }

@@ -7,9 +7,9 @@ import type { BoardCard } from '../../../../shared/board/board'
 import { retryTiming } from '../../../../shared/planning/autopilotFixes'
 import { RAN_OUT } from '../../../../shared/planning/run/blockers'
 import type { Task } from '../../../../shared/tasks/tasks'
+import { wasStopped } from '../../../../shared/tasks/taskStates'
 import type { Park } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { isNoFailure } from '../../tasks/cardRuns'
 
 const LONGEST_ERROR = 200
 /** A timer may come a moment early. */
@@ -45,11 +45,12 @@ export const retriesMethods = {
   runCardFailed(this: Office, { id, title, taskId }: BoardCard, text: string): void {
     const entry = this.autopilotEntry(id)
     const error = text.trim()
-    if (!entry || isNoFailure(error)) return
+    const task = this.taskById(taskId)
+    if (!entry || (task && wasStopped(task))) return
     const failedAt = Date.now()
     if (accountProblem(error)) {
       this.changeEntry(id, { failedAt })
-      const agent = this.agents.get(this.taskById(taskId)?.agentId ?? '')
+      const agent = this.agents.get(task?.agentId ?? '')
       this.holdService(error, agent ? this.runtimeOf(agent) : CLAUDE)
     } else if (entry.retries) {
       const what = cutText(error.replace(/^Error:\s*/, ''), LONGEST_ERROR)

@@ -13,8 +13,8 @@ export const PERSONS = "It's assigned to a person."
 export const NO_AGENT = 'No agent on the team to run it.'
 const TEAMMATES = 'A teammate does it.'
 
-/** Of a card that lacked an agent: it needs nothing more. */
-const HAS_AGENT = { tag: 'auto', need: undefined, reason: undefined } as const
+/** Of a card that was left to the person, and needs nothing more. */
+export const HAS_AGENT = { tag: 'auto', need: undefined, reason: undefined } as const
 
 /** A card of the plan that is still on the board. */
 type RunCard = { readonly entry: PlanEntry; readonly card: BoardCard }
@@ -62,11 +62,7 @@ export const runRecordMethods = {
     const { autopilot: run } = this.state
     const entry = entriesOf(run.plan).get(id)
     if (!entry) return
-    // Once a run is over, all that its plan still says of a card is that it needs the person.
-    if (!planStands(run)) {
-      if (entry.reason === PERSONS && !isPerson(assignee)) this.changeEntry(id, HAS_AGENT)
-      return
-    }
+    if (!planStands(run)) return
     if (this.isTeammatesToDo(card)) return this.leaveToTeammate(card)
     if (entry.skipped === TEAMMATES) this.changeEntry(id, { skipped: undefined, skippedByChoice: undefined })
     if (entry.agentId === assignee) return

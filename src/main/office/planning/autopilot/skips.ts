@@ -67,7 +67,7 @@ export const skipsMethods = {
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
     this.saveCard({ id, needsInput: undefined, waiting: undefined, bundledWith: undefined, blocked: why })
     if (task && task.status !== 'done') {
-      this.updateTask(task, { status: 'failed', result: why })
+      this.updateTask(task, { status: 'failed', endedBy: 'person', result: why })
       this.refreshWaiting(task.agentId)
     }
     this.moveCard(id, 'backlog')
