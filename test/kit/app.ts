@@ -67,9 +67,6 @@ export async function startApp({
   if (project) {
     const listed = { id: 'project', name: 'Project', folder: project.folder, share: project.share }
     await writeFile(join(userData, 'projects.json'), JSON.stringify([listed]))
-    // A key in the environment is the connection only of somebody who is new.
-    const { ANTHROPIC_API_KEY: key } = { ...process.env, ...env }
-    if (key) await writeFile(join(userData, 'connection.json'), JSON.stringify({ method: 'apiKey' }))
   }
   let engine = await start()
   atEnd(() => endEngine(engine))

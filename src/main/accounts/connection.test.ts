@@ -82,7 +82,7 @@ describe('at the start', () => {
       await loadConnection(before)
       return getConfig().method
     }
-    expect(await methodAfter()).toBe('claude')
+    expect(await methodAfter()).toBe('apiKey')
     expect(await methodAfter('claude')).toBe('claude')
     expect(await methodAfter('apiKey')).toBe('apiKey')
   })

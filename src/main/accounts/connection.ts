@@ -14,7 +14,6 @@ import {
 } from '../../shared/accounts/connection'
 import { CLAUDE, planName } from '../../shared/accounts/plans'
 import { userDataFolder } from '../../shell/folders'
-import { projectsFile } from '../files/dataDir'
 import { readJson, writeJson } from '../files/store'
 import { setAntigravityRoot } from '../runtimes/google/profile'
 import type { Environment } from '../runtimes/installFolders'
@@ -53,10 +52,8 @@ export const loadConnection = async (before?: ConnectionMethod): Promise<void> =
  * Whether a key in the environment is the connection while nobody has chosen one. It may be there for something else, so
  * it doesn't take the place of a plan that agents have worked by.
  */
-const takesEnvironmentKey = (before: ConnectionMethod | undefined): boolean => {
-  const isUsed = readJson<readonly unknown[]>(projectsFile(), []).length > 0
-  return environmentKey() !== undefined && (before ? before === 'apiKey' : !isUsed)
-}
+const takesEnvironmentKey = (before: ConnectionMethod = 'apiKey'): boolean =>
+  environmentKey() !== undefined && before === 'apiKey'
 
 /** Completes when the stored key was read, if there is one. */
 export const keyLoaded = (): Promise<void> => keyRead

@@ -61,7 +61,6 @@ test('the app restarts into changed code and packages with its queue, and stays 
   const userData = await temporaryFolder()
   const project = { id: 'project', name: 'Project', folder: (await temporaryProject()).folder }
   await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
-  await writeFile(join(userData, 'connection.json'), JSON.stringify({ method: 'apiKey' }))
   const model = await scriptedModel()
   const start = () =>
     spawn(
