@@ -36,6 +36,7 @@ export const startAgentProcess = (
     if (pipe && 'end' in pipe) pipe.on('error', () => undefined).end(secret)
   })
   running.set(child, end ?? (() => endGroup(child)))
+  keepWithApp(child)
   return child.once('exit', () => forget(child)).once('close', () => forget(child))
 }
 
@@ -77,7 +78,7 @@ const LOOK_EVERY_MS = 1000
 
 /**
  * Notes the commands of such a program for as long as there are any: once it has been killed, nobody could tell which are
- * its own. They then end with it, and both with the app. Called whenever it may have started one.
+ * its own. They then end with it, and with the app. Called whenever it may have started one.
  */
 export const watchCommands = (child: ChildProcess, wait = FIRST_LOOK_MS): void => {
   if (!running.has(child) || looks.has(child)) return
@@ -86,11 +87,15 @@ export const watchCommands = (child: ChildProcess, wait = FIRST_LOOK_MS): void =
     const groups = await groupsBelow(child)
     if (!running.has(child)) return
     commands.set(child, groups)
-    endAfterKill(child, groups.length && child.pid ? [child.pid, ...groups] : [])
+    keepWithApp(child, groups)
     if (groups.length) watchCommands(child, LOOK_EVERY_MS)
   }
   looks.set(child, setTimeout(() => void look(), wait).unref())
 }
+
+/** Has a program, and its commands in these groups, end with the app however that ends: it would go on asking its model. */
+const keepWithApp = (child: ChildProcess, groups: readonly number[] = []): void =>
+  endAfterKill(child, child.pid ? [child.pid, ...groups] : [])
 
 /** A program has ended. */
 const forget = (child: ChildProcess): void => {

@@ -1,8 +1,11 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApp } from '../../kit/app'
-import { scriptedModel, tool, usage } from '../../kit/model'
+import { isRunning } from '../../kit/isRunning'
+import { hold, scriptedModel, tool, usage } from '../../kit/model'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { TEAM_FILES } from '../../kit/team'
 
@@ -48,7 +51,7 @@ test('a kill loses neither a turn’s edits and tokens nor the fix that waits be
   await running.kill()
   await expect.poll(async () => (await office())?.tasks.map(({ status }) => status)).toEqual(['done', 'done'])
 
-  await expect.poll(() => runs(Number(readFileSync(server, 'utf8')))).toBe(false)
+  await expect.poll(() => isRunning(Number(readFileSync(server, 'utf8')))).toBe(false)
   const prompts = model.requests.slice(asked).map(({ text }) => text)
   expect(prompts[0]).toBe('You were interrupted by an app restart; continue where you left off.')
   expect(prompts).toContainEqual(expect.stringContaining("The project's checks failed"))
@@ -59,10 +62,18 @@ test('a kill loses neither a turn’s edits and tokens nor the fix that waits be
   expect(messages?.ada?.filter(line => line.kind === 'tool' && !line.done)).toEqual([])
 })
 
-const runs = (id: number): boolean => {
-  try {
-    return process.kill(id, 0)
-  } catch {
-    return false
-  }
-}
+test('an agent’s program ends with a killed app, in the middle of its answer', async () => {
+  const model = await scriptedModel()
+  const held = hold()
+  model.replies('One moment.', held)
+  const { page, engine } = await startApp({ project: await temporaryProject() })
+  await page.locator('.composer textarea').fill('Hello?')
+  await page.keyboard.press('Enter')
+  await held.reached
+  const ofClaude = ['-P', String(engine.pid), '-f', 'stream-json']
+  const program = execFileSync('pgrep', ofClaude, { encoding: 'utf8' }).trim()
+  const exit = once(engine, 'exit')
+  engine.kill('SIGKILL')
+  await exit
+  await expect.poll(() => isRunning(program)).toBe(false)
+})
