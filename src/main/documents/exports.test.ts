@@ -63,6 +63,9 @@ between
   )
 })
 
+const REMARK =
+  'The rest is due when the second delivery has come and the baker has looked at it. Until then we keep the receipt, the list of what was missing and the phone number of the driver.'
+
 test.runIf(hasPrograms('pdftotext'))('a PDF loses no text and calls nobody', async () => {
   const site = await startSite({})
   const { folder } = await temporaryProject({
@@ -85,6 +88,10 @@ Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3 $\\{a<b\\}$
 
 ![Logo](logo.svg) ![A chart](${site.address}/chart.png) ![A secret](/etc/key.png) [Run](javascript:alert(1))
 
+|Date|Cost|Tax|Paid|Due|Remark|
+|-|-|-|-|-|-|
+|2026-03-14|$12,345.67|$1,234.56|$11,111.11|30.04.2026|${REMARK}|
+
 |${wide.join('|')}|Z|
 |${'-|'.repeat(9)}`,
   }
@@ -98,6 +105,8 @@ Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3 $\\{a<b\\}$
   expect(stdout).toMatch(
     /^Bread & Butter\s+Dear <customer name>,\nhello <br> ~\$2–~\$3 \$\\\{a<b\\\}\$\s+<meta [^]*A chart A secret Run[^]*Z/,
   )
+  for (const whole of ['2026-03-14', '$12,345.67', '$1,234.56', '$11,111.11', '30.04.2026'])
+    expect(stdout).toContain(whole)
   expect(site.requests).toEqual([])
   const { stdout: facts } = await run('pdfinfo', ['a.pdf'], { cwd: folder })
   const [, width] = /^Page size: +([\d.]+)/m.exec(facts) ?? []

@@ -40,7 +40,17 @@ export const docHtml = ({ title, body }: Pick<Note, 'title' | 'body'>, pictures:
       const data = pictureData(src.replaceAll('&amp;', '&'), pictures)
       return data ? `<img src="${escaped(data)}" alt="${alt}">` : `<i>${alt || '[image]'}</i>`
     })
+    .replaceAll(/<[^>]*>|(?:&[^;]+;|[^\s<&])+/g, found => (found.startsWith('<') ? found : asWord(found)))
   return htmlPage(title, STYLES, `<h1>${escaped(title)}</h1>\n${showFormulas(html, escaped)}`)
+}
+
+/**
+ * A table's column is at least as wide as a word of up to 12 characters, such as a date, which would break at its
+ * hyphens. Only a longer one may break anywhere, or it would push the columns after it off the page.
+ */
+const asWord = (word: string): string => {
+  if (word.replaceAll(/&[^;]+;/g, '&').length > 12) return `<span>${word}</span>`
+  return word.includes('-') ? `<nobr>${word}</nobr>` : word
 }
 
 /** Nothing for a picture on the web: loading it would tell its server whatever stands in the address. */
@@ -56,14 +66,13 @@ const pictureData = (address: string, { folder, served }: Pictures): string | un
 }
 
 const STYLES = `
-body { margin: 0; color: #111; font: 11pt/1.5 system-ui, sans-serif; overflow-wrap: anywhere }
+body { margin: 0; color: #111; font: 11pt/1.5 system-ui, sans-serif; overflow-wrap: break-word }
+span { overflow-wrap: anywhere }
 h1, h2, h3 { margin: 1.2em 0 .4em; line-height: 1.25; break-after: avoid }
 code { font: 9.5pt Menlo, Consolas, monospace }
 pre { padding: 8px 10px; border-radius: 4px; background: #f4f4f4; white-space: pre-wrap }
 table { border-collapse: collapse }
 th, td { padding: 4px 8px; border: 1px solid #ccc }
-th, td { min-width: 5em }
-tr:has(> :nth-child(7)) > * { min-width: 0 }
 th:not([align]) { text-align: left }
 blockquote { margin-left: 0; padding-left: 12px; border-left: 3px solid #ccc; color: #444 }
 img { max-width: 100% }
