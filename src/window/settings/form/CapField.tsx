@@ -7,25 +7,31 @@ export type CapFieldProps = {
   readonly placeholder: string
   readonly className?: string
   readonly step?: number
+  /** What to say to a 0, where that can't be chosen. */
+  readonly zeroProblem?: string
   readonly value: number | undefined
   readonly onChange: (usd: number | undefined) => void
 }
 
 /** The most that may be spent. A slip is told, and what was right before it stays. */
-export const CapField = ({ value, onChange, ...field }: CapFieldProps) => {
+export const CapField = ({ value, onChange, zeroProblem, ...field }: CapFieldProps) => {
   const [typed, setTyped] = useState<string>()
-  const isSlip = typed !== undefined && !readAmount(typed)
+  const problemOf = (text: string): string | undefined => {
+    const read = readAmount(text)
+    if (!read) return 'Type an amount in dollars, such as 7.50.'
+    return read.amount === 0 ? zeroProblem : undefined
+  }
+  const problem = typed === undefined ? undefined : problemOf(typed)
   return (
     <AmountField
       {...field}
       value={typed ?? value?.toString() ?? ''}
-      problem={isSlip && 'Type an amount in dollars, such as 7.50.'}
+      problem={problem}
       onChange={text => {
         setTyped(text)
-        const read = readAmount(text)
-        if (read) onChange(read.amount)
+        if (!problemOf(text)) onChange(readAmount(text)?.amount)
       }}
-      onBlur={() => isSlip || setTyped(undefined)}
+      onBlur={() => problem || setTyped(undefined)}
     />
   )
 }

@@ -81,7 +81,7 @@ export const Spending = ({ office, draft, edit }: SectionProps) => (
     </div>
     <p className="field-note">
       When today's cap is reached, work waits until you raise it or the day ends. A task that passes its cap
-      stops and says so. 0 means no cap.{office.unlimitedUsage && ` ${UNLIMITED_USAGE}`}
+      stops and says so; there, 0 means no cap.{office.unlimitedUsage && ` ${UNLIMITED_USAGE}`}
     </p>
   </>
 )
@@ -91,6 +91,8 @@ type DailyCapProps = Pick<SectionProps, 'draft' | 'edit'> & Pick<CapFieldProps, 
 export const DailyCap = ({ draft: { budget }, edit, ...field }: DailyCapProps) => (
   <CapField
     {...field}
+    // Whoever types it wants to stop the spending, and a stored 0 is no limit.
+    zeroProblem="Type more than 0, or leave this empty for no limit."
     value={budget.dailyUsd || undefined}
     // A missing value would be filled in on the next computer.
     onChange={(dailyUsd = 0) => edit({ budget: { ...budget, dailyUsd } })}
