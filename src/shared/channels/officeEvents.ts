@@ -81,7 +81,7 @@ export type Snapshot = {
   /** Since the costs were last reset. */
   readonly spendInAll: number
   readonly tokensToday: DayTokens
-  /** In dollars; absent when there is no cap. */
+  /** In dollars, 0 for no cap; absent where none would count. */
   readonly dailyBudget?: number
   /** The switch is on by which no cap stops anything. */
   readonly unlimitedUsage?: true

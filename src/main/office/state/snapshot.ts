@@ -64,8 +64,8 @@ export const snapshotMethods = {
       spendToday: this.spendToday(),
       spendInAll: this.spendInAll(),
       tokensToday: this.tokensToday(),
-      // Only what holds: a cap that stops nothing isn't shown as one.
-      dailyBudget: (this.leftToday() < Infinity && settings.budget.dailyUsd) || undefined,
+      // Only where it holds: a cap that stops nothing isn't shown as one.
+      dailyBudget: unlimitedUsage() || this.dollarCapOff() ? undefined : (settings.budget.dailyUsd ?? 0),
       unlimitedUsage: unlimitedUsage() || undefined,
       teamBudget: this.teamBudget(),
       modelTable: outcomeTable(this.state.outcomes),

@@ -96,7 +96,7 @@ export const ProjectSettingsDialog = ({
       {isFocused ? (
         <SimpleSettings
           {...{ project, draft, edit, files, readFiles }}
-          asksForLimit={props.section === 'budget'}
+          asksForLimit={office.dailyBudget !== undefined}
         />
       ) : (
         <Sections

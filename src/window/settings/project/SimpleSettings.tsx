@@ -20,7 +20,7 @@ import './SimpleSettings.css'
 import { hiresOf, TeamScreen } from './TeamScreen'
 
 type SimpleSettingsProps = Pick<SectionProps, 'project' | 'draft' | 'edit' | 'files' | 'readFiles'> & {
-  /** The owner came to change what the team can spend in a day. Otherwise nothing is asked about money. */
+  /** A limit in dollars would count. Otherwise nothing is asked about money. */
   readonly asksForLimit: boolean
 }
 
