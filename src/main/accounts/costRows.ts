@@ -8,7 +8,6 @@ export const RECORD_COLUMNS = [
   'kind',
   'purpose',
   'paid_by',
-  'connection',
   'what',
   'project',
   'project_id',
@@ -34,6 +33,7 @@ export const RECORD_COLUMNS = [
   'reason',
   'start_step',
   'final_step',
+  'connection',
 ] as const
 
 /** A record's rows, without line ends. What belongs to the whole call stands on the first, so a column adds up. */

@@ -92,7 +92,6 @@ const SUMMARY_COLUMNS = [
   'group',
   'key',
   'project',
-  'project_id',
   'calls',
   'turns',
   'input',
@@ -103,6 +102,7 @@ const SUMMARY_COLUMNS = [
   'outcome',
   'start_step',
   'final_step',
+  'project_id',
 ] as const
 
 /** The whole file; within each table the dearest comes first. */
