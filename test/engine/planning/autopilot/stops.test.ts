@@ -33,25 +33,15 @@ test('at a checkpoint cards are unticked and ticked again, and one that comes ba
   expect(team.entryOf('d')?.skipped).toBe('After “c”, which is unchecked.')
 })
 
-test.each([
-  ['checkpoint', undefined],
-  ['paused', 'autopilot_pause'],
-] as const)(
-  'a run that is %s ends once all that was left is done by hand, unless its end would start other work',
-  async (stands, pause) => {
-    team.set({ autoApproveTasks: true })
-    const { sprint } = team.office.createSprintPlan('lead', { goal: 'Open', cards: [] })
-    const other = { assignee: 'cy', agent: 'cy', sprintId: sprint.id }
-    await team.plan([{ a: {} }, { b: { agent: 'ben' }, other }])
-    await team.act(tick('other', false), { type: 'autopilot_run' }, { type: 'sprint_start', id: sprint.id })
-    if (pause) await team.act({ type: pause })
-    await team.end('a')
-    await team.act({ type: 'card_move', id: 'b', column: 'done' })
-    expect([team.status(), team.working()]).toEqual([stands, []])
-    await team.act({ type: 'card_move', id: 'other', column: 'done' })
-    expect([team.status(), team.working()]).toEqual(['finished', []])
-  },
-)
+test('a run that shows the first of its last two cards stays until the person goes on', async () => {
+  await team.plan([{ a: {}, b: { agent: 'ben' } }])
+  await team.act({ type: 'autopilot_checkpoints', mode: 'card' }, { type: 'autopilot_run' })
+  await team.end('a')
+  await team.end('b')
+  expect(run()).toMatchObject({ status: 'checkpoint', checkpoint: { cards: [{ cardId: 'a' }] } })
+  await team.act({ type: 'autopilot_continue' })
+  expect(team.status()).toBe('finished')
+})
 
 test('Undo puts files back and reopens their cards, but leaves alone what has landed or was built on', async () => {
   const { office } = team

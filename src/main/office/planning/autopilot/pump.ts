@@ -9,7 +9,6 @@ import { inRun } from '../../../../shared/planning/autopilotFixes'
 import { GOES_ON_ELSEWHERE, SPRINT_PAUSED } from '../../../../shared/planning/run/blockers'
 import { dueCheckpoint } from '../../../../shared/planning/run/checkpoints'
 import {
-  pausedByHand,
   phaseGroups,
   rootSkip,
   runLive,
@@ -41,24 +40,14 @@ export const pumpMethods = {
       else if (runLive(run) && !run.updating) {
         // Meanwhile the person may start a card themselves, which the run would go on asking about.
         this.changeEntries(entry => followCard(this, entry))
-        if (this.isSpent()) this.finishAutopilot(run.pausedAtCap ? 'cap' : undefined)
+        // Any other shows its work, or was paused, until the person's next word.
+        const isOver = run.pausedAtCap && !this.openRunCards().some(({ entry }) => inRun(entry))
+        if (isOver) this.finishAutopilot('cap')
       }
     } finally {
       this.pumping = false
       this.refreshBlockers()
     }
-  },
-
-  /** Whether a run that stands still ends by itself: nothing is left that the person's word would have go on. */
-  isSpent(this: Office): boolean {
-    const { autopilot: run } = this.state
-    const open = this.openRunCards()
-    if (open.some(({ entry }) => inRun(entry))) return false
-    // What was left out can be ticked at a checkpoint, and its sprint would start it after the run.
-    if (run.status === 'checkpoint' && !run.pausedAtCap) return !open.some(({ entry }) => entry.unchecked)
-    // A pause holds the sprints too.
-    const isHeld = (card: BoardCard): boolean => this.isSprintsToStart(card) && this.mayStart(card)
-    return !pausedByHand(run) || !this.board.inColumn('todo').some(isHeld)
   },
 
   pumpRun(this: Office): void {
