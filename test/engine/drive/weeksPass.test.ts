@@ -3,6 +3,7 @@ import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setImmediate as nextStep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { setAppView } from '../../../src/main/basics/appView'
 import { flushSaves } from '../../../src/main/files/store'
 import { DAY, HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { officeFrom } from '../../../src/window/app/state/officeState'
@@ -351,6 +352,24 @@ test('a look-back that fails is tried again a day later, and one that comes ends
     }
   }
   expect([asked, office.notes.length]).toEqual([[7, 8, 9], 1])
+})
+
+test('a look at the Advanced view doesn’t put off the look-back', async () => {
+  const shop = await openAt('06-01T08:00')
+  const { office } = shop
+  office.held = true
+  office.maybeLookBack()
+  shop.start('Menu', { assignee: 'maya' })
+  office.updateTask(shop.taskOf('Menu'), { status: 'done', finishedAt: at('06-03T10:00') })
+  office.moveCard('Menu', 'done')
+  vi.setSystemTime(at('06-06T08:00'))
+  for (const view of ['developer', 'simple'] as const) {
+    setAppView(view)
+    office.followView({ isShown: true })
+    office.maybeLookBack()
+  }
+  vi.setSystemTime(at('06-08T08:00'))
+  expect(office.maybeLookBack()).toBe(true)
 })
 
 test('a plan or a look-back that the owner stops isn’t asked for again, as one that failed is', async () => {

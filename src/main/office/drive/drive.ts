@@ -71,7 +71,6 @@ export const driveMethods = {
   /** The person has switched the view. A look at the other one is no reason to plan or look back in every business. */
   followView(this: Office, { isShown }: { readonly isShown: boolean }): void {
     if (this.state.drive.seenAt) this.saveDrive({ seenAt: undefined })
-    if (this.state.learning.lookBackAt) this.saveLearning({ lookBackAt: undefined })
     if (isShown) this.noteSeen()
     if (appView() === 'developer') this.tellRestingRoutines()
   },
