@@ -17,15 +17,11 @@ export const wasGivenBack = (
 ): boolean =>
   isUnstartedColumn(column) && taskId !== undefined && stoppedRun === taskId && !findTask(tasks, taskId)
 
-/**
- * Whether Start shows on a card. One whose task has run keeps the controls of that run, and one in Doing that nobody is on
- * has yet to begin.
- */
+/** Whether Start shows on a card. One whose task has run keeps the controls of that run. */
 export const canStart = (
-  card: Pick<BoardCard, 'column' | 'assignee' | 'assigning' | 'taskId' | 'bundledWith' | 'stoppedRun'>,
+  card: Pick<BoardCard, 'column' | 'assignee' | 'assigning' | 'taskId' | 'stoppedRun'>,
   tasks: Tasks = [],
 ): boolean => {
-  if (card.column === 'doing') return !(card.assignee ?? card.taskId ?? card.bundledWith) && !card.assigning
   if (!isUnstartedColumn(card.column)) return false
   if (isPerson(card.assignee) || card.assigning) return false
   return !card.taskId || hasDraftTask(card, tasks) || wasGivenBack(card, tasks)

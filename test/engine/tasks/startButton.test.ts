@@ -1,6 +1,5 @@
 /** The board's Start, and who may start a card for the person. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import { canStart } from '../../../src/shared/tasks/startable'
 import { failure, hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
@@ -39,16 +38,6 @@ test('Start says why a card doesn’t start', async () => {
   ])
   // The person's next press clears that.
   expect(await press('bad')).toEqual({ started: true })
-})
-
-test('a card that was moved to Doing with nobody on it starts from there', async () => {
-  team.put('c', BRIEF)
-  team.office.act({ type: 'card_move', id: 'c', column: 'doing' })
-  expect(canStart(team.cardOf('c'))).toBe(true)
-  expect(await press()).toEqual({ assigning: true })
-  expect(team.office.assignCard('c', 'ada')).not.toHaveProperty('isError')
-  await vi.waitFor(() => expect(team.queueOf('ada')).toHaveLength(1))
-  expect(team.cardOf('c').column).toBe('doing')
 })
 
 test('a card waits for those it comes after unless it is started anyway, and runs with whom it names by then', async () => {

@@ -66,7 +66,7 @@ const BUSY_WORDS = { drafting: 'Fleshing out…', starting: 'Starting…' } as c
  */
 export const StartError = ({ card, starter }: Pick<StartButtonProps, 'card' | 'starter'>) => {
   const failure = starter.errors[card.id]
-  const isUnstarted = isUnstartedColumn(card.column) || canStart(card)
+  const isUnstarted = isUnstartedColumn(card.column)
   const isOver = !isUnstarted || (failure?.at === 'drafting' && !isThin(card))
   const error = (!isOver && failure?.text) || card.unassigned
   return (
