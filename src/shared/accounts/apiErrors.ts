@@ -85,6 +85,9 @@ const ACCOUNT = new RegExp(
   'i',
 )
 
-/** A limit that only holds for a while is named with what it counts: "Quota exceeded for requests per minute". */
+/**
+ * A limit that only holds for a while is named with what it counts: "Quota exceeded for requests per minute". The one that
+ * a key's owner has specified lasts until the month ends, or they raise it.
+ */
 const CREDIT =
-  /credit balance is too low|no credit left|exceeded your current quota|insufficient[_ ]quota|quota exceeded(?! for)/i
+  /credit balance is too low|no credit left|reached your specified API usage limits|exceeded your current quota|insufficient[_ ]quota|quota exceeded(?! for)/i

@@ -212,6 +212,7 @@ export const blockerText = (blocker: Blocker, view: View): BlockerWords => {
         : words('The run reached its spending cap. Raise it to carry on.', 'Raise cap')
     case 'account':
       if (blocker.isUnreached) return words(blocker.reason, 'Try now')
+      if (blocker.needsCredit) return words('Add credit to carry on.', 'Try now')
       return resumesAt
         ? words(`Usage limit reached. It picks up again at ${clock(resumesAt)}.`, 'Try now')
         : words("You're signed out. Sign in to continue.", 'Sign in')

@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setAppView } from '../../../../src/main/basics/appView'
 import { cardState } from '../../../../src/shared/planning/phaseView'
+import { blockerText } from '../../../../src/shared/planning/runWords'
 import { needOfCard } from '../../../../src/shared/standing/cardNeeds'
 import { taskWord } from '../../../../src/shared/standing/taskWords'
 import { atEnd } from '../../../kit/cleanup'
@@ -65,6 +66,16 @@ test.each([
     expect([team.status(), team.entryOf('a')?.retries]).toEqual(['running', undefined])
   },
 )
+
+test('at an API key’s own monthly limit a run waits for credit, and says so', async () => {
+  const text =
+    'You have reached your specified API usage limits. You will regain access on 2027-01-01 at 00:00 UTC.'
+  await team.run([{ a: {}, b: {} }])
+  await team.end('a', text, false)
+  expect([team.status(), team.working(), team.entryOf('a')?.retries]).toEqual(['paused', [], undefined])
+  const [blocker = expect.unreachable()] = run().blockers ?? []
+  expect(blockerText(blocker, 'developer')).toEqual({ reason: 'Add credit to carry on.', label: 'Try now' })
+})
 
 test.each([
   [
