@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { storageKey } from '../src/window/app/state/local'
-import { endEngine, startEngine, windowPage } from '../test/kit/engine'
+import { endEngine } from '../test/kit/engine'
+import { startEngine, windowPage } from './app'
 import { median, print, ratio } from './ratio'
 import { busyTime } from './windowTime'
 
@@ -36,13 +37,13 @@ async function timeDrawing(files: number): Promise<readonly number[]> {
   await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
 
   const engine = startEngine([`--user-data-dir=${userData}`], { APP_VIEW_DEFAULT: 'developer' })
-  // A measure that fails leaves no app behind.
-  process.once('exit', () => engine.kill())
   const page = await windowPage(userData, engine)
   await page.setViewport({ width: 1400, height: 900 })
   await page.evaluate(key => localStorage.setItem(key, 'bench'), storageKey('lastProject'))
   await page.reload()
   await page.waitForSelector('body:not(:has(#intro)) textarea')
+  // The project brings an agent, and asks whether its folder can be trusted.
+  await page.locator('::-p-text(Go on without them)').click()
   const drawn: number[] = []
   // The first one fetches the pane's code.
   for (let run = 0; run <= RUNS; run++) {

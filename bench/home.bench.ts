@@ -7,8 +7,9 @@ import type { Page } from 'puppeteer-core'
 import type { OfficeAction } from '../src/shared/channels/actions'
 import { storageKey } from '../src/window/app/state/local'
 import { card } from '../test/kit/card'
-import { endEngine, startEngine, windowPage } from '../test/kit/engine'
+import { endEngine } from '../test/kit/engine'
 import { task } from '../test/kit/task'
+import { startEngine, windowPage } from './app'
 import { median, print, ratio } from './ratio'
 import { busyTime } from './windowTime'
 import { allWrite, hireWriters, startWritingModel, timeFrames } from './writers'
@@ -58,8 +59,6 @@ async function openHome(jobs: number) {
   await writeFile(join(userData, 'projects', 'bench', 'state.json'), JSON.stringify({ tasks }))
   await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
   const engine = startEngine([`--user-data-dir=${userData}`], { ...model.env, APP_VIEW_DEFAULT: 'simple' })
-  // A measure that fails leaves no app behind.
-  process.once('exit', () => engine.kill())
   const page = await windowPage(userData, engine)
   await page.setViewport({ width: 1400, height: 900 })
   const home = { [storageKey('lastProject')]: 'bench', [storageKey('views')]: '{"bench":"home"}' }

@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ChatMessage } from '../src/shared/chat/chat'
 import { storageKey } from '../src/window/app/state/local'
-import { endEngine, startEngine, windowPage } from '../test/kit/engine'
+import { endEngine } from '../test/kit/engine'
+import { startEngine, windowPage } from './app'
 import { print, ratio, thorough } from './ratio'
 
 const RUNS = thorough(40, 10)

@@ -7,8 +7,9 @@ import type { Page } from 'puppeteer-core'
 import type { OfficeAction } from '../src/shared/channels/actions'
 import type { View } from '../src/shared/app/view'
 import { card } from '../test/kit/card'
-import { endEngine, startEngine, windowPage } from '../test/kit/engine'
+import { endEngine } from '../test/kit/engine'
 import { task } from '../test/kit/task'
+import { startEngine, windowPage } from './app'
 import { detail, median, print, ratio } from './ratio'
 import { busyTime } from './windowTime'
 import { hireWriters } from './writers'
@@ -60,8 +61,6 @@ async function timeEvents(view: View, count: number) {
   await cp(join(folder, 'state'), join(userData, 'projects'), { recursive: true })
   await writeFile(join(userData, 'projects.json'), JSON.stringify(projects))
   const engine = startEngine([`--user-data-dir=${userData}`], { APP_VIEW_DEFAULT: view })
-  // A measure that fails leaves no app behind.
-  process.once('exit', () => engine.kill())
   const page = await windowPage(userData, engine)
   await page.setViewport({ width: 1400, height: 900 })
   await page.waitForSelector('body:not(:has(#intro)) .opening-card')

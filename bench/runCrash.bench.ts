@@ -14,10 +14,10 @@ import type { OfficeAction } from '../src/shared/channels/actions'
 import type { Snapshot } from '../src/shared/channels/officeEvents'
 import { isUnderWay } from '../src/shared/tasks/taskStates'
 import { codexSettings, codexStep } from '../test/kit/codexModel'
-import { startEngine, windowPage } from '../test/kit/engine'
 import { GITHUB_REMOTE, startGitHub } from '../test/kit/githubServer'
 import type { ReceivedRequest } from '../test/kit/modelRequest'
 import { type Act, slowly, tool } from '../test/kit/modelScript'
+import { startEngine, windowPage } from './app'
 import { startModel } from './model'
 import { detail, print, thorough } from './ratio'
 import { planFor } from './runProject'
@@ -49,7 +49,9 @@ const kickoff = {
   goal: 'Open',
   cards: KICKOFF.map(title => ({
     title,
-    brief: `Write the ${title}.`,
+    problem: `Nobody knows the ${title}.`,
+    solution: `Write the ${title}.`,
+    files: [`${title}.md`],
     doneWhen: 'It is there.',
     assignee: 'Dora',
     estimateUsd: 1,

@@ -9,7 +9,8 @@ import { join } from 'node:path'
 import { launch } from 'puppeteer-core'
 import { findChromium } from '../src/shell/findChromium'
 import { storageKey } from '../src/window/app/state/local'
-import { endEngine, startEngine, windowPage } from '../test/kit/engine'
+import { endEngine } from '../test/kit/engine'
+import { startEngine, windowPage } from './app'
 import { detail, print, ratio } from './ratio'
 
 const RUNS = 7

@@ -2,7 +2,8 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { endEngine, startEngine, windowPage } from '../test/kit/engine'
+import { endEngine } from '../test/kit/engine'
+import { startEngine, windowPage } from './app'
 import { print } from './ratio'
 import { allWrite, hireWriters, startWritingModel, timeFrames, withinAFrame } from './writers'
 

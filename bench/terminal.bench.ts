@@ -4,7 +4,8 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { endEngine, startEngine, windowPage } from '../test/kit/engine'
+import { endEngine } from '../test/kit/engine'
+import { startEngine, windowPage } from './app'
 import { print, ratio } from './ratio'
 
 const ROUNDS = 3
@@ -52,7 +53,7 @@ await page.evaluate(() => {
   localStorage.setItem('halvo:openPanes', '["terminal"]')
 })
 await page.reload()
-await page.waitForSelector('.terminal-slot .xterm')
+await page.locator('.terminal-slot .xterm').click()
 await page.keyboard.type('bash time.sh shown\n')
 print('10 MB printed in the terminal, against a bare one', ratio(await timesIn('shown'), least), '2')
 
