@@ -20,7 +20,8 @@ process.once('exit', () => engines.forEach(engine => engine.kill()))
 /** What the window shows tells what the measure waited for: mostly something lies in the way. */
 process.once('SIGTERM', () => {
   const end = (shown: unknown): never => {
-    console.log(`Cut off. It waited for a window that showed: ${String(shown).replaceAll(/\s+/g, ' ')}`)
+    // Nobody hears its usual output any more.
+    console.error(`Cut off. It waited for a window that showed: ${String(shown).replaceAll(/\s+/g, ' ')}`)
     process.exit(1)
   }
   setTimeout(end, 5000, 'nothing, and gave no answer')
