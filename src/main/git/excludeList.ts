@@ -21,6 +21,13 @@ export const keepOutOfCommits = async (folder: string, paths: readonly string[])
   )
 }
 
+/** Tells which paths are listed that way, one by one. */
+export const keptOutByName = (folder: string): ((path: string) => boolean) => {
+  const list = listFor(folder)
+  const lines = new Set((list && readIfThere(list.file))?.split('\n'))
+  return path => list !== undefined && lines.has(lineOf(list, path))
+}
+
 /**
  * Lists what Python leaves behind where its files run or packages are installed. Nobody wants that in a commit, and a project
  * in another language, or a young one, doesn't say so itself.

@@ -1,25 +1,24 @@
-/** Work that git ignores is on no branch: a film, an archive for the printer, or what was exported into an ignored folder. */
+/** Work that git ignores is on no branch: a film, a trained model, or what was exported into an ignored folder. */
 import { createHash } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rename } from 'node:fs/promises'
 import { dirname, join, parse, posix, relative } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { DATA_FOLDER } from '../../../shared/app/brand'
-import { unique } from '../../../shared/basics/lists'
-import { opensAsDocument } from '../../../shared/documents/fileKinds'
 import { FileRefused, placeInFolder } from '../../files/inFolder'
 import { entryAt } from '../../files/placeInFolder'
 import { timeInName } from '../../files/timeInName'
 import { isBuildFolder, isMadeByTools } from '../../steps/places/builtFiles'
+import { keepOutOfCommits, keptOutByName } from '../excludeList'
 import { gitEntries } from '../git'
+import { ignoredAmong } from '../status'
 import { type Checkout, isIntact, readySince } from './places'
 
 const LISTED = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory', '--', '.']
 
 /**
  * Moves such files into the project's folder, where agents without a checkout leave theirs, and gives their paths there. That
- * is all that was made or changed since work began in the checkout. Of what was installed or built there, which tools make
- * again, it takes only the files that `report` names.
+ * is all that was made or changed since work began in the checkout. Of what builds and running programs make again, it takes
+ * only the files that `report` names.
  */
 export const bringIgnoredWork = async (
   folder: string,
@@ -28,34 +27,31 @@ export const bringIgnoredWork = async (
 ): Promise<readonly string[]> => {
   const { path: from } = checkout
   if (!isIntact(checkout)) return []
-  const entries = await gitEntries(from, LISTED)
-  const folders = entries.filter(entry => entry.endsWith('/'))
-  const named = namedIn(report, [from, folder]).filter(
-    path => entries.includes(path) || folders.some(each => path.startsWith(each)),
-  )
+  const isKeptOut = keptOutByName(from)
   const since = readySince(checkout)
-  const found = (await filesAmong(from, entries)).filter(
-    path =>
-      isWork(path) &&
-      (isBuilt(from, path)
-        ? saysName(report, posix.basename(path))
-        : (entryAt(join(from, path))?.ctimeMs ?? 0) >= since),
-  )
   const brought: string[] = []
-  for (const path of unique([...found, ...named]).filter(isWork)) {
-    if (path.startsWith(`${DATA_FOLDER}/`) || !isOwnFile(from, path) || (await isThere(from, folder, path)))
-      continue
+  const renamed: string[] = []
+  for (const path of await filesAmong(from, await gitEntries(from, LISTED))) {
+    const name = posix.basename(path)
+    if (name.startsWith('.') || (entryAt(join(from, path))?.ctimeMs ?? 0) < since) continue
+    if (isBuilt(from, path) && !isKeptOut(path) && !saysName(report, name)) continue
+    if (!isOwnFile(from, path) || (await isThere(from, folder, path))) continue
     const target = freePlace(folder, path)
     await mkdir(dirname(target), { recursive: true })
     // The project may be on another drive.
     await rename(join(from, path), target).catch(() => copyFile(join(from, path), target))
-    brought.push(relative(folder, target))
+    const place = relative(folder, target)
+    brought.push(place)
+    if (place !== path) renamed.push(place)
   }
+  // A rule that names one file doesn't ignore it under another name.
+  const ignored = await ignoredAmong(folder, renamed)
+  await keepOutOfCommits(
+    folder,
+    renamed.filter(path => !ignored.includes(path)),
+  )
   return brought
 }
-
-/** Not what a tool leaves behind, such as its log or its cache. */
-const isWork = (path: string): boolean => opensAsDocument(path) || /\.(?:svg|zip|dmg|avi|mkv)$/i.test(path)
 
 /** The files among some entries and in their folders, but for what is installed or kept for a tool. */
 const filesAmong = async (from: string, entries: readonly string[]): Promise<readonly string[]> => {
@@ -74,7 +70,7 @@ const filesAmong = async (from: string, entries: readonly string[]): Promise<rea
   for (const folder of folders) {
     const inside = await readdir(join(from, folder), { withFileTypes: true }).catch(() => [])
     // Another repository, or an environment of Python's.
-    if (inside.some(({ name }) => name === '.git' || name === 'pyvenv.cfg')) continue
+    if (inside.some(({ name }) => /^(?:\.git|pyvenv\.cfg|conda-meta)$/.test(name))) continue
     for (const entry of inside) {
       const isFolder = entry.isDirectory()
       if (!(isFolder && isInstalled(entry.name))) sort(`${folder}/${entry.name}`, isFolder)
@@ -86,18 +82,25 @@ const filesAmong = async (from: string, entries: readonly string[]): Promise<rea
 const isInstalled = (folder: string): boolean =>
   folder.startsWith('.') || isMadeByTools(folder) || /^(?:vendor|Pods|bower_components)$/.test(folder)
 
-/** Whether a file lies where builds and tests put what they make at each run. */
-const isBuilt = (from: string, path: string): boolean =>
-  path
-    .split('/')
-    .slice(0, -1)
-    .some(
-      (name, at, steps) =>
-        /^(?:test-results|playwright-report)$/.test(name) ||
+/** Whether builds, tests and running programs make a file again, by its name or by where it lies. */
+const isBuilt = (from: string, path: string): boolean => {
+  const steps = path.split('/')
+  const name = steps.pop() ?? ''
+  return (
+    isMadeByTools(name) ||
+    name.endsWith('.log') ||
+    steps.some(
+      (step, at) =>
+        MADE_AGAIN.test(step) ||
         [from, join(from, ...steps.slice(0, at))].some(place =>
-          isBuildFolder(name, file => existsSync(join(place, file))),
+          isBuildFolder(step, file => existsSync(join(place, file))),
         ),
     )
+  )
+}
+
+/** A name that is missing here costs the person some clutter. */
+const MADE_AGAIN = /^(?:test-results|playwright-report|tmp|temp|logs?|bin|obj|deps|_build|_site)$/
 
 /** Whether a text has a file's name, which may have spaces, and not only as the end of another one. */
 const saysName = (text: string, name: string): boolean =>
@@ -121,17 +124,6 @@ const digestOf = async (file: string): Promise<string> => {
   await pipeline(createReadStream(file), hash)
   return hash.digest('hex')
 }
-
-/** The paths that a text may name, from a project's folder. */
-const namedIn = (text: string, roots: readonly string[]): readonly string[] =>
-  Array.from(
-    text.matchAll(/`([^`\n]+)`|\]\(([^)\n]+)\)|([^\s`()[\]"'<>]+)/g),
-    ([, code, link, word = '']) => {
-      const path = code ?? link ?? word
-      const root = roots.find(each => path.startsWith(`${each}/`))
-      return posix.normalize((root ? path.slice(root.length + 1) : path).replace(/[.,;:!?]+$/, ''))
-    },
-  )
 
 /** A link would lead to what the person has already, or out of the project. */
 const isOwnFile = (folder: string, path: string): boolean => {

@@ -18,7 +18,7 @@ const MADE = new RegExp(
 export const isMadeByTools = (name: string): boolean => MADE.test(name)
 
 /** With files of such names a folder says that it is built. */
-const MADE_WHERE_BUILT = new RegExp(`^${either('dist build out target coverage')}$`)
+const MADE_WHERE_BUILT = new RegExp(`^${either('dist build target coverage')}$`)
 const BUILDS =
   'package.json Makefile pyproject.toml setup.py Cargo.toml go.mod pom.xml build.gradle build.gradle.kts composer.json Gemfile CMakeLists.txt deno.json mix.exs pubspec.yaml'.split(
     ' ',
@@ -26,7 +26,8 @@ const BUILDS =
 
 /** Whether builds put what they make into folders of this name, beside such a file or below it. */
 export const isBuildFolder = (name: string, isThere: (file: string) => boolean): boolean =>
-  MADE_WHERE_BUILT.test(name) && BUILDS.some(isThere)
+  // Many a program for computing leaves its results in "out".
+  name === 'out' ? isThere('package.json') : MADE_WHERE_BUILT.test(name) && BUILDS.some(isThere)
 
 /** Whether a path that a command names holds only such files. */
 export const isBuilt = (path: string, ground: Ground): boolean => {

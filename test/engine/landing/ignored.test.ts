@@ -1,0 +1,44 @@
+/** What git ignores is the person's all the same. */
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openShop } from '../../kit/branches'
+
+const IGNORED =
+  'models/\nresults/\n*.parquet\nout/\ndata/\nlocal.py\nnode_modules/\ntarget/\ndist/\nbin/\nobj/\ntmp/\nlog/\nenvs/\n.next/\n*.log\n.env*\n'
+
+test('trained models and computed data that git ignores come to the project’s folder, whatever kind of file they are', async () => {
+  const shop = await openShop({ files: { '.gitignore': IGNORED, 'pyproject.toml': '' } })
+  await shop.write({ 'local.py': 'Mine\n' })
+  const made = {
+    'models/churn.pkl': 'Model',
+    'results/run1/weights.npy': 'Weights',
+    'results/metrics.json': '{}',
+    'features.parquet': 'Features',
+    'out/a.png': 'Chart',
+  }
+  await shop.finish('train', { ...made, 'local.py': 'Theirs\n' })
+  expect(await Promise.all(Object.keys(made).map(shop.read))).toEqual(Object.values(made))
+  expect(await shop.read('local.py')).toBe('Mine\n')
+  expect(await readdir(shop.folder)).toContainEqual(expect.stringMatching(/^local \d.+\.py$/))
+  expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')
+})
+
+test('what tools make again stays behind, and so does a copy of the project’s data', async () => {
+  const shop = await openShop({ files: { '.gitignore': IGNORED, 'package.json': '{}', 'Cargo.toml': '' } })
+  await shop.write({ 'data/raw.csv': 'Raw\n' })
+  const before = await readdir(shop.folder)
+  const folders = ['node_modules/tea', '.next', 'target/debug', 'dist', 'bin', 'obj', 'tmp', 'log']
+  await shop.finish('build', {
+    ...Object.fromEntries(folders.map(folder => [`${folder}/main.bin`, 'Built'])),
+    'envs/main/conda-meta/history': '',
+    'envs/main/lib/site.py': '',
+    'server.log': 'Noise',
+    '.env.test': 'KEY=1\n',
+    'data/raw.csv': 'Raw\n',
+  })
+  expect(shop.cardOf('build').column).toBe('done')
+  expect(await readdir(shop.folder)).toEqual(before)
+  expect(await readdir(join(shop.folder, 'data'))).toEqual(['raw.csv'])
+  expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')
+})
