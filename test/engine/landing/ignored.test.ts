@@ -1,8 +1,35 @@
-/** What git ignores is the person's all the same. */
-import { readdir } from 'node:fs/promises'
+/** What git ignores, and what must not be in a history, is the person's all the same. */
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openShop } from '../../kit/branches'
+
+test.for(['the app', 'its agent'])(
+  'a link to the ignored data and a file above 100 MB don’t land, though %s committed them',
+  async by => {
+    const shop = await openShop({ files: { '.gitignore': 'data/\n' } })
+    await shop.write({ 'data/raw.csv': 'Raw\n' })
+    await shop.begin('plot', { 'plot.py': 'Plot\n' })
+    const makes = `ln -s "${shop.folder}/data" data; ln -s plot.py latest.py; mkdir cache; truncate -s 110M cache/features.bin`
+    await shop.inCheckout('plot', makes)
+    if (by === 'its agent') await shop.inCheckout('plot', 'git add -A; git commit -qm Plot')
+    // The branch has to be rebased before it lands.
+    await shop.finish('menu', { 'menu.md': 'Soup\n' }, { assignee: 'ben' })
+    await shop.end('plot')
+    expect(shop.cardOf('plot')).toMatchObject({ column: 'done' })
+    const landed = await shop.git('diff', '--name-only', 'main', 'dev', '--', ':!.halvo')
+    expect(landed.split('\n')).toEqual(['latest.py', 'menu.md', 'plot.py'])
+    expect(shop.notesOf('lead').slice(-2)).toEqual([
+      "Git ignores cache/features.bin, which “plot” made. You find it in the project's folder.",
+      'Merged “plot” into dev.',
+    ])
+    expect((await stat(join(shop.folder, 'cache/features.bin'))).size).toBe(110 * 1024 ** 2)
+    await shop.git('switch', '-q', 'dev')
+    expect(await shop.read('data/raw.csv')).toBe('Raw\n')
+    expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')
+    expect(await shop.leftovers()).toEqual([])
+  },
+)
 
 const IGNORED =
   'models/\nresults/\n*.parquet\nout/\ndata/\nlocal.py\nnode_modules/\ntarget/\ndist/\nbin/\nobj/\ntmp/\nlog/\nenvs/\n.next/\n*.log\n.env*\n'

@@ -170,11 +170,14 @@ export const markOwner = (top: string, folder: string): void => {
   if (gitDir) writeFileSync(join(gitDir, OWNER_FILE), folder)
 }
 
-const isAnothers = (top: string, folder: string): boolean => {
+/** The folder of the project that a checkout belongs to, if it is known and still there. */
+export const ownerOf = (top: string): string | undefined => {
   const gitDir = gitDirOf(top)
   const owner = gitDir && textOf(join(gitDir, OWNER_FILE))
-  return Boolean(owner && owner !== folder && existsSync(owner))
+  return owner && existsSync(owner) ? owner : undefined
 }
+
+const isAnothers = (top: string, folder: string): boolean => (ownerOf(top) ?? folder) !== folder
 
 const textOf = (file: string): string => {
   try {

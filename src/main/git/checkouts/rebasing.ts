@@ -2,13 +2,17 @@
  * Putting a card's branch on top of its base. A rebase that doesn't go through is taken back. Where that isn't for a
  * conflict, the card's agent could do nothing about it, and it fails in git's words.
  */
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
 import { PRODUCT_NAME } from '../../../shared/app/brand'
+import { unique } from '../../../shared/basics/lists'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { newId } from '../../../shared/basics/newId'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { baseName } from '../../../shared/landing/onGitHub'
-import { git, gitCommitting, tryGit, TWO_MINUTES } from '../git'
-import { baseRef, localRef } from '../names'
+import { entryAt } from '../../files/placeInFolder'
+import { git, gitCommitting, gitEntries, tryGit, TWO_MINUTES } from '../git'
+import { baseRef, literal, localRef } from '../names'
 import { NEW_FILES } from '../ownFilesAside'
 import { commitOf, isAncestor, leftAt } from '../repository'
 import { LandConflict } from './errors'
@@ -115,7 +119,33 @@ const joinedWithBase = async (top: string, start: string, base: string): Promise
 type Failed = { readonly said: string; readonly files: readonly string[] }
 
 /** Puts a checkout's commits since one of them on top of another; says why they don't go there. */
-export const moveCommits = async (top: string, onto: string, since: string): Promise<Failed | undefined> => {
+export const moveCommits = (top: string, onto: string, since: string): Promise<Failed | undefined> =>
+  pastTakenOut(top, since, () => replay(top, onto, since))
+
+/**
+ * What the commits add and then take out again still lies there, and git would write over it or delete it on the way. So it
+ * gives way meanwhile.
+ */
+const pastTakenOut = async <Result>(
+  top: string,
+  since: string,
+  step: () => Promise<Result>,
+): Promise<Result> => {
+  const flags = ['--format=', '--name-only', '-z', '--no-renames', '--no-relative', '--diff-filter=D']
+  const deleted = await gitEntries(top, ['log', ...flags, `${since}..HEAD`, '--'])
+  const there = unique(deleted).filter(path => entryAt(join(top, path))?.isDirectory() === false)
+  const tracked = there.length ? await gitEntries(top, ['ls-files', '-z', '--', ...there.map(literal)]) : []
+  const places = there.filter(path => !tracked.includes(path)).map(path => join(top, path))
+  const ending = `.${newId()}`
+  for (const place of places) await rename(place, place + ending)
+  try {
+    return await step()
+  } finally {
+    for (const place of places) if (!entryAt(place)) await rename(place + ending, place)
+  }
+}
+
+const replay = async (top: string, onto: string, since: string): Promise<Failed | undefined> => {
   try {
     // The person's settings could have it move their other branches along.
     const args = ['-c', 'rebase.updateRefs=false', 'rebase', '--onto', onto, since]

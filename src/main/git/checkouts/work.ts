@@ -7,14 +7,15 @@ import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { stageAll } from '../changes'
+import { keepOutOfCommits } from '../excludeList'
 import { git, gitCommitting, gitEntries, tryGit } from '../git'
 import { underRules } from '../messageRules'
 import { baseRef, literal, localRef } from '../names'
-import { currentBranch } from '../repository'
-import { isUnmerged, isUntracked, statusEntries } from '../status'
+import { currentBranch, root } from '../repository'
+import { ignoredAmong, isUnmerged, isUntracked, statusEntries } from '../status'
 import { underWayIn } from '../underWay'
 import { CheckoutUnready } from './errors'
-import { type Checkout, isHalfMade, isIntact, type Place, prefixOf, topOf } from './places'
+import { type Checkout, isHalfMade, isIntact, ownerOf, type Place, prefixOf, topOf } from './places'
 import { isEnvFile } from './setup'
 import { droppedBase } from './start'
 import { submodulesBehind, submodulesOf, submoduleWithWork, updateSubmodules } from './submodules'
@@ -72,19 +73,25 @@ export const hasUncommitted = async (checkout: Checkout): Promise<boolean> => {
   return (await uncommittedIn(checkout)).some(path => !path.startsWith(appData))
 }
 
-/** Commits whatever isn't yet, but for new environment files. Gives whether there was anything. */
+/**
+ * Commits whatever isn't yet, but for new environment files, and takes out again what no history should have. Gives whether
+ * there was anything.
+ */
 export const commitAll = async (
   checkout: Checkout & Partial<Based>,
   message: string,
   { hooks = true, author }: { readonly hooks?: boolean; readonly author?: string } = {},
 ): Promise<boolean> => {
   const uncommitted = await uncommittedIn(checkout)
-  if (!uncommitted.length) return false
   const top = topOf(checkout)
   const { base, remote } = checkout
-  const behind = base ? await submodulesBehind(top, baseRef({ base, remote }), uncommitted) : []
+  const ofBase = base && baseRef({ base, remote })
+  const behind = ofBase && uncommitted.length ? await submodulesBehind(top, ofBase, uncommitted) : []
   if (behind.length) await updateSubmodules(top, behind)
-  await stageAll(top)
+  if (uncommitted.length) await stageAll(top)
+  // What is only kept aside goes nowhere, and has all of the work.
+  const takenOut = ofBase ? await takeOut(top, ofBase, hooks ? LARGEST_FILE : Infinity) : []
+  if (!uncommitted.length && !takenOut.length) return false
   const staged = await git(top, ['diff', '--cached', '--name-status', '--no-renames', '-z'])
   const changes = Array.from(staged.matchAll(/(.)\0([^\0]+)\0/g), ([, letter, path = '']) => ({
     letter,
@@ -105,6 +112,38 @@ export const commitAll = async (
     await underRules(messages, (text, options) => gitCommitting(top, [...commit, text], options))
   } else await gitCommitting(top, [...UNASKED, ...commit, subject])
   return true
+}
+
+/** GitHub refuses a branch for good once its history has a larger one. */
+const LARGEST_FILE = 100 * 1024 ** 2
+
+/**
+ * Agents commit too, so this looks at all that a branch has added: at files that are too large, and at links in the place of
+ * what the project's folder has and git ignores. To put such a link there, git would delete that without a word.
+ */
+const takeOut = async (top: string, base: string, largest: number): Promise<readonly string[]> => {
+  const added = await tryGit(top, [
+    ...['diff', '--cached', '--raw', '--no-abbrev', '-z', ...AS_IT_IS],
+    // A file that was only moved is in the history already.
+    ...['--diff-filter=A', '--find-renames=100%', '--merge-base', base, '--'],
+  ])
+  const files = Array.from(
+    added.matchAll(/:0+ (\d+) 0+ (\S+) A\0([^\0]+)/g),
+    ([, mode, blob = '', path = '']) => ({ isLink: mode === '120000', blob, path }),
+  )
+  if (!files.length) return []
+  // As git has stored it: a filter may have put a mere pointer in the place of a large file.
+  const asked = { input: files.map(({ blob }) => blob).join('\n') }
+  const sizes = (await git(top, ['cat-file', '--batch-check=%(objectsize)'], asked)).split('\n')
+  const large = files.flatMap(({ path }, at) => (Number(sizes[at]) > largest ? path : []))
+  const links = files.flatMap(({ isLink, path }) => (isLink ? path : []))
+  const folder = links.length ? ownerOf(top) : undefined
+  const paths = [...large, ...(folder ? await ignoredAmong(await root(folder), links) : [])]
+  if (paths.length) {
+    await git(top, ['update-index', '--force-remove', '-z', '--stdin'], { input: paths.join('\0') })
+  }
+  await keepOutOfCommits(top, large)
+  return paths
 }
 
 /** What the newest commit of a branch's own is called, if it has any. */

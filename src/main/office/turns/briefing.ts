@@ -20,7 +20,7 @@ export const briefingMethods = {
     const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
     const place =
       checkout &&
-      `You're working in this card's own checkout, ${checkout.path}, on branch ${checkout.branch}. Stay on that branch, commit your work there in the way that the project's own commits are worded, and don't push; the user lands it when it's reviewed. To put changes aside, commit them there: \`git stash\` is shared with the user and other agents.`
+      `You're working in this card's own checkout, ${checkout.path}, on branch ${checkout.branch}. Stay on that branch, commit your work there in the way that the project's own commits are worded, and don't push; the user lands it when it's reviewed. To put changes aside, commit them there: \`git stash\` is shared with the user and other agents. What git ignores, such as data, isn't there: read it in ${this.folder}, and write only in your checkout.`
     return paragraphs(`New task from ${from}: ${title}`, this.fullBrief(task), addedText(added), place)
   },
 
