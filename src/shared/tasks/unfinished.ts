@@ -1,15 +1,10 @@
 /** How an agent's turn on a card ended: with the work done, or with a question that only the person can answer. */
 import { cutText } from '../basics/cutText'
 import { textOf } from '../basics/modelAnswers'
-import { andList } from '../basics/words'
 import type { ParkOption } from '../board/board'
 
 /** The answers to a card that an agent left unfinished, when it names none itself. */
 export const UNFINISHED_OPTIONS = ['Carry on', 'Stop, unfinished'] as const satisfies readonly ParkOption[]
-
-/** What a card asks whose agent wanted to wait for some commands that were ended. */
-export const endedWait = (commands: readonly string[]): string =>
-  `Its agent still waited for ${andList(commands.map(command => `“${command}”`))}, which had shown no sign of life for a long time and was ended. So it may not be finished.`
 
 type EndingVerdict =
   | { readonly status: 'done' }

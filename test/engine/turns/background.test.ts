@@ -1,5 +1,5 @@
 /** A turn that has replied stays open for the commands that it left running. */
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
@@ -60,18 +60,29 @@ test('a card whose agent waits for a command before it goes on isn’t done: no 
   await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
 })
 
-test('a card waits for a command as long as that prints, and asks the person once it was ended in vain', async () => {
+test('a card waits for a silent command however long it takes, also in a session that goes on, and its agent looks at it now and then', async () => {
   const usual = { ...backgroundWait }
   atEnd(() => Object.assign(backgroundWait, usual))
-  backgroundWait.silentMs = 2000
+  backgroundWait.ms = 1000
   const model = await scriptedModel()
-  const line = 'for i in 1 2 3 4 5 6 7 8 9; do sleep 0.5; echo $i; done; echo > built; sleep 600'
-  const builds = tool('Bash', { command: line, description: 'Build', run_in_background: true })
-  model.on(/Do c\./, builds, 'I test it once it is built.')
+  const line = 'sleep 12; echo Trained > model'
+  const trains = tool('Bash', { command: line, run_in_background: true })
+  const ends = (status: string, question?: string) =>
+    tool('mcp__workspace__finish_card', { status, question })
+  model.on(/Do c\./, trains, ends('needs_input', 'How many epochs?'))
+  model.on(/Ninety/, trains, 'I wait for the training.')
+  model.on(/What you started in the background still runs\./, 'Epoch 12 of 90.')
+  model.on(/<status>completed/, ends('done'), 'The model is there.')
   const team = await openTeam()
   team.set({ defaults: { permissionMode: 'bypassPermissions' } })
   team.start('c')
-  await vi.waitFor(() => expect(team.cardOf('c').needsInput).toMatchObject({ reason: 'unfinished' }))
-  expect(team.cardOf('c').needsInput?.question).toContain('“for i in')
-  expect(existsSync(join(team.office.folder, 'built'))).toBe(true)
+  await team.taskIs('c', 'input')
+  await team.idle()
+  // This ends the command, and the session hears of that first when it goes on.
+  team.office.act({ type: 'card_answer', id: 'c', answer: 'Ninety.' })
+  await team.taskIs('c', 'done')
+  expect(readFileSync(join(team.office.folder, 'model'), 'utf8')).toBe('Trained\n')
+  expect(team.taskOf('c').result).toMatch(
+    /^I wait for the training\.(?:\n\nEpoch 12 of 90\.){2,4}\n\nThe model is there\.$/,
+  )
 })

@@ -174,8 +174,6 @@ export type TurnResult = {
   readonly text: string
   /** Somebody stopped it: neither a fault nor a limit or a budget did. */
   readonly isStopped?: true
-  /** The commands that it wanted to wait for and that were ended, so its card may lack something. */
-  readonly endedCommands?: readonly string[]
 }
 
 /** Why a card stops for the person. */

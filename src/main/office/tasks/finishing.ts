@@ -3,7 +3,7 @@
  * is written down and told about it.
  */
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
-import { classifyEnding, endedWait, UNFINISHED_OPTIONS } from '../../../shared/tasks/unfinished'
+import { classifyEnding, UNFINISHED_OPTIONS } from '../../../shared/tasks/unfinished'
 import { lockCheckout } from '../../git/checkouts/lock'
 import { commitAll } from '../../git/checkouts/work'
 import { refusal, type ToolReply } from '../../tools/toolReply'
@@ -94,15 +94,9 @@ export const finishingMethods = {
     this.endTask(id, { ok: false, text: STOPPED, isStopped: true })
   },
 
-  /** The question with which an agent left its card unfinished, going by what it waited for and its report. */
-  async openQuestion(
-    this: Office,
-    { id }: Task,
-    { text, endedCommands = [] }: TurnResult,
-  ): Promise<Park | undefined> {
+  /** The question with which an agent left its card unfinished, going by its report. */
+  async openQuestion(this: Office, { id }: Task, { text }: TurnResult): Promise<Park | undefined> {
     const card = this.cardForTask(id)
-    if (card && endedCommands.length)
-      return { reason: 'unfinished', question: endedWait(endedCommands), options: UNFINISHED_OPTIONS }
     const ending = card && (await classifyEnding(card.title, text, this.onSide(this.endingAsk)))
     if (ending?.status !== 'needs_input') return undefined
     const { question, options = UNFINISHED_OPTIONS } = ending

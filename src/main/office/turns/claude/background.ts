@@ -11,8 +11,8 @@ export const backgroundMethods = {
     if (!run?.awaited.length) return
     const names = run.awaited.map(work => this.nameOfWork(work))
     this.setActivity(agent, 'tool', `Waiting for: ${names.join(', ')}`)
-    run.isPatient = this.isUnfinished(agent.turn)
-    if (agent.queue.length && !run.isPatient) run.hurry(this.hurriedWaitMs)
+    run.isUnfinished = this.isUnfinished(agent.turn)
+    if (agent.queue.length && !run.isUnfinished) run.hurry(this.hurriedWaitMs)
   },
 
   /** A card's agent often ends its reply to wait for a build or a test. It says so itself when the card is done. */

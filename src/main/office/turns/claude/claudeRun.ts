@@ -9,8 +9,7 @@ import type {
   SDKMessage,
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk'
-import { HOUR, MINUTE } from '../../../../shared/basics/durations'
-import { sum } from '../../../../shared/basics/lists'
+import { MINUTE } from '../../../../shared/basics/durations'
 import { isText } from '../../../../shared/basics/shapes'
 import { after } from '../../../basics/timers'
 import { startClaudeCode } from '../../../runtimes/agentProcesses'
@@ -19,9 +18,8 @@ import type { TurnInput } from './turnInput'
 
 declare module '@anthropic-ai/claude-agent-sdk' {
   interface Query {
-    // The SDK has these without declaring them.
+    // The SDK has this without declaring it.
     interrupt(options: { readonly cancelQueued: true }): Promise<SDKControlInterruptResponse | undefined>
-    getTaskOutput(taskId: string): Promise<{ readonly total_bytes: number }>
   }
 }
 
@@ -29,10 +27,13 @@ declare module '@anthropic-ai/claude-agent-sdk' {
 const STOP_MS = 2000
 
 /**
- * How long a run that has replied waits, without a sign of life, for commands in the background, and how long in all for
- * those that go on printing.
+ * How long a run that has replied waits without a sign of life for commands in the background. One that isn't finished waits
+ * on, and its agent looks at them: only that can tell a silent training from a server.
  */
-export const backgroundWait = { silentMs: 10 * MINUTE, longestMs: 3 * HOUR }
+export const backgroundWait = { ms: 10 * MINUTE }
+
+const STILL_RUNS =
+  'What you started in the background still runs. See whether it gets on. If it does, say so in a few words, and your turn waits on. If it hangs, or is a server that you only forgot, end it and go on with the card.'
 
 const MOST_COMPLAINTS = 2000
 /** How long a run that failed is waited for to say why. What it started may keep its output open. */
@@ -62,8 +63,10 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   readonly #calls = new Map<string, string | undefined>()
   #cancelHurry: (() => void) | undefined
   #abandoned: readonly BackgroundWork[] = []
-  /** What it waits for is part of the work, such as a build or a test run, and not a server that was left on. */
-  isPatient = false
+  /** It works on a card that its agent hasn't called done. */
+  isUnfinished = false
+  /** How often its agent was told to look at what still runs. */
+  #looks = 0
   #cutOff: readonly BackgroundWork[] = []
   #totals: SDKControlGetUsageResponse['session'] | undefined
 
@@ -143,9 +146,12 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
       void this.#stop()
     }
     this.#signal.addEventListener('abort', stop, { once: true })
+    let hasResult = false
     try {
       for await (const message of this.session) {
         this.#noteRead(message)
+        if (!hasResult && isOldNews(message)) continue
+        hasResult ||= message.type === 'result'
         this.#noteWait(message)
         yield message
         if (this.#isStopping) continue
@@ -184,32 +190,12 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     this.#input.close()
   }
 
-  /** What a long command prints comes with no message, and shows that it goes on. */
-  #waitOn(printed = 0, since = Date.now()): void {
-    const { silentMs, longestMs } = backgroundWait
-    const look = async (): Promise<void> => {
-      const isLong = !this.isPatient || Date.now() - since >= longestMs
-      const timer = this.#cancelTimer
-      const now = isLong ? 0 : await this.#printed()
-      // It has said something meanwhile.
-      if (this.#cancelTimer !== timer) return
-      if (now > printed) this.#waitOn(now, since)
-      else this.#abandon()
-    }
-    this.#setTimer(silentMs, () => void look())
-  }
-
-  /** How much the commands in the background have printed so far. */
-  async #printed(): Promise<number> {
-    const sizes = await Promise.all(
-      this.#tasks.map(({ task_id }) =>
-        this.session.getTaskOutput(task_id).then(
-          output => output.total_bytes,
-          () => 0, // A helper prints nothing, and its messages tell that it works.
-        ),
-      ),
-    )
-    return sum(sizes)
+  #waitOn(): void {
+    if (!this.isUnfinished) return this.#setTimer(backgroundWait.ms, () => this.#abandon())
+    this.#setTimer(backgroundWait.ms * 2 ** this.#looks, () => {
+      this.#looks++
+      this.#input.remind(STILL_RUNS)
+    })
   }
 
   #abandon(): void {
@@ -251,3 +237,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     return reason ? new Error(`Claude Code ended: ${reason}`, { cause: failure }) : failure
   }
 }
+
+/** A session that goes on first reports, as a result of its own, which command ended with its last run. That is no reply. */
+const isOldNews = (message: SDKMessage): boolean =>
+  message.type === 'result' && message.num_turns === 0 && message.origin?.kind === 'task-notification'

@@ -102,7 +102,6 @@ export const claudeTurnMethods = {
     }
     const [first] = results
     if (!first || (turn.run?.cutOff.length && this.isUnfinished(turn))) signal.throwIfAborted()
-    const ended = this.isUnfinished(turn) ? (turn.run?.abandoned ?? []) : []
     // What came after a reply may have met a limit, or failed: then a task's work isn't done, and a talk can go on later.
     const counts =
       turn.taskId !== undefined || agent.hitLimit || agent.hitBudget ? results : results.slice(0, 1)
@@ -110,7 +109,6 @@ export const claudeTurnMethods = {
       ok: results.length > 0 && counts.every(({ ok }) => ok),
       // A message that came late is answered below the reply.
       text: results.flatMap(({ text }) => text || []).join('\n\n'),
-      ...(ended.length && { endedCommands: ended.map(work => this.nameOfWork(work)) }),
     }
   },
 

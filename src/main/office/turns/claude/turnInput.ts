@@ -31,6 +31,12 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
     this.#wake()
   }
 
+  /** Says something that nobody has added, so no other session hears it. */
+  remind(text: string): void {
+    this.#waiting = [...this.#waiting, messageOf(text, { source: 'system', prompt: text })]
+    this.#wake()
+  }
+
   /** What was added and the agent hasn't read counts no more. */
   dropUnread(): void {
     for (const [uuid, { read }] of this.#added) if (!read) this.#added.delete(uuid)
