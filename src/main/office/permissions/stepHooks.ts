@@ -7,6 +7,7 @@ import type {
   Options,
   PreToolUseHookSpecificOutput,
 } from '@anthropic-ai/claude-agent-sdk'
+import { CLAUDE } from '../../../shared/accounts/plans'
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { APP_DATA_HINT } from '../../../shared/chat/turnNotes'
@@ -300,6 +301,19 @@ const stashes: Check = (office, _, { input }, { scene, turn }) =>
 const NO_STASHES =
   "Nothing was stashed or taken back: all checkouts of this repository share one list of stashes, so this would mix your work with the user's and other agents'. Commit on your branch instead. To see how things were before, run `git switch --detach` with an earlier commit, and then go back to your branch. It lands as one commit, however many you make."
 
+/** It would lose its folder once the card lands. Only Claude Code has another way to start it, for which the turn waits. */
+const runsOn: Check = (office, _, { tool, input }, { scene, turn }) => {
+  if (tool !== 'Bash' || !turn.taskId || turn.runtime !== CLAUDE || !office.isInCheckout(turn.cwd))
+    return undefined
+  const isApart = commandsOf(input, scene).some(({ words }) =>
+    /^(?:nohup|setsid)$/.test(words.find(word => !/^\w+=/.test(word)) ?? ''),
+  )
+  return isApart || /[^&]&\s*$/.test(String(input.command)) ? refuse(RUNS_ON) : undefined
+}
+
+const RUNS_ON =
+  "This would run on by itself and end with the card, so it didn't start. Start it with run_in_background, without nohup and &: your turn then waits for it, however long it takes."
+
 /** What a command may not read, a program may not read for it. That takes the programs' text, so it comes late. */
 const programs: Check = (office, agent, step, judgement) =>
   office.programReadsPrivate(agent, step.input, judgement.scene)
@@ -399,6 +413,7 @@ const gitHubReads: Check = (office, agent, { tool, input }, { scene }) =>
 const CHECKS: readonly Check[] = [
   folder,
   size,
+  runsOn,
   planOnly,
   messages,
   appFiles,
