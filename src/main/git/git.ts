@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
+import { takingTurns } from '../../shared/basics/takingTurns'
 import { repositoryOf } from '../files/gitSettings'
 import { isWithin } from '../files/isWithin'
 import { refuseStandIn } from '../runtimes/appleGit'
@@ -67,14 +68,14 @@ export const git = async (
   const mayRunHooks = !args.some(arg => RUNS_HOOKS.has(arg)) || (await programsMayRun(folder))
   if (NEED_REPOSITORY.has(args[0] ?? '') && isOutsideRepositories(folder))
     throw new ProgramFailure(NO_REPOSITORY)
-  const run = (): Promise<string> =>
+  const run = (own?: Environment): Promise<string> =>
     runProgram(
       // A repository's own settings could name a program that git would start for a mere question.
       { file: 'git', args: ['-c', 'core.fsmonitor=false', ...(mayRunHooks ? [] : NO_HOOKS), ...args] },
       {
         folder,
         input,
-        env: { ...PATIENCE, ...process.env, ...UNATTENDED, ...env },
+        env: { ...PATIENCE, ...process.env, ...UNATTENDED, ...own, ...env },
         limitMs: timeoutMs,
         mostOutput: MOST_OUTPUT,
         encoding,
@@ -82,7 +83,7 @@ export const git = async (
     )
   const inTurn = async ([waitMs, ...later]: readonly number[]): Promise<string> => {
     try {
-      return await run()
+      return await (args[0] === 'status' ? statusInTurn(folder, run) : run())
     } catch (error) {
       if (waitMs === undefined || !isLockedOut(error, args)) throw error
       await wait(waitMs)
@@ -95,6 +96,31 @@ export const git = async (
     if (error instanceof ProgramFailure) error.message = allSaid(error)
     throw error
   }
+}
+
+type Statuses = { readonly inTurn: ReturnType<typeof takingTurns>; mayWrite: boolean }
+
+const statuses = new Map<string, Statuses>()
+
+const LONG_MS = 1000
+
+/**
+ * Each status reads a file anew that looks changed and isn't, until one writes that down in the index. So they take turns, and
+ * the next may do so after one that took long.
+ */
+const statusInTurn = (folder: string, run: (own?: Environment) => Promise<string>): Promise<string> => {
+  const top = repositoryOf(folder)?.top ?? folder
+  const known: Statuses = statuses.get(top) ?? { inTurn: takingTurns(), mayWrite: false }
+  statuses.set(top, known)
+  return known.inTurn(async () => {
+    const { mayWrite } = known
+    const since = Date.now()
+    try {
+      return await run(mayWrite ? { GIT_OPTIONAL_LOCKS: '1' } : {})
+    } finally {
+      known.mayWrite = !mayWrite && Date.now() - since > LONG_MS
+    }
+  })
 }
 
 /**

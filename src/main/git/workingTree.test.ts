@@ -12,7 +12,7 @@ import { gitCommitStaged, gitDiscard, gitDiscardHunk, gitInit, gitStage, gitUnst
 import { gitDiff, gitFileVersions } from './fileDiff'
 import { gitCommitting } from './git'
 import { gitPush, gitSync } from './remote'
-import { gitStatus, projectEnv } from './status'
+import { gitStatus, projectEnv, statusEntries } from './status'
 
 const lines = (count: number): string =>
   Array.from({ length: count }, (_, index) => `line ${index}\n`).join('')
@@ -345,4 +345,16 @@ test('a push to a remote that falls silent ends, and says so', async () => {
   // Two minutes, unless somebody sets it.
   setEnvironment({ GIT_HTTP_LOW_SPEED_TIME: '1' })
   await expect(gitPush(folder)).rejects.toThrow('Operation too slow')
+})
+
+test('a large file that only looks changed is read twice, however often it is asked what has changed', async () => {
+  const { folder, git, write } = await temporaryProject({
+    files: { '.gitattributes': '*.bin filter=slow\n', 'model.bin': 'Model' },
+  })
+  // Stands in for the time that a large file takes.
+  await git('config', 'filter.slow.clean', 'echo read >> .git/reads; sleep 1.2; cat')
+  await write({ 'model.bin': 'Model' })
+  const asked = Array.from({ length: 4 }, () => statusEntries(folder))
+  expect(await Promise.all(asked)).toEqual([[], [], [], []])
+  expect((await readFile(join(folder, '.git/reads'), 'utf8')).trim().split('\n')).toHaveLength(2)
 })
