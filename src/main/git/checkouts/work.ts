@@ -122,11 +122,10 @@ const LARGEST_FILE = 100 * 1024 ** 2
  * what the project's folder has and git ignores. To put such a link there, git would delete that without a word.
  */
 const takeOut = async (top: string, base: string, largest: number): Promise<readonly string[]> => {
-  const added = await tryGit(top, [
-    ...['diff', '--cached', '--raw', '--no-abbrev', '-z', ...AS_IT_IS],
-    // A file that was only moved is in the history already.
-    ...['--diff-filter=A', '--find-renames=100%', '--merge-base', base, '--'],
-  ])
+  // A file that was only moved is in the history already.
+  const isNew = ['--diff-filter=A', '--find-renames=100%']
+  const shown = ['diff', '--cached', '--raw', '--no-abbrev', '-z', ...AS_IT_IS, ...isNew]
+  const added = await tryGit(top, [...shown, '--merge-base', base, '--'])
   const files = Array.from(
     added.matchAll(/:0+ (\d+) 0+ (\S+) A\0([^\0]+)/g),
     ([, mode, blob = '', path = '']) => ({ isLink: mode === '120000', blob, path }),
