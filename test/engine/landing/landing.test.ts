@@ -590,6 +590,12 @@ test.for([
   const shop = await openShop()
   await shop.begin('menu', { 'menu.md': 'Soup\n' })
   await shop.inCheckout('menu', line)
+  // In the same turn, if it says that it is done.
+  await shop.beginTurn('ada', { taskId: shop.taskOf('menu').id })
+  const { text, isError } = await shop.office.finishCard(shop.office.mustGet('ada'), 'done')
+  expect([isError, text]).toEqual([true, expect.stringMatching(why)])
+  shop.office.mustGet('ada').turn = undefined
+
   await shop.end('menu')
   expect(shop.taskOf('menu')).toMatchObject({ status: 'queued', brief: expect.stringMatching(why) })
   expect(await shop.inCheckout('menu', 'cat menu.md')).toBe('Soup')

@@ -345,7 +345,7 @@ test('a report that ends in a question stops the card, unless the agent called i
   office.answerCard('c', 'Soup')
   await taskIs('done')
   expect(office.taskById('t')).toMatchObject({ result: 'Written. Shall I add fish?', endedDone: undefined })
-  expect(office.finishCard(office.mustGet('ada'), 'done').isError).toBe(true)
+  expect(await office.finishCard(office.mustGet('ada'), 'done')).toMatchObject({ isError: true })
 })
 
 test.each([

@@ -2,10 +2,12 @@
  * The end of a task's run: whether its work is really done, and all that follows from that. `taskReports.ts` has what
  * is written down and told about it.
  */
+import type { WorktreeRecord } from '../../../shared/chat/work'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { classifyEnding, UNFINISHED_OPTIONS } from '../../../shared/tasks/unfinished'
+import { CheckoutUnready } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
-import { commitAll } from '../../git/checkouts/work'
+import { commitAll, hasUncommitted } from '../../git/checkouts/work'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent, Park, TurnResult } from '../agents/liveAgent'
 import type { Triage } from '../landing/reviews/reviewers'
@@ -14,13 +16,13 @@ import { waitsAlready } from '../waiting/agentAsks'
 
 export const finishingMethods = {
   /** An agent says how its card ends: with the work done, or with a question, which ends the turn. */
-  finishCard(
+  async finishCard(
     this: Office,
     agent: LiveAgent,
     status: 'done' | 'needs_input',
     question = '',
     options: readonly string[] = [],
-  ): ToolReply {
+  ): Promise<ToolReply> {
     const work = this.turnWork(agent)
     if (!work) return refusal('finish_card is for a task on a card. In a chat, just reply.')
     const { task, card } = work
@@ -28,6 +30,10 @@ export const finishingMethods = {
     if (status === 'needs_input' && !asked) return refusal('needs_input needs the question for the user.')
     if (this.hasParked(agent)) return waitsAlready(card)
     if (status === 'done') {
+      const checkout = this.state.worktrees.get(this.worktreeCardFor(task.id) ?? '')
+      // Or its landing would send it back, for another turn.
+      const why = checkout && (await whyUnready(checkout))
+      if (why) return refusal(`${why} Then call finish_card again.`)
       this.updateTask(task, { endedDone: true })
       return { text: `Noted: “${card.title}” is done. End your turn with your short report.` }
     }
@@ -158,6 +164,13 @@ export const finishingMethods = {
     this.settleBundle(checked, true, text)
   },
 }
+
+/** What an agent has to put right in its checkout before its work can land. */
+const whyUnready = (checkout: WorktreeRecord): Promise<string | undefined> =>
+  hasUncommitted(checkout).then(
+    () => undefined,
+    (error: unknown) => (error instanceof CheckoutUnready ? error.message : undefined),
+  )
 
 export const STOPPED = 'Stopped.'
 

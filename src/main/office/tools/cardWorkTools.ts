@@ -148,13 +148,13 @@ const finishCard = defineTool({
       ),
   },
   alwaysLoad: true,
-  run: ({ office, agent }, { status, question, options, note, sure, unsureAbout = '', stakes }) => {
+  run: async ({ office, agent }, { status, question, options, note, sure, unsureAbout = '', stakes }) => {
     const card = office.hasParked(agent) ? undefined : office.turnWork(agent)?.card
     if (card && status === 'done') {
       const unsure = sure === false ? cutText(unsureAbout.trim(), LONGEST_DOUBT) || 'part of it' : undefined
       office.saveCard({ id: card.id, unsure, ...(stakes && { stakes }) })
     }
-    const reply = office.finishCard(agent, status, question, options)
+    const reply = await office.finishCard(agent, status, question, options)
     if (!note || !card || reply.isError) return reply
     return { text: `${reply.text} Saved work note ${office.saveWorkNote(card, note, agent.info.id).id}.` }
   },
