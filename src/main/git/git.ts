@@ -102,7 +102,7 @@ type Statuses = { readonly inTurn: ReturnType<typeof takingTurns>; mayWrite: boo
 
 const statuses = new Map<string, Statuses>()
 
-const LONG_MS = 1000
+const LONG_MS = 2000
 
 /**
  * Each status reads a file anew that looks changed and isn't, until one writes that down in the index. So they take turns, and

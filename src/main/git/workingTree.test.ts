@@ -352,7 +352,7 @@ test('a large file that only looks changed is read twice, however often it is as
     files: { '.gitattributes': '*.bin filter=slow\n', 'model.bin': 'Model' },
   })
   // Stands in for the time that a large file takes.
-  await git('config', 'filter.slow.clean', 'echo read >> .git/reads; sleep 1.2; cat')
+  await git('config', 'filter.slow.clean', 'echo read >> .git/reads; sleep 2.2; cat')
   await write({ 'model.bin': 'Model' })
   const asked = Array.from({ length: 4 }, () => statusEntries(folder))
   expect(await Promise.all(asked)).toEqual([[], [], [], []])
