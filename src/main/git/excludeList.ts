@@ -21,11 +21,14 @@ export const keepOutOfCommits = async (folder: string, paths: readonly string[])
   )
 }
 
-/** Tells which paths are listed that way, one by one. */
-export const keptOutByName = (folder: string): ((path: string) => boolean) => {
+/** The paths that are listed that way, one by one. */
+export const keptOutOfCommits = (folder: string): readonly string[] => {
   const list = listFor(folder)
-  const lines = new Set((list && readIfThere(list.file))?.split('\n'))
-  return path => list !== undefined && lines.has(lineOf(list, path))
+  const start = list && lineOf(list, '')
+  const lines = (list && readIfThere(list.file))?.split('\n') ?? []
+  return lines.flatMap(line =>
+    start && line.startsWith(start) ? line.slice(start.length).replaceAll(/\\(.)/g, '$1') : [],
+  )
 }
 
 /**

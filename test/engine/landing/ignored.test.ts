@@ -10,7 +10,7 @@ test.for(['the app', 'its agent'])(
     const shop = await openShop({ files: { '.gitignore': 'data/\n' } })
     await shop.write({ 'data/raw.csv': 'Raw\n' })
     await shop.begin('plot', { 'plot.py': 'Plot\n' })
-    const makes = `ln -s "${shop.folder}/data" data; ln -s plot.py latest.py; mkdir cache; truncate -s 110M cache/features.bin`
+    const makes = `ln -s "${shop.folder}/data" data; ln -s plot.py latest.py; mkdir bin; truncate -s 110M bin/features.bin`
     await shop.inCheckout('plot', makes)
     if (by === 'its agent') await shop.inCheckout('plot', 'git add -A; git commit -qm Plot')
     // The branch has to be rebased before it lands.
@@ -20,10 +20,10 @@ test.for(['the app', 'its agent'])(
     const landed = await shop.git('diff', '--name-only', 'main', 'dev', '--', ':!.halvo')
     expect(landed.split('\n')).toEqual(['latest.py', 'menu.md', 'plot.py'])
     expect(shop.notesOf('lead').slice(-2)).toEqual([
-      "Git ignores cache/features.bin, which “plot” made. You find it in the project's folder.",
+      "Git ignores bin/features.bin, which “plot” made. You find it in the project's folder.",
       'Merged “plot” into dev.',
     ])
-    expect((await stat(join(shop.folder, 'cache/features.bin'))).size).toBe(110 * 1024 ** 2)
+    expect((await stat(join(shop.folder, 'bin/features.bin'))).size).toBe(110 * 1024 ** 2)
     await shop.git('switch', '-q', 'dev')
     expect(await shop.read('data/raw.csv')).toBe('Raw\n')
     expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')

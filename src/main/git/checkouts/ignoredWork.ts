@@ -4,11 +4,13 @@ import { createReadStream, existsSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rename } from 'node:fs/promises'
 import { dirname, join, parse, posix, relative } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { unique } from '../../../shared/basics/lists'
 import { FileRefused, placeInFolder } from '../../files/inFolder'
 import { entryAt } from '../../files/placeInFolder'
 import { timeInName } from '../../files/timeInName'
 import { isBuildFolder, isMadeByTools } from '../../steps/places/builtFiles'
-import { keepOutOfCommits, keptOutByName } from '../excludeList'
+import { keepOutOfCommits, keptOutOfCommits } from '../excludeList'
 import { gitEntries } from '../git'
 import { ignoredAmong } from '../status'
 import { type Checkout, isIntact, readySince } from './places'
@@ -27,14 +29,15 @@ export const bringIgnoredWork = async (
 ): Promise<readonly string[]> => {
   const { path: from } = checkout
   if (!isIntact(checkout)) return []
-  const isKeptOut = keptOutByName(from)
+  // What was too large for a commit is no tool's, wherever it lies.
+  const large = keptOutOfCommits(from).filter(path => !path.startsWith(`${DATA_FOLDER}/`))
   const since = readySince(checkout)
   const brought: string[] = []
   const renamed: string[] = []
-  for (const path of await filesAmong(from, await gitEntries(from, LISTED))) {
+  for (const path of unique([...(await filesAmong(from, await gitEntries(from, LISTED))), ...large])) {
     const name = posix.basename(path)
     if (name.startsWith('.') || (entryAt(join(from, path))?.ctimeMs ?? 0) < since) continue
-    if (isBuilt(from, path) && !isKeptOut(path) && !saysName(report, name)) continue
+    if (isBuilt(from, path) && !large.includes(path) && !saysName(report, name)) continue
     if (!isOwnFile(from, path) || (await isThere(from, folder, path))) continue
     const target = freePlace(folder, path)
     await mkdir(dirname(target), { recursive: true })
