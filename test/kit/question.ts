@@ -3,10 +3,7 @@ import type { Page } from 'puppeteer-core'
 /** Waits for the app's question, presses the button of that name, and gives the question with its text. */
 export const answerQuestion = async (page: Page, button: string): Promise<string> => {
   const dialog = await page.locator('[role=alertdialog]').waitHandle()
-  // News that comes meanwhile is spoken in the dialog, and is no part of the question.
-  const asked = await dialog.$$eval('h2, p:not([aria-live] *)', parts =>
-    parts.map(part => part.textContent).join(' '),
-  )
+  const asked = await dialog.$$eval('h2, p', parts => parts.map(part => part.textContent).join(' '))
   await page.locator(`[role=alertdialog] ::-p-aria([name="${button}"][role="button"])`).click()
   return asked
 }

@@ -25,28 +25,25 @@ export const PLAN_STATE_LABEL: Readonly<Record<PlanCardState, string>> = {
 }
 
 export const cardState = (
-  run: AutopilotRun,
   { cardId, tag, excluded, skipped, failed, heldBy }: PlanEntry,
-  board: readonly BoardCard[],
-  tasks: Tasks,
-  office: Partial<Standings> = {},
+  office: Standings,
 ): PlanCardState => {
-  const { status, blockers = [] } = run
-  const known = { agents: [], ...office, board, tasks, autopilot: run }
+  const { board, tasks } = office
+  const { status, blockers = [] } = office.autopilot
   if (excluded) return 'excluded'
   const card = cardsById(board).get(cardId)
   if (!card) return 'skipped'
   if (card.column === 'done') return 'done'
   // What goes on by itself, as after a limit, waits for nobody.
-  if (card.needsInput) return waitsByItself(card.needsInput, known) ? 'queued' : 'waiting on you'
+  if (card.needsInput) return waitsByItself(card.needsInput, office) ? 'queued' : 'waiting on you'
   if (blockers.some(({ askerId, cardId: held }) => askerId && held === cardId)) return 'waiting on you'
   if (skipped) {
-    if (needOfCard(card, known)) return 'waiting on you'
+    if (needOfCard(card, office)) return 'waiting on you'
     // The person may have started it since.
     return isWorkedOn(card, tasks) ? 'running' : 'skipped'
   }
   if (tag === 'needs-you' && status !== 'awaiting')
-    return needOfCard(card, known) ? 'waiting on you' : 'queued'
+    return needOfCard(card, office) ? 'waiting on you' : 'queued'
   // Finished work that waits for their yes, or couldn't land.
   if (card.column === 'review' && blockers.some(blocker => blocker.cardId === cardId)) return 'waiting on you'
   if (card.column === 'review' || isWorkedOn(card, tasks)) return 'running'
@@ -56,7 +53,7 @@ export const cardState = (
   )
     return 'waiting on you'
   // The run has given such a card up, and doesn't start it again by itself, or can't start it.
-  return failed || needOfCard(card, known) ? 'waiting on you' : 'queued'
+  return failed || needOfCard(card, office) ? 'waiting on you' : 'queued'
 }
 
 export type PhaseHeader = {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { card } from '../../../test/kit/card'
 import { task } from '../../../test/kit/task'
 import { suggestHotFiles } from '../board/touches'
+import { withoutOffice } from '../standing/cardNeeds'
 import type { AutopilotRun, AutopilotStatus, Blocker, PlanEntry, RunPhase } from './autopilot'
 import { lanesLine } from './lanes'
 import { cardState, changeSummary, phaseView } from './phaseView'
@@ -80,15 +81,16 @@ test("a run's lines count each card once, and only what was spent in the run", (
 
 test('a phase is finished once none of its cards will run', () => {
   const live = run('running', { blockers: [{ cardId: 'made' } as Blocker] })
-  const states = new Map(plan.map(each => [each.cardId, cardState(live, each, board, tasks)]))
+  const states = new Map(
+    plan.map(each => [each.cardId, cardState(each, { ...withoutOffice(), autopilot: live, board, tasks })]),
+  )
   expect([...states.values()].join()).toBe(
     'done,excluded,running,waiting on you,waiting on you,queued,skipped',
   )
   const inReview = ['made', 'landing'].map(id => card(id, { column: 'review' }))
-  expect(inReview.map(({ id }) => cardState(live, entry(id), inReview, []))).toEqual([
-    'waiting on you',
-    'running',
-  ])
+  expect(
+    inReview.map(({ id }) => cardState(entry(id), { ...withoutOffice(), autopilot: live, board: inReview })),
+  ).toEqual(['waiting on you', 'running'])
   const header = (status: AutopilotStatus, ...ids: string[]) =>
     phaseView(run(status), phase(ids), 0, states, board, undefined)
   expect(header('running', 'done', 'keys', 'failed')).toMatchObject({

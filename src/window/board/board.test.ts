@@ -3,7 +3,6 @@ import { card } from '../../../test/kit/card'
 import { task } from '../../../test/kit/task'
 import { lead } from '../../../test/kit/window'
 import { emptyOffice } from '../app/state/officeState'
-import { ownerChoices } from './cardChoices'
 import {
   agentPatch,
   cardAgent,
@@ -23,13 +22,12 @@ test.each([
 ])('a card with %o has its owner and its agent', (card, owner, agent, newAgent) => {
   expect([cardOwner(card), cardAgent(card)]).toEqual([owner, agent])
   expect(agentPatch(card, 'a')).toStrictEqual(newAgent)
-  // Another owner has nobody else do the work.
-  expect({ ...card, ...ownerPatch('x') }).toStrictEqual({ ...card, owner: 'x' })
-  expect(ownerChoices([], card).some(({ value }) => !value)).toBe(agent !== undefined)
-  expect(['all', 'me', card.assignee, 'nobody'].map(who => matchesWho(card, who))).toEqual([
+  // A person who did it gives way to the new owner, and an agent doesn't.
+  expect({ ...card, ...ownerPatch(card, 'x') }).toEqual({ ...card, owner: 'x', assignee: agent })
+  expect(['all', 'me', 'ana', 'person:Ben'].map(who => matchesWho(card, who))).toEqual([
     true,
     true,
-    true,
+    agent === 'ana',
     false,
   ])
 })

@@ -2,7 +2,7 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
 import type { BoardCard } from '../../shared/board/board'
-import { isPerson, type Person } from '../../shared/board/people'
+import type { Person } from '../../shared/board/people'
 import type { KnownSettings } from '../settings/useProjectSettings'
 import type { Option } from '../ui/fields/option'
 
@@ -20,12 +20,8 @@ export const othersOf = (settings: KnownSettings | undefined): readonly Person[]
 export const personChoices = (people: readonly Person[]): Choices =>
   people.map(({ name }) => ({ value: `person:${name}`, label: name }))
 
-/** What a person does themselves is never nobody's. */
-export const ownerChoices = (
-  people: readonly Person[],
-  { assignee }: Pick<BoardCard, 'assignee'>,
-): Choices => [
-  ...(isPerson(assignee) ? [] : [{ value: '', label: 'Nobody' }]),
+export const ownerChoices = (people: readonly Person[]): Choices => [
+  { value: '', label: 'Nobody' },
   { value: 'me', label: 'Me' },
   ...personChoices(people),
 ]

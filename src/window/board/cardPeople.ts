@@ -44,11 +44,11 @@ export const stopsWithCard = (card: BoardCard, office: OfficeState): string | un
     : undefined
 }
 
-/**
- * What to save on a card to give it an owner. Who does the work stays: an agent would start, and be paid for, what a
- * person does themselves.
- */
-export const ownerPatch = (owner: string): CardPatch => ({ owner: owner || undefined })
+/** What to save on a card to give it an owner. A person in the agent's place gives way: no agent starts by that. */
+export const ownerPatch = ({ assignee }: People, owner: string): CardPatch => ({
+  owner: owner || undefined,
+  ...(isHuman(assignee) && { assignee: undefined }),
+})
 
 /** What to save on a card to give it an agent. A person whose place the agent takes becomes the owner. */
 export const agentPatch = ({ owner, assignee }: People, agent: string): CardPatch => ({
@@ -58,4 +58,4 @@ export const agentPatch = ({ owner, assignee }: People, agent: string): CardPatc
 
 /** The board's filter by person or agent. */
 export const matchesWho = (card: People, who: string): boolean =>
-  who === 'all' || who === cardOwner(card) || who === card.assignee
+  who === 'all' || who === cardOwner(card) || who === cardAgent(card)

@@ -180,7 +180,7 @@ test('“Blocked by” from outside makes no loop, and starts nothing that has e
   const ends: Record<string, Partial<Task>> = {
     done: { status: 'done' },
     input: { status: 'input' },
-    stopped: { status: 'failed', result: 'Stopped.' },
+    stopped: { status: 'failed', endedBy: 'person', result: 'Stopped.' },
     broke: { status: 'failed', result: 'Error: odd.' },
   }
   const after = Object.entries(ends).map(([id, patch]) => {

@@ -20,7 +20,7 @@ import { officeFrom, type OfficeState, reduce } from '../../../src/window/app/st
 import { standingsOf } from '../../../src/window/app/state/standings'
 import { taskTone } from '../../../src/window/board/draftCard'
 import { NO_FILTERS, shownCards } from '../../../src/window/board/screen/filters'
-import { askOfCard, needOfCard, officeNeeds } from '../../../src/window/focused/needs/officeNeeds'
+import { askOfCard, rowOfCard, officeNeeds } from '../../../src/window/focused/needs/officeNeeds'
 import { statusLook } from '../../../src/window/focused/people/status'
 import { summarize } from '../../../src/window/home/summary'
 import { cardFacts } from '../../../src/window/markdown/cardFacts'
@@ -54,7 +54,7 @@ export const LISTS = {
   'the board': office => shownCards(office, { ...NO_FILTERS, status: 'input' }).map(({ id }) => id),
   'the Agents page': office => pageOf(office).stopped.map(({ card }) => card.id),
   "the Focused view's home": office =>
-    office.board.flatMap(card => ((needOfCard(office, card.id) ?? askOfCard(office, card)) ? card.id : [])),
+    office.board.flatMap(card => ((rowOfCard(office, card.id) ?? askOfCard(office, card)) ? card.id : [])),
   'the stand-up': (_, shop) => [...shop.office.needsOfPerson().keys()],
 } satisfies Readonly<Record<string, List>>
 
@@ -78,7 +78,7 @@ export const WORDS: Words = {
   "the sidebar's list of tasks": ({ id }, office) => {
     const row = trayRows(standingsOf(office), doing).find(({ card }) => card.id === id)
     // It leads to the card in its way, which may need the person in its place.
-    if (row?.blocked && needOfCard(office, row.blocked.cardId)) return undefined
+    if (row?.blocked && rowOfCard(office, row.blocked.cardId)) return undefined
     return row && ((row.asks ?? row.blocked) ? 'needs you' : said(row.tone))
   },
   "the sidebar's inbox": (card, office) => {
@@ -90,17 +90,16 @@ export const WORDS: Words = {
     return task && said(taskTone(asItStands(task, card, standingsOf(office))))
   },
   'a link to it': ({ id }, office) => said(cardFacts(standingsOf(office), id)?.status),
-  'its page in the Focused view': (card, office) =>
-    said(jobState(card, findTask(office.tasks, card.taskId), office.agents, standingsOf(office)).dot),
+  'its page in the Focused view': (card, office) => said(jobState(card, standingsOf(office)).dot),
   "the Focused view's board": (card, office) => {
     const words = simpleStatus(card, findTask(office.tasks, card.taskId), standingsOf(office))
     return /waiting on you|for you to/i.test(words) ? 'needs you' : 'quiet'
   },
   'the plan of the run': (card, office) => {
-    const { autopilot, board, tasks } = office
+    const { autopilot, board } = office
     const entry = runLive(autopilot) ? entriesOf(autopilot.plan).get(card.id) : undefined
     if (!entry || !cardsById(board).get(card.id)) return undefined
-    const state = cardState(autopilot, entry, board, tasks, office)
+    const state = cardState(entry, standingsOf(office))
     // What the person left out isn't the run's to tell.
     if (state === 'excluded') return undefined
     return state === 'waiting on you' ? 'needs you' : 'quiet'

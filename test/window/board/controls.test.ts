@@ -47,7 +47,7 @@ test("a card's lists, buttons and menu send only what the person chose", async (
   await board.keys('d', 'd', 'Escape', 'End', 'Escape', 'ArrowDown', 'ArrowDown', 'Escape')
   expect(await sent()).toEqual([])
   const fields = await page.$$eval('.card-fields select', all => all.map(list => list.value))
-  expect(fields.slice(0, 3)).toEqual(['todo', 'person:Ana', 'person:Ana'])
+  expect(fields.slice(0, 3)).toEqual(['todo', 'person:Ana', ''])
   await board.choose('Agent', 'Ada')
   await board.choose('Add a blocker', 'door')
   await board.typeInto('Estimate ($)', '25e')

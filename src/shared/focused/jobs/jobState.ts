@@ -1,5 +1,4 @@
 /** How a job stands, and how it got there. */
-import type { AgentInfo } from '../../agents/agents'
 import type { Timestamp } from '../../basics/timestamp'
 import { capitalized } from '../../basics/words'
 import { type BoardCard, type CardReview, isQuestion } from '../../board/board'
@@ -9,9 +8,9 @@ import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
 import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
-import { type Limits, needOfCard, type Standings, withoutOffice } from '../../standing/cardNeeds'
+import { type Limits, needOfCard, type Standings } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
-import { asksPerson, wasStopped } from '../../tasks/taskStates'
+import { asksPerson, findTask, wasStopped } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
 import { BEING_ADDED, goesOnByItself, reviewedBy } from './simpleBoard'
 
@@ -22,13 +21,15 @@ const STOPPED: JobState = { dot: 'needs', word: 'Stopped' }
 const WORKING: JobState = { dot: 'busy', word: 'Working' }
 const free = (word: string): JobState => ({ dot: 'free', word })
 
+/** A job in a chat may be a run of an earlier `task`, or have no card. */
 export const jobState = (
-  card?: BoardCard,
-  task?: Task,
-  agents: readonly (Pick<AgentInfo, 'id' | 'name'> & Partial<Pick<AgentInfo, 'status'>>)[] = [],
-  office: Standings = withoutOffice(task),
+  card: BoardCard | undefined,
+  office: Standings,
+  task: Task | undefined = findTask(office.tasks, card?.taskId),
 ): JobState => {
-  const status = task?.status
+  const { agents } = office
+  // An agent's run isn't how it got done.
+  const status = card && doneByPerson(card) ? undefined : task?.status
   const park = card?.needsInput
   if (park) {
     const byItself = goesOnByItself(park, office)

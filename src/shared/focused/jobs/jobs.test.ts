@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import { card } from '../../../../test/kit/card'
 import { task } from '../../../../test/kit/task'
+import type { AgentInfo } from '../../agents/agents'
 import { MINUTE } from '../../basics/durations'
 import type { BoardCard, CardInput } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
 import { approveDoes, uncheckedDone } from '../../board/reviewMarks'
 import type { Note } from '../../documents/notes'
+import { withoutOffice } from '../../standing/cardNeeds'
 import type { TaskStatus } from '../../tasks/tasks'
 import { agentNow, reviewLine, startProgress } from './atWork'
 import { jobState, jobTimeline } from './jobState'
@@ -13,10 +15,8 @@ import { briefSentence, cardPreview, resultOf, soFarOf, splitBrief } from './job
 import { BEING_ADDED, briefRows, simpleStatus } from './simpleBoard'
 import { stuckStory } from './stuckStory'
 
-const agents = [
-  { id: 'ada', name: 'Ada' },
-  { id: 'qa', name: 'Quinn' },
-]
+const ada = { id: 'ada', name: 'Ada' } as AgentInfo
+const agents = [ada, { id: 'qa', name: 'Quinn' } as AgentInfo]
 const parked = (reason: CardInput['reason'], rest: Partial<CardInput> = {}): Partial<BoardCard> => ({
   column: 'doing',
   needsInput: { reason, question: 'Which?', since: 9, ...rest },
@@ -52,14 +52,14 @@ test.each<[Partial<BoardCard>, TaskStatus, board: string, job: string, person: s
 ])('the board, the job and its person agree on %o, %s', (fields, status, ...words) => {
   const [job, run] = [card('Merge the branches', { taskId: 't', ...fields }), task('t', status)]
   const { line } = agentNow('ada', { board: [job], tasks: [run] })
-  expect([simpleStatus(job, run), jobState(job, run, agents).word, line]).toEqual(words)
+  expect([simpleStatus(job, run), jobState(job, { ...withoutOffice(run), agents }).word, line]).toEqual(words)
   expect(uncheckedDone(job, [run])).toBe(words[0] === 'Finished')
 })
 
 test('a job waits on the owner while its person asks them something in the chat', () => {
   const job = card('c', { column: 'doing', taskId: 't' })
   const asking = (status: 'working' | 'needs_you') =>
-    jobState(job, task('t', 'running'), [{ id: 'ada', name: 'Ada', status }]).word
+    jobState(job, { ...withoutOffice(task('t', 'running')), agents: [{ ...ada, status }] }).word
   expect([asking('working'), asking('needs_you')]).toEqual(['Working', 'Waiting on you'])
 })
 
@@ -71,12 +71,14 @@ test("a teammate's job is decided before their computer hears of it", () => {
     createdBy: 'person:Ben',
     review: { ...review('pass'), by },
   })
-  expect([simpleStatus(job), jobState(job).word]).toEqual(['Approved', 'Approved'])
+  expect([simpleStatus(job), jobState(job, withoutOffice()).word]).toEqual(['Approved', 'Approved'])
   const undecided = card('c', { column: 'review', taskId: 't', review: review('pass') })
-  expect([simpleStatus(undecided), jobState(undecided).word]).toEqual(Array(2).fill('Waiting for approval'))
+  expect([simpleStatus(undecided), jobState(undecided, withoutOffice()).word]).toEqual(
+    Array(2).fill('Waiting for approval'),
+  )
   expect(jobTimeline(job, {}).map(({ text }) => text)).toEqual(['Ben asked for it', 'Ana: good to go'])
   // On that computer it has yet to land, which it does by itself.
-  expect(jobState(job, task('t', 'done')).word).toBe('Approved')
+  expect(jobState(job, withoutOffice(task('t', 'done'))).word).toBe('Approved')
 })
 
 test('a person at work says for how long, and how much follows', () => {

@@ -3,7 +3,6 @@ import type { PlanCardState } from '../../../shared/planning/phaseView'
 import { cardState, phaseView } from '../../../shared/planning/phaseView'
 import { stillToRun } from '../../../shared/planning/run/selection'
 import { standingsOf } from '../../app/state/standings'
-import { tasksById } from '../../app/state/taskList'
 import type { TabProps } from '../tabRules'
 import { CheckpointCard } from './CheckpointCard'
 import { Combine } from './Combine'
@@ -19,7 +18,7 @@ export type PlanProps = TabProps & {
 
 /** A run's plan, as a draft or under way: what it combines, the checkpoint, the phases, and the run's buttons. */
 export const Plan = ({ office: given, act, onOpenCard, projectId, onPreview }: PlanProps) => {
-  const { autopilot, board, tasks } = given
+  const { autopilot, board } = given
   const run = useMemo(
     () => (autopilot.status === 'awaiting' ? stillToRun(autopilot, board) : autopilot),
     [autopilot, board],
@@ -31,9 +30,8 @@ export const Plan = ({ office: given, act, onOpenCard, projectId, onPreview }: P
   const [adjusting, setAdjusting] = useState(false)
   if (adjusting && status !== 'checkpoint') setAdjusting(false)
 
-  const states = new Map(
-    plan.map(entry => [entry.cardId, cardState(run, entry, board, tasksById(tasks), standingsOf(given))]),
-  )
+  const standings = { ...standingsOf(given), autopilot: run }
+  const states = new Map(plan.map(entry => [entry.cardId, cardState(entry, standings)]))
   const current = isDraft
     ? undefined
     : phases.find(({ cardIds }) => cardIds.some(id => isAhead(states.get(id))))

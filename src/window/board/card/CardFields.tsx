@@ -70,13 +70,13 @@ export const PeopleFields = ({
         data-tip="The person responsible for it"
         hint={
           owner !== 'me' && (
-            <Button kind="link" onClick={() => save(ownerPatch('me'))}>
+            <Button kind="link" onClick={() => save(ownerPatch(card, 'me'))}>
               Assign to me
             </Button>
           )
         }
-        {...including(ownerChoices(others, card), owner)}
-        onChange={value => save(ownerPatch(value))}
+        {...including(ownerChoices(others), owner)}
+        onChange={value => save(ownerPatch(card, value))}
       />
       <Select
         acts
@@ -87,7 +87,7 @@ export const PeopleFields = ({
             <span data-tip="Your choice counts when the card runs again">{`${worker} finishes it first`}</span>
           )
         }
-        {...including(workerChoices(agents), card.assignee)}
+        {...including(workerChoices(agents), cardAgent(card))}
         onChange={value => save(agentPatch(card, value))}
       />
       <Select

@@ -15,7 +15,7 @@ import { MenuItem, MenuLine } from '../../ui/overlays/Menu'
 import { MenuButton } from '../../ui/buttons/MenuButton'
 import type { Option } from '../../ui/fields/option'
 import { ownerChoices, workerChoices } from '../cardChoices'
-import { agentPatch, cardOwner, ownerPatch, stopsWithCard } from '../cardPeople'
+import { agentPatch, cardAgent, cardOwner, ownerPatch, stopsWithCard } from '../cardPeople'
 
 type CardMenuProps = {
   readonly card: BoardCard
@@ -71,9 +71,9 @@ const Entries = ({ card, office, people, act, onOpen, onEdit, onStartAnyway }: C
     return list(columns, card.column, column => act({ type: 'card_move', id, column }))
   }
   if (page === 'Owner')
-    return list(ownerChoices(people, card), cardOwner(card) ?? '', owner => save(ownerPatch(owner)))
+    return list(ownerChoices(people), cardOwner(card) ?? '', owner => save(ownerPatch(card, owner)))
   if (page === 'Agent') {
-    return list(workerChoices(office.agents), card.assignee ?? '', agent => save(agentPatch(card, agent)))
+    return list(workerChoices(office.agents), cardAgent(card) ?? '', agent => save(agentPatch(card, agent)))
   }
   if (page === 'delete') {
     return (

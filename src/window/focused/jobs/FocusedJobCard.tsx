@@ -18,7 +18,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Status } from '../../ui/signs/Dot'
 import { keepFocusIn } from '../../ui/overlays/lostFocus'
-import { needOfCard } from '../needs/officeNeeds'
+import { rowOfCard } from '../needs/officeNeeds'
 import { cardOfRun } from './cardOfRun'
 import { JobAsk } from './JobQuestion'
 import { StuckStory } from './StuckStory'
@@ -37,14 +37,10 @@ type FocusedJobCardProps = {
 export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
   const { office = emptyOffice } = use(OfficeContext)
   const card = cardOfRun(task, office)
-  const { dot, word } = jobState(
-    card,
-    findTask(tasksById(office.tasks), card?.taskId) ?? task,
-    office.agents,
-    standingsOf(office),
-  )
+  const standings = standingsOf(office)
+  const { dot, word } = jobState(card, standings, findTask(standings.tasks, card?.taskId) ?? task)
   const mark = word === 'Done' && reviewMark(card, office.agents)
-  const need = card && needOfCard(office, card.id)
+  const need = card && rowOfCard(office, card.id)
   const asked = !need?.story && askedOf(card, task)
   const open = card ? () => openCard(card.id) : undefined
   const title = `Job: ${visibleText(task.title)}`

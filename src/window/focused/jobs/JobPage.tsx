@@ -30,7 +30,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Status } from '../../ui/signs/Dot'
 import { useNow } from '../../ui/useNow'
-import { askOfCard, needOfCard } from '../needs/officeNeeds'
+import { askOfCard, rowOfCard } from '../needs/officeNeeds'
 import { DocGlyph } from '../tiles/DocGlyph'
 import { JobFiles } from './JobFiles'
 import { JobActions, JobNeed } from './JobNeed'
@@ -62,9 +62,9 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const workerId = didIt ? undefined : (task?.agentId ?? cardAgent(card))
   // Who was only to do it, and has left, isn't on it any more.
   const worker = (task ? everyone(office) : agents).find(({ id }) => id === workerId)
-  const { dot, word } = jobState(card, task, agents, standingsOf(office))
+  const { dot, word } = jobState(card, standingsOf(office))
   const elsewhere = changesElsewhere(card, task)
-  const need = needOfCard(office, card.id) ?? askOfCard(office, card)
+  const need = rowOfCard(office, card.id) ?? askOfCard(office, card)
   const cause = `${need?.id} ${causeOf(card)}`
   const reply = useReply(cause, act)
   const isGivenBack = wasGivenBack(card, tasksById(office.tasks))

@@ -43,6 +43,6 @@ export const askOfCard = (office: OfficeState, card: BoardCard): NeedsYouItem | 
   return asked && { ...asked, sentence: '' }
 }
 
-/** What a card needs of the owner. A changed plan names the card that it began with, but asks nothing of that one. */
-export const needOfCard = (office: OfficeState, id: string): NeedsYouItem | undefined =>
+/** The row that asks the owner about a card. A changed plan names the card that it began with, but asks nothing of that one. */
+export const rowOfCard = (office: OfficeState, id: string): NeedsYouItem | undefined =>
   officeNeeds(office).items.find(item => item.cardId === id && !item.id.startsWith('replan:'))

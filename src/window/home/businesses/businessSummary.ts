@@ -9,7 +9,7 @@ import { MANAGER } from '../../../shared/focused/firstRun'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { officeWaitsFor } from '../../../shared/standing/projectNeeds'
 import type { OfficeState } from '../../app/state/officeState'
-import { needOfCard, officeNeeds, teamNeeds } from '../../focused/needs/officeNeeds'
+import { rowOfCard, officeNeeds, teamNeeds } from '../../focused/needs/officeNeeds'
 import type { StatusTone } from '../../focused/people/status'
 import { statusOf, teamTone } from '../../focused/people/status'
 
@@ -125,7 +125,7 @@ const finishedLine = (office: OfficeState, now: Timestamp): BusinessLine | undef
   const { changelog = [] } = office
   const today = changelog
     .filter(({ kind, at }) => kind === 'finished' && daysAgo(at, now) <= 0)
-    .filter(({ cardId }) => !cardId || !needOfCard(office, cardId))
+    .filter(({ cardId }) => !cardId || !rowOfCard(office, cardId))
     .toSorted((a, b) => b.at - a.at)
   const titles = unique(today.map(({ cardTitle, title }) => cardTitle || title || '').filter(Boolean)).map(
     quoted,

@@ -158,11 +158,10 @@ test('a card that was skipped is at work like any other once the person hands it
   await team.run([{ a: {}, b: {} }])
   await team.fix('a', 'skip')
   await team.act({ type: 'card_delegate', id: 'a', agentId: 'ben' })
-  const { autopilot, board, tasks } = team.office.snapshot()
   const entry = team.entryOf('a')
   expect(team.cardOf('a')).toMatchObject({ column: 'doing', assignee: 'ben' })
   expect(team.cardOf('a').blocked).toBeUndefined()
-  expect(entry && cardState(autopilot, entry, board, tasks)).toBe('running')
+  expect(entry && cardState(entry, team.office.snapshot())).toBe('running')
 })
 
 test('an older run’s skipped cards learn which card they were skipped for', async () => {
