@@ -7,8 +7,6 @@ export const appApi = {
   signedIn: request('subscription:status'),
   getProfile: request('profile:get'),
   setProfile: request('profile:set'),
-  beforeUndo: request('turn:before-undo'),
-  beforeCardUndo: request('card:before-undo'),
   turnFiles: request('turn:files'),
   act: oneWay('office:act'),
   onEvent: event('office:event'),

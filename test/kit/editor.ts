@@ -1,6 +1,5 @@
 /** The code editor of the window, used by its keys. Its text isn't that of a field, so it is read off the lines. */
 import type { KeyInput, Page } from 'puppeteer-core'
-import { storageKey } from '../../src/window/app/state/local'
 
 export const editorOf = (page: Page) => {
   /** A key with others held, such as "Control+Shift+F". */
@@ -24,17 +23,4 @@ export const editorOf = (page: Page) => {
         tabs.map(tab => (tab.matches('.tab-current') ? `[${tab.textContent}]` : tab.textContent)).join(' '),
       ),
   }
-}
-
-/** Loads the window anew, as one in which these files of the project "p" had unsaved edits. */
-export const leaveUnsaved = async (page: Page, ...files: readonly string[]): Promise<void> => {
-  const edits = files.map(path => ['p', path, { path, content: 'Tea', mtime: 1 }, 'Cocoa'])
-  // The window that goes writes its own.
-  const { identifier } = await page.evaluateOnNewDocument(
-    (key, text) => localStorage.setItem(key, text),
-    storageKey('unsavedFiles'),
-    JSON.stringify(edits),
-  )
-  await page.reload()
-  await page.removeScriptToEvaluateOnNewDocument(identifier)
 }

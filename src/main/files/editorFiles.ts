@@ -28,15 +28,12 @@ export const readEditorFile = async (folder: string, file: string): Promise<Edit
 
 /**
  * Saves a file whole or not at all, and gives the time it was changed at. It keeps its mode, and a link to it stays a
- * link. With the time at which it was read, a file that somebody else has changed since is left alone. `around` is given
- * the file's whole path and the step that replaces it.
- */
+ * link. With the time at which it was read, a file that somebody else has changed since is left alone. */
 export const writeEditorFile = async (
   folder: string,
   file: string,
   content: string,
   readAt?: number,
-  around: (path: string, replace: () => void) => void = (_, replace) => replace(),
 ): Promise<number> => {
   const place = inside(folder, file)
   const before = savable(place, file, readAt)
@@ -51,7 +48,7 @@ export const writeEditorFile = async (
     if (before) await chmod(copy, before.mode)
     const { mtimeMs } = await stat(copy)
     savable(place, file, readAt) // Writing took a moment.
-    around(fullPath(folder, file), () => patiently(() => renameSync(copy, place)))
+    patiently(() => renameSync(copy, place))
     return mtimeMs
   } catch (error) {
     await rm(copy, { force: true })

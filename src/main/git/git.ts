@@ -14,7 +14,7 @@ import { gitFolders } from './plainHead'
 export type GitOptions = {
   /** 15 seconds unless given. */
   readonly timeoutMs?: number
-  readonly input?: string | Uint8Array
+  readonly input?: string
   /** Variables on top of the app's own. */
   readonly env?: Environment
   /** UTF-8 unless given. */
@@ -147,14 +147,8 @@ const LOCK_WAITS_MS = [50, 150, 400, 1000]
 /** Whether git found the index locked before it did anything. Halfway through, a rebase says so in a merge's words. */
 const isLockedOut = (error: unknown, args: readonly string[]): boolean =>
   error instanceof ProgramFailure &&
-  lockInTheWay(error) !== undefined &&
+  /^(?:fatal|error): Unable to create '.*index\.lock': File exists/.test(error.stderr) &&
   (error.stderr.startsWith('fatal') || args.includes('merge'))
-
-/** The lock on the index that kept git from doing what it was asked, if that is why it failed. */
-export const lockInTheWay = (error: unknown): string | undefined =>
-  error instanceof ProgramFailure
-    ? /^(?:fatal|error): Unable to create '(.*index\.lock)': File exists/.exec(error.stderr)?.[1]
-    : undefined
 
 /** The same, where a failure reads as no answer. Never ask so before something is deleted. */
 export const tryGit = (folder: string, args: readonly string[], options?: GitOptions): Promise<string> =>

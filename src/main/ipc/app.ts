@@ -31,8 +31,6 @@ export const registerApp = (): void => {
   handle('profile:get', readProfile)
   handle('profile:set', writeProfile)
 
-  handle('turn:before-undo', (projectId, turnId) => officeOf(projectId).beforeUndo(turnId))
-  handle('card:before-undo', (projectId, cardId) => officeOf(projectId).beforeCardUndo(cardId))
   handle('turn:files', (projectId, turnId) => officeOf(projectId).turnFiles(turnId))
   listen('office:act', (projectId, action) => {
     try {

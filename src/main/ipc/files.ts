@@ -27,11 +27,8 @@ export const registerFiles = (): void => {
   handle('files:search', (projectId, query) => searchFiles(folderOf(projectId), query))
   handle('files:code', projectId => codeFiles(folderOf(projectId)))
   handle('file:read', (projectId, path) => readEditorFile(folderOf(projectId), path))
-  handle(
-    'file:write',
-    (projectId, path, content, mtime) =>
-      offices.get(projectId)?.saveFile(path, content, mtime) ??
-      writeEditorFile(folderOf(projectId), path, content, mtime),
+  handle('file:write', (projectId, path, content, mtime) =>
+    writeEditorFile(folderOf(projectId), path, content, mtime),
   )
   handle(
     'file:exists',

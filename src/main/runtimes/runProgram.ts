@@ -13,7 +13,7 @@ type ProgramRun = {
   readonly limitMs: number
   /** The home folder unless given. */
   readonly folder?: string
-  readonly input?: string | Uint8Array | undefined
+  readonly input?: string | undefined
   /** In bytes, for its output and its complaints each. */
   readonly mostOutput?: number
   /** What its output is written in: "latin1" keeps every byte as a letter of its own. */

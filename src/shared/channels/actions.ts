@@ -5,7 +5,6 @@ import type { ProjectProfile } from '../agents/projectProfile'
 import type { BoardColumn, CardPatch } from '../board/board'
 import type { BriefSections } from '../board/jobs'
 import type { Upload } from '../chat/chat'
-import type { UndoLoss } from '../chat/undo'
 import type { NotePatch } from '../documents/notes'
 import type { PermissionMode } from '../permissions/permissions'
 import type { BlockerFixKind, CheckpointMode } from '../planning/autopilot'
@@ -26,9 +25,6 @@ export type ActionOf<Type extends ActionType> = {
 export type FieldsOf<Type extends ActionType> = WithoutType<ActionOf<Type>>
 
 type WithoutType<Action> = Action extends OfficeAction ? Omit<Action, 'type'> : never
-
-/** What the person has heard that an undo loses, and gives up: see `turn:before-undo`. */
-type GivenUp = readonly UndoLoss[]
 
 /** Talking to agents and setting them up. */
 export type ChatAction =
@@ -82,11 +78,7 @@ export type ChatAction =
       /** The answer to each of an agent's questions, by its text. */
       readonly answers?: Readonly<Record<string, string>>
     }
-  | {
-      readonly type: 'turn_undo'
-      readonly turnId: string
-      readonly giveUp?: GivenUp
-    }
+  | { readonly type: 'turn_undo'; readonly turnId: string }
   /** Back to the default when no model is given. */
   | { readonly type: 'set_model'; readonly agentId: string; readonly model?: string }
   | { readonly type: 'set_effort'; readonly agentId: string; readonly effort?: Effort }
@@ -168,8 +160,8 @@ export type CardAction =
       readonly choice: 'delete' | 'keep' | 'retry' | 'merge'
     }
   | { readonly type: 'card_land'; readonly id: string; readonly how: 'merge' | 'pr' | 'discard' }
-  | { readonly type: 'card_undo'; readonly id: string; readonly giveUp?: GivenUp }
-  | { readonly type: 'card_revert'; readonly id: string; readonly giveUp?: GivenUp }
+  | { readonly type: 'card_undo'; readonly id: string }
+  | { readonly type: 'card_revert'; readonly id: string }
   /** Commits the person's own edits that are in the way, then lands the card. */
   | { readonly type: 'card_save_edits'; readonly id: string }
   | { readonly type: 'cards_merge'; readonly cardIds: readonly string[]; readonly draft: MergeDraft }

@@ -1,7 +1,6 @@
 /** The channels of the app itself: the snapshot, the window's one write path, and the office's events. */
 import type { Profile } from '../agents/profile'
 import type { Project } from '../app/projects'
-import type { UndoOutlook } from '../chat/undo'
 import type { OfficeAction } from './actions'
 import type { FileChange } from './git'
 import type { Snapshot, WindowEvent } from './officeEvents'
@@ -73,13 +72,6 @@ export type AppRequests = {
   'subscription:status': (runtime: string) => SubscriptionStatus
   'profile:get': () => Profile
   'profile:set': (profile: Profile) => void
-  /**
-   * Comes before the question whether to undo a turn. Where it can't be undone in any case, the person is told so at once, and
-   * there is nothing to ask.
-   */
-  'turn:before-undo': (projectId: string, turnId: string) => UndoOutlook | undefined
-  /** The same for all that was done on a card. */
-  'card:before-undo': (projectId: string, cardId: string) => UndoOutlook | undefined
   /** What a turn itself changed in the project's folder, whatever else its files hold. Their paths begin there. */
   'turn:files': (projectId: string, turnId: string) => readonly FileChange[]
 }

@@ -8,6 +8,8 @@ export type TurnChanges = {
   readonly id: string
   readonly agentId: string
   readonly taskId?: string
+  /** When it began: other turns may have come and gone meanwhile. */
+  readonly startedAt?: Timestamp
   readonly at: Timestamp
   /** The commit that its folder was on when it began. */
   readonly head?: string | undefined
@@ -16,14 +18,6 @@ export type TurnChanges = {
     readonly path: string
     /** Whether it was there before the turn. */
     readonly existed: boolean
-    /** Stands for what it held when the turn ended. */
-    readonly left?: string | undefined
-    /** Others wrote in it while the turn ran, and that can't be told from what the turn wrote. */
-    readonly isMixed?: true
-    /** What git had staged of it before the turn. */
-    readonly staged?: StagedFile | undefined
-    /** The same for when it ended. */
-    readonly stagedLeft?: StagedFile | undefined
   }[]
   /** It also ran commands, most of whose effects can't be undone. */
   readonly ranCommands?: true
@@ -32,15 +26,16 @@ export type TurnChanges = {
   readonly moreByCommands?: number
   readonly undone?: true
   /** Its work was on a card's branch that has landed since, mostly as one commit. It can't be undone any more. */
-  readonly landed?: { readonly commit?: string | undefined }
+  readonly landed?: { readonly commit?: string | undefined; readonly at?: Timestamp }
 }
 
-export type StagedFile = {
-  /** Its mode and the name of its content, as git lists them. */
-  readonly entry: string
-  /** The commit that was checked out; nothing before the first. */
-  readonly head?: string | undefined
-}
+/** Of older turns it is only known when they ended. */
+export const beganAt = ({ startedAt, at }: TurnChanges): Timestamp => startedAt ?? at
+
+/** What the person hears before any undo that puts copies back, */
+export const LATER_EDITS = 'Any later edits to them are lost too.'
+/** and where the work had a shell: only what its commands themselves name has copies. */
+export const COMMANDS_STAY = 'It also ran commands; anything else they changed stays.'
 
 /** All files that a turn changed, as whole paths: edited ones first. */
 export const pathsOf = ({

@@ -15,15 +15,14 @@ const openShared = async () => {
   const pathOf = (name: string): string => join(shop.folder, name)
   /** A turn in which an agent writes a file, of the card unless it is the lead's. */
   const turn = async (agentId: string, name: string, text: string): Promise<TurnRecord['id']> => {
-    const record: Pick<TurnRecord, 'id' | 'taskId' | 'files' | 'mixed'> = {
+    const record: Pick<TurnRecord, 'id' | 'taskId' | 'files' | 'startedAt'> = {
       id: `${agentId} ${shop.office.state.turns.length}`,
       files: new Map(),
+      startedAt: Date.now(),
       ...(agentId !== 'lead' && { taskId: shop.taskOf('menu').id }),
     }
     shop.office.rememberOriginal(record, pathOf(name))
     await writeFile(pathOf(name), text)
-    // A command that ran for long has written it once more.
-    if (text.includes('formatted')) record.mixed = new Set([pathOf(name)])
     shop.office.recordTurn(shop.office.mustGet(agentId), record)
     return record.id
   }
@@ -40,18 +39,16 @@ test('a card is undone as a whole or not at all, and whoever built on it is name
   const before = await shop.texts()
   const { name } = office.mustGet('lead').info
   const reason = `${name} changed menu.md after it, and would lose that. Undo that first.`
-  // It is refused before anything is asked.
-  expect(office.beforeCardUndo('menu')).toBeUndefined()
+  office.act({ type: 'card_undo', id: 'menu' })
   expect(shop.notesOf('lead').at(-1)).toBe(`Couldn't undo “menu”: ${reason}`)
   expect(shop.taskOf('menu').keptWhy).toBe(reason)
-  office.act({ type: 'card_undo', id: 'menu' })
   expect(await shop.texts()).toEqual(before)
 
   await office.undoByHand(later)
   expect(shop.taskOf('menu').keptWhy).toBeUndefined()
   await writeFile(shop.pathOf('menu.md'), 'Leek soup\n\nFish\n\nCake, mine\n')
   office.act({ type: 'card_undo', id: 'menu' })
-  expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake, mine\n', 'Open\n'])
+  expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake\n', 'Open\n'])
   expect(shop.cardOf('menu').column).toBe('todo')
 })
 
@@ -69,40 +66,11 @@ test('a card stays as it is while there is no copy of something that it changed'
   )
 })
 
-test('a card whose agent ran a long command over its files is undone once the person agrees', async () => {
-  const shop = await openShared()
-  const { office } = shop
-  await shop.turn('ada', 'menu.md', 'Leek soup, formatted\n')
-  await shop.turn('ada', 'menu.md', 'Leek soup, formatted twice\n')
-  office.act({ type: 'card_undo', id: 'menu' })
-  expect(shop.notesOf('lead').at(-1)).toContain('If others wrote in menu.md while the agent was at work')
-  const { losses = [] } = office.beforeCardUndo('menu') ?? {}
-  expect(new Set(losses.map(({ kind }) => kind))).toEqual(new Set(['mixed']))
-  office.act({ type: 'card_undo', id: 'menu', giveUp: losses })
-  expect(await shop.texts()).toEqual(['Soup\n\nFish\n\nCake\n', 'Open\n'])
-  expect(shop.cardOf('menu').column).toBe('todo')
-})
-
-test('that lines don’t come back with an undo is told to the agent, and in the lead’s chat', async () => {
-  const shop = await openShared()
-  const { office } = shop
-  await writeFile(shop.pathOf('menu.md'), 'Soup\n\nMains\nFish\nStew\nSides\n\nCake\n')
-  await shop.turn('ada', 'menu.md', 'Soup\n\nMains\nSides\n\nCake\n')
-  await writeFile(shop.pathOf('menu.md'), 'Soup\n\nCake\n')
-  const { losses = [] } = office.beforeCardUndo('menu') ?? {}
-  expect(losses).toMatchObject([{ kind: 'out' }])
-  office.act({ type: 'card_undo', id: 'menu', giveUp: losses })
-  expect(await shop.texts()).toEqual(['Soup\n\nCake\n', 'Open\n'])
-  const stays = "Lines that had been deleted by then, with others around them, haven't come back."
-  expect(office.state.inbox.get('ada')?.at(-1)).toBe(`The user undid your edits to: menu.md. ${stays}`)
-  expect(shop.notesOf('lead').at(-1)).toBe(`Undid “menu”: its edits are taken back. ${stays}`)
-})
-
 test('that an agent is at work on a part of a card keeps it from being undone only as long as that is so', async () => {
   const shop = await openShared()
   await shop.turn('ada', 'menu.md', 'Leek soup\n')
   await shop.begin('soup', {}, { parentId: 'menu' })
-  expect(shop.office.beforeCardUndo('menu')).toBeUndefined()
+  shop.office.act({ type: 'card_undo', id: 'menu' })
   expect(shop.taskOf('menu').keptWhy).toBe('An agent is still working on it.')
   await shop.end('soup')
   expect(shop.taskOf('menu').keptWhy).toBeUndefined()

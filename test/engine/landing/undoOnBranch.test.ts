@@ -1,7 +1,7 @@
-/** Undoing one turn of a card whose branch has taken in what others have landed since. */
+/** Undoing one turn in files where others' work has landed since: on a card's branch, and in the project's folder. */
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { headOf } from '../../../src/main/git/headOf'
 import { openShop, type Shop, shell } from '../../kit/branches'
 
@@ -9,40 +9,70 @@ const MENU = ['Bread', '', 'Soup', '', 'Fish', '']
 const menu = (change: Readonly<Record<string, string>>): string =>
   MENU.map(line => change[line] ?? line).join('\n')
 
-/** Ada writes a file in her checkout, in a turn that can be undone. */
-const edit = async (shop: Shop, id: string, text: string): Promise<string> => {
-  const { path } = shop.checkoutOf('soup')
-  const turn = { id, taskId: shop.taskOf('soup').id, files: new Map(), head: await headOf(path) }
-  const file = join(path, 'menu.md')
-  shop.office.rememberOriginal(turn, file)
-  await writeFile(file, text)
+/** An agent writes a file where its card works, or else in the project's folder, in a turn that can be undone. */
+const edit = async (
+  shop: Shop,
+  [file, text]: readonly [string, string],
+  { card, meanwhile }: { readonly card?: string; readonly meanwhile?: () => Promise<unknown> } = {},
+): Promise<string> => {
+  const folder = card ? shop.checkoutOf(card).path : shop.folder
+  const ofCard = card && { taskId: shop.taskOf(card).id, head: await headOf(folder) }
+  const turn = { id: `${card} ${file}`, files: new Map(), startedAt: Date.now(), ...ofCard }
+  shop.office.rememberOriginal(turn, join(folder, file))
+  await writeFile(join(folder, file), text)
+  await meanwhile?.()
   shop.office.recordTurn(shop.office.mustGet('ada'), turn)
-  return file
+  return turn.id
 }
 
-test.for([
-  ['what others have landed since', 'Fish', 'Trout', { Fish: 'Trout' }],
-  ['all, where they have changed the same lines', 'Bread', 'Rolls', { Bread: 'Rolls', Soup: 'Hot soup' }],
-] as const)('an undo leaves %s', async ([, line, theirs, expected]) => {
-  const shop = await openShop({ files: { 'menu.md': menu({}) } })
-  await shop.begin('soup')
-  // An earlier turn's change of the same line is what the second one's undo would go back to.
-  const isClash = line === 'Bread'
-  if (isClash) await edit(shop, 'first', menu({ Bread: 'Toast' }))
-  const file = await edit(shop, 'second', menu({ Soup: 'Hot soup', ...(isClash && { Bread: 'Toast' }) }))
-  await shop.finish('other', { 'menu.md': menu({ [line]: theirs }) }, { assignee: 'ben' })
-  const { path } = shop.checkoutOf('soup')
-  await shell(path, 'git commit -qam Soup; git rebase -q -X ours dev')
+test.for(['the end of the turn', 'its middle, by the agent itself'])(
+  'what others have landed stays on a card’s branch that took it in after %s',
+  async when => {
+    const shop = await openShop({ files: { 'menu.md': menu({}), 'sign.md': 'Open\n' } })
+    await shop.begin('soup')
+    const { path } = shop.checkoutOf('soup')
+    const takeIn = async (): Promise<void> => {
+      await shop.finish('other', { 'menu.md': menu({ Fish: 'Trout' }) }, { assignee: 'ben' })
+      await shell(path, 'git commit -qam Soup; git merge -q --no-edit dev')
+    }
+    const sign = await edit(shop, ['sign.md', 'Closed\n'], { card: 'soup' })
+    const isAmid = when.includes('middle')
+    const soup = await edit(shop, ['menu.md', menu({ Soup: 'Hot soup' })], {
+      card: 'soup',
+      ...(isAmid && { meanwhile: takeIn }),
+    })
+    if (!isAmid) await takeIn()
 
-  const outlook = await shop.office.beforeUndo('second')
-  expect(outlook).toEqual(isClash ? undefined : { losses: [], places: [file] })
-  expect(shop.notesOf('ada')).toHaveLength(isClash ? 1 : 0)
-  shop.office.act({ type: 'turn_undo', turnId: 'second' })
-  const isOver = (): void =>
-    expect(shop.office.state.turns.some(({ undone }) => undone) || shop.notesOf('ada').length).toBeTruthy()
-  await vi.waitFor(isOver)
-  expect(await readFile(file, 'utf8')).toBe(menu(expected))
-  if (isClash) expect(shop.notesOf('ada').at(-1)).toContain('Nothing was undone: the same lines of menu.md')
-  await shop.end('soup')
-  expect(await shop.git('show', 'dev:menu.md')).toBe(menu(expected).trimEnd())
+    await shop.office.undoByHand(soup)
+    expect(shop.notesOf('ada')).toEqual([
+      "Nothing was undone: menu.md changed in dev since, and the card's branch has that too.",
+    ])
+    await shop.office.undoByHand(sign)
+    expect(await readFile(join(path, 'sign.md'), 'utf8')).toBe('Open\n')
+    await shop.end('soup')
+    expect(await shop.git('show', 'dev:menu.md')).toBe(menu({ Soup: 'Hot soup', Fish: 'Trout' }).trimEnd())
+  },
+)
+
+test.for([
+  ['stays there', 'dev', { Bread: 'Rolls', Fish: 'Trout' }],
+  ['is in nobody’s way on another branch', 'main', {}],
+] as const)('what a card has landed after a turn in the project’s folder %s', async ([, branch, left]) => {
+  const shop = await openShop({ files: { 'menu.md': menu({}) } })
+  await shop.git('checkout', '-q', '-B', branch)
+  const rolls = await edit(shop, ['menu.md', menu({ Bread: 'Rolls' })])
+  await shop.git('commit', '-qam', 'Rolls')
+  await shop.begin('fish')
+  const text = await readFile(join(shop.checkoutOf('fish').path, 'menu.md'), 'utf8')
+  await edit(shop, ['menu.md', text.replace('Fish', 'Trout')], { card: 'fish' })
+  await shop.end('fish')
+  expect(await shop.git('show', 'dev:menu.md')).toContain('Trout')
+
+  await shop.office.undoByHand(rolls)
+  expect(await readFile(join(shop.folder, 'menu.md'), 'utf8')).toBe(menu(left))
+  expect(shop.notesOf('ada')).toEqual(
+    branch === 'dev'
+      ? ['Nothing was undone: “fish” has landed in the same files since, and would be lost there.']
+      : [],
+  )
 })

@@ -253,7 +253,7 @@ test('documents belong to their card or chat, and reach other projects only wher
   expect(await ben.call('doc_read', { id })).toBe(`✗ No doc ${id}.`)
 })
 
-test('an agent that replaces a whole document with a part of it can be undone, also after the person has written on', async () => {
+test('an agent that replaces a whole document with a part of it can be undone, with what the person has written since', async () => {
   const { office } = team
   const body = ['# Handbuch', 'Kapitel 1', 'Kapitel 2', 'Kapitel 3'].join('\n\n')
   const { id } = office.saveNote({ title: 'Handbuch', body, kind: 'document', ownerId: 'ada' })
@@ -284,7 +284,7 @@ test('an agent that replaces a whole document with a part of it can be undone, a
     id,
     body: body.replace('Kapitel 1', 'Erstes').replace('Kapitel 3', 'Kapitel 3, von mir'),
   })
-  await undoPart('Handbuch', body.replace('Kapitel 3', 'Kapitel 3, von mir'))
+  await undoPart('Handbuch', body)
 })
 
 test('a document that a job rewrites is what its owner reads before they approve the job', async () => {

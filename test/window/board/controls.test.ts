@@ -4,7 +4,6 @@ import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
 import { problemsOf } from '../../kit/accessibility'
 import { face, playBoard, showBoard } from '../../kit/board'
 import { card } from '../../kit/card'
-import { leaveUnsaved } from '../../kit/editor'
 import { answerQuestion } from '../../kit/question'
 import { task } from '../../kit/task'
 import { agent, lead } from '../../kit/window'
@@ -475,20 +474,15 @@ test('a card whose agent asks in its chat has no row for decisions, since there 
 test('a card that could not be undone says why beside the button, until that has passed', async () => {
   const keptWhy = 'Juno changed menu.md after it, and would lose that. Undo that first.'
   const path = '/home/lena/stillpoint/menu.md'
-  const { page, board, send, sent } = await playBoard(
-    {
-      board: [card('menu', { column: 'done', taskId: 't', assignee: 'ada' })],
-      tasks: [task('t', 'done')],
-      turns: [{ id: '1', agentId: 'ada', taskId: 't', at: 1, files: [{ path, existed: true }] }],
-    },
-    { answers: { 'card:before-undo': () => ({ losses: [], places: [path] }) } },
-  )
-  await leaveUnsaved(page, 'menu.md')
-  await showBoard(page)
+  const { page, board, send, sent } = await playBoard({
+    board: [card('menu', { column: 'done', taskId: 't', assignee: 'ada' })],
+    tasks: [task('t', 'done')],
+    turns: [{ id: '1', agentId: 'ada', taskId: 't', at: 1, files: [{ path, existed: true }] }],
+  })
   await board.open('menu')
   await board.press('Undo this card')
-  expect(await answerQuestion(page, 'Undo')).toContain('You have unsaved edits to menu.md in the editor.')
-  expect(await sent()).toEqual([{ type: 'card_undo', id: 'menu', giveUp: [] }])
+  expect(await answerQuestion(page, 'Undo')).toContain('Any later edits to them are lost too.')
+  expect(await sent()).toEqual([{ type: 'card_undo', id: 'menu' }])
   send({ type: 'task', task: task('t', 'done', { keptWhy }) })
   await board.sees(`Couldn't undo this card: ${keptWhy}`, '.card-detail [role=alert]')
   expect(await problemsOf(page)).toEqual([])

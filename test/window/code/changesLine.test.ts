@@ -1,7 +1,6 @@
 /** The line under a turn that names the files it changed. */
 import { expect, test } from 'vitest'
 import type { Note } from '../../../src/shared/documents/notes'
-import { leaveUnsaved } from '../../kit/editor'
 import { answerQuestion } from '../../kit/question'
 import { emptySnapshot } from '../../kit/snapshot'
 import { type Answers, lead, message, openWindow } from '../../kit/window'
@@ -10,7 +9,7 @@ import { type Answers, lead, message, openWindow } from '../../kit/window'
 const openAfterTurn = (
   paths: readonly string[],
   view: 'simple' | 'developer',
-  answers: Answers,
+  answers: Answers = {},
   notes: readonly Note[] = [],
 ) => {
   const office = {
@@ -31,34 +30,14 @@ const openAfterTurn = (
 
 test('a turn’s change to a file elsewhere in the home folder is named and undone, but not one to a program’s own', async () => {
   const thesis = '/home/lena/Cloud/Thesis.docx'
-  const giveUp = [{ path: thesis, kind: 'all' }] as const
-  const { page, actions } = await openAfterTurn([thesis, '/home/lena/.cache/notes'], 'simple', {
-    'turn:before-undo': () => ({ losses: giveUp, places: [thesis] }),
-  })
+  const { page, actions } = await openAfterTurn([thesis, '/home/lena/.cache/notes'], 'simple')
   const line = await page.waitForSelector('.changes-line')
   expect(await line?.$$eval('.changes-file', all => all.map(({ textContent }) => textContent))).toEqual([
     'Thesis.docx',
   ])
   await page.locator('.changes-line ::-p-text(Undo)').click()
-  expect(await answerQuestion(page, 'Undo')).toContain('All later edits to ~/Cloud/Thesis.docx will be lost.')
-  await expect.poll(() => actions).toContainEqual({ type: 'turn_undo', turnId: 't', giveUp })
-})
-
-test('before an undo the person hears of their unsaved edits in its files, unless it is refused anyway', async () => {
-  const places = ['menu.md', 'sign.md'].map(name => `/home/lena/shop/${name}`)
-  const outlooks = [undefined, { losses: [], places }]
-  const { page, actions } = await openAfterTurn(places, 'developer', {
-    'turn:before-undo': () => outlooks.shift(),
-  })
-  await leaveUnsaved(page, 'menu.md', 'other.md')
-  const undo = page.locator('.changes-line ::-p-text(Undo)')
-  await undo.click()
-  await expect.poll(() => outlooks.length).toBe(1)
-  await undo.click()
-  expect(await answerQuestion(page, 'Undo')).toContain(
-    'You have unsaved edits to menu.md in the editor. Save them first, or you may lose them.',
-  )
-  await expect.poll(() => actions).toEqual([{ type: 'turn_undo', turnId: 't', giveUp: [] }])
+  expect(await answerQuestion(page, 'Undo')).toContain('Any later edits to them are lost too.')
+  await expect.poll(() => actions).toContainEqual({ type: 'turn_undo', turnId: 't' })
 })
 
 test('a developer reads what a turn changed in a document, of which git may know nothing', async () => {

@@ -324,7 +324,7 @@ test('the board has four plain columns, takes ideas, and draws only what is near
   await page.locator('::-p-text(See it live)').click()
   await press(page, '[aria-label="Job: letter"]', 'Undo this job')
   expect(await answerQuestion(page, 'Undo')).toMatch(/^Undo “letter”\?/)
-  await expect.poll(() => actions.at(-1)).toEqual({ type: 'card_revert', id: 'letter', giveUp: [] })
+  await expect.poll(() => actions.at(-1)).toEqual({ type: 'card_revert', id: 'letter' })
   const undone = job('letter', 'letter', { column: 'todo', updatedAt: 10 })
   send({ type: 'board', cards: [...board.slice(0, -1), undone] })
   await press(page, '[aria-label="Job: letter"]', 'Try again')

@@ -62,28 +62,16 @@ export const moveKept = (folder: string, turnId: string, from: string, to: strin
 export const changeOriginal = (folder: string, turnId: string, path: string, text: string): void =>
   replaceFile(slotOf(folder, turnId, path), text)
 
-/** A file of a turn, as undoing that leaves it. */
-export type Restored = {
-  /** The turn's name for it, */
-  readonly path: string
-  readonly existed: boolean
-  /** and where it is by now, if that is elsewhere. */
-  readonly place?: string
-  /** What it holds then; nothing for what the turn found in it. */
-  readonly text?: string | undefined
-}
-
 /**
  * Puts files back as they were before a turn, and gives the paths of those it could. When there are none, nothing
  * was undone, and the person is told so.
  */
-export const restore = (folder: string, turnId: string, files: readonly Restored[]): readonly string[] =>
+export const restore = (folder: string, turnId: string, files: TurnChanges['files']): readonly string[] =>
   files
-    .filter(({ path, existed, place = path, text }) => {
+    .filter(({ path, existed }) => {
       try {
         if (!isKept(folder, turnId, { path, existed })) return false
-        if (text !== undefined) putBack(place, turnId, copy => writeFileSync(copy, text, { flush: true }))
-        else if (existed) putBack(place, turnId, copy => copyFileSync(slotOf(folder, turnId, path), copy))
+        if (existed) copyBack(slotOf(folder, turnId, path), path, turnId)
         else rmSync(path, { force: true })
         return true
       } catch (error) {
@@ -114,41 +102,24 @@ export const textIn = (path: string): string | undefined => {
   }
 }
 
-/**
- * Keeps what a turn leaves of a file, to tell its own change from later ones, and gives what stands for it. That is enough
- * for a file that the turn made: nothing of it stays without the turn.
- */
+/** Keeps what a turn leaves of a file, to show what it changed. What it made is kept nowhere else. */
 export const saveLeft = (
   folder: string,
   turnId: string,
   { path, existed }: TurnChanges['files'][number],
-): string | undefined => {
-  const left = contentMark(path)
+): void => {
+  const text = existed ? textIn(path) : undefined
+  if (text === undefined) return
   try {
-    const text = existed && left !== undefined ? textIn(path) : undefined
-    if (text !== undefined) writeFileSync(leftOf(slotOf(folder, turnId, path)), text)
+    replaceFile(leftOf(slotOf(folder, turnId, path)), text)
   } catch (error) {
-    // Undoing the turn then asks first, once others have changed the file.
     console.error(`Couldn't keep what a turn left of ${path}`, error)
   }
-  return left
 }
 
-/** What a turn left of a file, as text; nothing where no whole copy was kept. */
-export const leftText = (
-  folder: string,
-  turnId: string,
-  { path, left }: TurnChanges['files'][number],
-): string | undefined => {
-  const copy = leftOf(slotOf(folder, turnId, path))
-  return left !== undefined && contentMark(copy) === left ? textIn(copy) : undefined
-}
-
-/** Has what a turn left of a file be another text, and gives what stands for that. */
-export const changeLeft = (folder: string, turnId: string, path: string, text: string): string => {
-  replaceFile(leftOf(slotOf(folder, turnId, path)), text)
-  return sha1(text)
-}
+/** What a turn left of a file, as text; nothing where no copy was kept. */
+export const leftText = (folder: string, turnId: string, path: string): string | undefined =>
+  textIn(leftOf(slotOf(folder, turnId, path)))
 
 /** Whether there still is what a turn kept of a file. */
 export const isKept = (
@@ -159,24 +130,6 @@ export const isKept = (
   const slot = slotOf(folder, turnId, path)
   return existsSync(existed ? slot : markerOf(slot))
 }
-
-/** What stands for a file's text, or for there being none; nothing for one that is too large to be kept. */
-export const contentMark = (path: string): string | undefined => {
-  try {
-    const file = statSync(path, { throwIfNoEntry: false })
-    if (!file?.isFile()) return NO_FILE
-    return file.size > LARGEST_FILE ? undefined : sha1(readFileSync(path))
-  } catch {
-    return undefined // What can't be read isn't compared.
-  }
-}
-
-/** The same for what a turn kept of a file. */
-export const originalMark = (
-  folder: string,
-  turnId: string,
-  { path, existed }: TurnChanges['files'][number],
-): string | undefined => (existed ? contentMark(slotOf(folder, turnId, path)) : NO_FILE)
 
 /** Drops what a turn kept of a file that still is as it was. Gives whether it did. */
 export const dropIfUnchanged = (folder: string, turnId: string, path: string): boolean => {
@@ -210,10 +163,7 @@ export const prune = (folder: string, turnIds: ReadonlySet<string>): void => {
 /** The largest file that is kept, in bytes. */
 export const LARGEST_FILE = 5 * 1024 ** 2
 
-export const NO_FILE = 'none'
-
-/** What stands for a content, as `contentMark` says of a file's. */
-export const sha1 = (content: string | Buffer): string => createHash('sha1').update(content).digest('hex')
+const sha1 = (text: string): string => createHash('sha1').update(text).digest('hex')
 
 /** Where a turn keeps a file. */
 const slotOf = (folder: string, turnId: string, path: string) => join(folder, turnId, sha1(path))
@@ -249,12 +199,12 @@ const keep = (
  * Puts a file back, whole or not at all. One that is still there keeps its mode. `replaceFile` is for what the app knows
  * already: a note or an agent that came back through it wouldn't be read again, and the next save would undo the undo.
  */
-const putBack = (path: string, turnId: string, fill: (copy: string) => void) => {
+const copyBack = (from: string, path: string, turnId: string) => {
   const { path: place, mode } = placeOf(path)
   const copy = `${place}.${turnId}.tmp`
   mkdirSync(dirname(place), { recursive: true })
   try {
-    fill(copy)
+    copyFileSync(from, copy)
     if (mode !== undefined) chmodSync(copy, mode)
     renameSync(copy, place)
   } catch (error) {

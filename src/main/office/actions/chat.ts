@@ -63,7 +63,7 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
   },
   permission_decision: (office, { id, allow, always, answers }) =>
     office.decidePermission(id, { allow, always, answers }),
-  turn_undo: (office, { turnId, giveUp }) => office.undoByHand(turnId, giveUp),
+  turn_undo: (office, { turnId }) => office.undoByHand(turnId),
 
   set_model: (office, { agentId, model }) =>
     appView() === 'simple' ? office.refuseInFocused() : office.setModel(agentId, model),

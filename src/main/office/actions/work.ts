@@ -50,8 +50,8 @@ export const CARD_ACTIONS: Handlers<CardAction> = {
   card_plan_decide: (office, { id, choice }) => office.decideCardPlan(id, choice),
   card_land: (office, { id, how }) =>
     appView() === 'simple' && how !== 'merge' ? office.refuseInFocused() : office.landCard(id, how),
-  card_undo: (office, { id, giveUp }) => office.undoCard(id, giveUp),
-  card_revert: (office, { id, giveUp }) => office.revertCard(id, giveUp),
+  card_undo: (office, { id }) => office.undoCard(id),
+  card_revert: (office, { id }) => office.revertCard(id),
   card_save_edits: (office, { id }) => office.saveEditsAndMerge(id),
   cards_merge: (office, { cardIds, draft }) => office.mergeCards(cardIds, draft),
   cards_split: (office, { cardId, children }) => office.splitCard(cardId, children),

@@ -7,10 +7,8 @@ import type { Runner } from '../../../shared/app/projects'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { CardInput } from '../../../shared/board/board'
 import type { Attachment } from '../../../shared/chat/chat'
-import type { StagedFile } from '../../../shared/chat/work'
 import type { SdkMeter } from '../../accounts/metering'
 import type { Bringing } from '../../steps/programs/broughtCode'
-import type { AtStake } from '../state/atStake'
 import type { Told } from '../state/projectState'
 import type { AcpRun, LiveAcp } from '../turns/acp/liveAcp'
 import type { ClaudeRun } from '../turns/claude/claudeRun'
@@ -181,9 +179,6 @@ export type Park = Omit<CardInput, 'since'>
 
 type RoutedTurn = { readonly runtime: string; readonly model?: string; readonly effort?: Effort }
 
-/** What stands for a file's text, and for the file as it lay on disk then. */
-type Left = { readonly text: string; readonly mark: string | undefined }
-
 /** A turn under way. */
 export type TurnRecord = {
   /** The first 12 characters of a UUID; names the folder of its undo copies. */
@@ -239,16 +234,10 @@ export type TurnRecord = {
   answers?: Set<string> | undefined
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
-  /** What stands for each file's text after its last edit. What differs from that is others', or a command's. */
-  left?: Map<string, Left> | undefined
-  /** The files where others' edits can't be told from its own. */
-  mixed?: Set<string>
-  /** What git had staged of each file before its first edit. */
-  staged?: Map<string, StagedFile | undefined>
   /** The calls that are to write a file and haven't come back, by their id. */
   readonly writes?: Map<string, { readonly tool: string; readonly file: string }>
-  /** What commands that haven't come back may change, by the call's id. */
-  atStake?: Map<string, AtStake>
+  /** The files that were kept for commands that haven't come back, by the call's id. */
+  atStake?: Map<string, readonly string[]>
   ranCommands?: true
   /** What they wrote, once it has ended. */
   byCommands?: readonly string[]

@@ -36,7 +36,6 @@ export const notesMethods = {
     const before = this.notes.find(({ id }) => id === patch.id)
     const note = this.putNote(
       before ? patchedNote(before, patch, by) : newNote(patch, by, this.settings.docSharing),
-      by,
     )
     if (note.individual !== before?.individual)
       void offerNote(this.folder, this.docFile(note.id), !note.individual).catch(() => undefined)
@@ -70,10 +69,8 @@ export const notesMethods = {
     )
     const now = turn?.files.get(file) ? textIn(file) : undefined
     const before = turn && originalText(this.checkpointDir, turn.id, { path: file, existed: true })
-    if (turn && now !== undefined && before !== undefined) {
+    if (turn && now !== undefined && before !== undefined)
       changeOriginal(this.checkpointDir, turn.id, file, underHeadOf(now, before))
-      this.noteEdit(turn, file)
-    }
     return note
   },
 
@@ -94,13 +91,12 @@ export const notesMethods = {
   /**
    * Puts a note in its place in the list, a new one in front, and writes it. Gives it with what another program wrote
    * into it meanwhile. One that can't be written now, on a full disk or while the project's folder is gone, stays due.
-   * An agent whose change it is has it count as its turn's.
    */
-  putNote(this: Office, note: Note, by?: string): Note {
+  putNote(this: Office, note: Note): Note {
     const before = this.notes.find(({ id }) => id === note.id)
     this.notes = before ? this.notes.map(other => (other === before ? note : other)) : [note, ...this.notes]
     if (!this.notesDue.has(note.id)) this.notesDue.set(note.id, before)
-    this.writeAmidTurns([this.docFile(note.id)], () => this.writeDueNotes(note.id), by)
+    this.writeDueNotes(note.id)
     return this.notes.find(({ id }) => id === note.id) ?? note
   },
 

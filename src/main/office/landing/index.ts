@@ -22,7 +22,6 @@ import { verdictsMethods } from './reviews/verdicts'
 import { sweepMethods } from './sweep'
 import { taskFolderMethods } from './taskFolder'
 import { undoingMethods } from './undoing'
-import { undoOnBranchMethods } from './undoOnBranch'
 import { type Visit, visitsMethods } from './visits'
 import { workBranchMethods } from './workBranch'
 
@@ -87,7 +86,6 @@ export const landingRoom = {
     retriesMethods,
     sweepMethods,
     undoingMethods,
-    undoOnBranchMethods,
   ],
   fields: () => new LandingFields(),
 } as const satisfies Room

@@ -20,7 +20,7 @@ export const landedWorkMethods = {
       isWithin(top, path) ? resolve(this.folder, relative(record.path, path)) : path
     this.state.turns = this.state.turns.map(turn =>
       pathsOf(turn).some(path => isWithin(top, path))
-        ? { ...withPaths(turn, pathNow), landed: { commit } }
+        ? { ...withPaths(turn, pathNow), landed: { commit, at: Date.now() } }
         : turn,
     )
     this.emit({ type: 'work', turns: this.state.turns })

@@ -463,8 +463,6 @@ const askPerson = async (
   }
   const path = resolve(office.sceneOf(agent, options.startsIn).folder, file)
   office.forgetUnchanged(turn, path)
-  // One that the turn has edited before is as it left it only up to now.
-  office.noteEdit(turn, path)
   const isAllowed = await office.askPermission(agent, tool, input, options)
   if (isAllowed) office.rememberOriginal(turn, path)
   return isAllowed

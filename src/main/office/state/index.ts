@@ -14,7 +14,6 @@ import { thrownTextsMethods } from './thrownTexts'
 import { turnChangesMethods } from './turnChanges'
 import { turnEditsMethods } from './turnEdits'
 import { undoMethods } from './undo'
-import { undoPlanMethods } from './undoPlan'
 import { WrittenFields } from './writtenFields'
 
 class StateFields {
@@ -52,7 +51,6 @@ export const stateRoom = {
     turnChangesMethods,
     turnEditsMethods,
     undoMethods,
-    undoPlanMethods,
   ],
   fields: () => new StateFields(),
 } as const satisfies Room

@@ -47,7 +47,7 @@ export const turnChangesMethods = {
     if (!file) return undefined
     const original = originalText(this.checkpointDir, turn.id, file)
     // What a turn made is kept nowhere else: it is what is there now.
-    const modified = leftText(this.checkpointDir, turn.id, file) ?? textIn(path)
+    const modified = leftText(this.checkpointDir, turn.id, path) ?? textIn(path)
     return original === undefined || modified === undefined ? undefined : { original, modified }
   },
 }

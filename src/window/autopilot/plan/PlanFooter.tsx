@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { dotted, plural } from '../../../shared/basics/words'
+import { LATER_EDITS } from '../../../shared/chat/work'
 import type { CheckpointMode, CheckpointResult } from '../../../shared/planning/autopilot'
 import { planEstimate } from '../../../shared/planning/estimates'
 import { countedCap, runSpend, spentOf } from '../../../shared/planning/runLines'
@@ -174,7 +175,7 @@ const UndoButton = ({ checkpoint, onUndo }: UndoButtonProps) => {
   const undo = async (): Promise<void> => {
     const yes = await askFirst({
       question: `Undo this ${checkpoint?.kind}'s changes?`,
-      text: 'Its files go back to how they were, and its cards back to To do.',
+      text: `Its files go back to how they were, and its cards back to To do. ${LATER_EDITS}`,
       deed: 'Undo',
       danger: true,
     })

@@ -1,6 +1,6 @@
 /** The work on a card: its review, its branch, its checks, its pull request, and who does it. */
 import { useState } from 'react'
-import { capitalized, plural } from '../../../shared/basics/words'
+import { capitalized, paragraphs, plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { isUnstartedColumn } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
@@ -8,7 +8,7 @@ import { hasTeammates, personName } from '../../../shared/board/people'
 import { isLeftOnGitHub } from '../../../shared/board/leftWork'
 import { changesElsewhere } from '../../../shared/board/workReport'
 import type { FieldsOf } from '../../../shared/channels/actions'
-import type { TurnChanges } from '../../../shared/chat/work'
+import { COMMANDS_STAY, LATER_EDITS, type TurnChanges } from '../../../shared/chat/work'
 import { canApprove, isLanding, waitsOnGitHub } from '../../../shared/landing/outcome'
 import { asItStands, taskWord } from '../../../shared/standing/taskWords'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
@@ -18,7 +18,6 @@ import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
 import { standingsOf } from '../../app/state/standings'
 import { isBelow } from '../../code/files/fileRef'
-import { askToUndoCard } from '../../code/review/askToUndo'
 import { changesOf } from '../../code/review/cardChanges'
 import { useRepoState } from '../../code/useRepoState'
 import { visibleText } from '../../markdown/visibleText'
@@ -181,14 +180,12 @@ const NO_PULL_REQUESTS = 'Pull requests need a remote on GitHub, and the GitHub 
 
 /** For work that was done in the project's own folder. */
 export const UndoCard = ({
-  card,
+  card: { id, title, parentId, taskId },
   task,
   office: { worktrees, turns },
-  projectId,
   folder = '',
   act,
 }: CardScene) => {
-  const { id, parentId, taskId } = card
   // The engine refuses it while the work goes on.
   if (task && isActiveTask(task.status)) return null
   if (id in worktrees || parentId || !taskId) return null
@@ -198,12 +195,12 @@ export const UndoCard = ({
   const own = turns.filter(turn => turn.taskId === taskId && !turn.undone)
   if (!own.length || !own.every(isUndoable)) return null
   const undo = async (): Promise<void> => {
-    const giveUp = await askToUndoCard(
-      card,
-      { projectId, folder, turns, worktrees },
-      'the card returns to To do.',
+    const question = `Undo “${visibleText(title)}”?`
+    const text = paragraphs(
+      `Every file it changed goes back to how it was, and the card returns to To do. ${LATER_EDITS}`,
+      own.some(({ ranCommands }) => ranCommands) && COMMANDS_STAY,
     )
-    if (giveUp) act({ type: 'card_undo', id, giveUp })
+    if (await askFirst({ question, text, deed: 'Undo', danger: true })) act({ type: 'card_undo', id })
   }
   return (
     <section>

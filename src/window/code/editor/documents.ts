@@ -7,7 +7,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import type { EditorFile } from '../../../shared/channels/files'
 import { CHANGED_ON_DISK } from '../../../shared/code/editorFiles'
-import { unique } from '../../../shared/basics/lists'
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { api } from '../../app/state/api'
 import { recallJson, remember, storageKey } from '../../app/state/local'
@@ -64,10 +63,6 @@ export const useUnsaved = (projectId: string): ReadonlySet<string> => {
   )
   return new Set(paths.split('\0'))
 }
-
-/** The project's files with unsaved edits: by their paths from its folder, or their whole ones elsewhere. */
-export const unsavedFiles = (projectId: string): readonly string[] =>
-  unique(unsavedDocs(projectId).flatMap(([, { file }]) => file?.path ?? []))
 
 /** The project's texts with unsaved edits, each with its tab. */
 const unsavedDocs = (projectId: string): readonly (readonly [string, EditorDoc])[] => {

@@ -1,20 +1,19 @@
 /** Under a turn: the files that it changed, to look at, to review and to put back. */
 import { useContext, useState } from 'react'
 import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
-import { plural } from '../../../shared/basics/words'
-import { isInSight, saidChanges } from '../../../shared/chat/work'
+import { paragraphs, plural } from '../../../shared/basics/words'
+import { isInSight, LATER_EDITS, saidChanges } from '../../../shared/chat/work'
 import { atFirstUse } from '../../app/atFirstUse'
-import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
 import { useView } from '../../app/view'
 import { tildify } from '../../ui/format'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
+import { askFirst } from '../../ui/overlays/askFirst'
 import { FileLinkContext } from '../files/fileLinks'
 import { isBelow, within } from '../files/fileRef'
 import { noteTitle } from '../files/noteTitle'
-import { askToUndo } from './askToUndo'
 import { changesIn, changesOf, checkoutOf } from './cardChanges'
 import type { ReviewSource } from './useReviewFiles'
 import './ChangesLine.css'
@@ -70,14 +69,12 @@ export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
     else setReview(whole ? { source: whole, path: shown } : { source: changesTo([shown], shown) })
   }
   const undo = async (): Promise<void> => {
-    const giveUp = await askToUndo(api.beforeUndo(projectId, turnId), {
-      question: `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`,
-      stays: turn.ranCommands && 'This turn also ran commands; anything else they changed stays.',
-      projectId,
-      folder,
-      root,
-    })
-    if (giveUp) act?.({ type: 'turn_undo', turnId, giveUp })
+    const question = `Put ${plural(turn.files.length, 'file')} back the way they were before this turn?`
+    const text = paragraphs(
+      LATER_EDITS,
+      turn.ranCommands && 'This turn also ran commands; anything they changed stays.',
+    )
+    if (await askFirst({ question, text, deed: 'Undo', danger: true })) act?.({ type: 'turn_undo', turnId })
   }
   return (
     <div className={classes('changes-line', turn.undone && 'changes-line-undone')}>

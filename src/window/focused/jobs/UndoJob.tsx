@@ -1,14 +1,14 @@
-import { useContext } from 'react'
+import { paragraphs } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { COMMANDS_STAY, LATER_EDITS } from '../../../shared/chat/work'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { cardOutcome } from '../../../shared/landing/outcome'
-import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
-import { askToUndoCard } from '../../code/review/askToUndo'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
+import { askFirst } from '../../ui/overlays/askFirst'
 
 type UndoJobProps = {
   readonly card: BoardCard
@@ -18,18 +18,19 @@ type UndoJobProps = {
 
 /** Takes back what a finished job changed in the business's folder, for as long as that can be done. */
 export const UndoJob = ({ card, office, act }: UndoJobProps) => {
-  const { projectId = '', folder = '' } = useContext(OfficeContext)
+  const { id, title, taskId } = card
   const { tasks, worktrees, turns } = office
-  if (!cardOutcome(card, { tasks: tasksById(tasks), worktrees, turns }).undo) return null
+  const { undo: way } = cardOutcome(card, { tasks: tasksById(tasks), worktrees, turns })
+  if (!way) return null
   const undo = async (): Promise<void> => {
-    const giveUp = await askToUndoCard(
-      card,
-      { projectId, folder, turns, worktrees },
-      'the job is back under Planned.',
-    )
-    if (giveUp) act({ type: 'card_revert', id: card.id, giveUp })
+    const question = `Undo “${visibleText(title)}”?`
+    const deed = 'Every file it changed goes back to how it was, and the job is back under Planned.'
+    const ranCommands = turns.some(turn => turn.taskId === taskId && turn.ranCommands)
+    // Its branch is kept as it is.
+    const text = way === 'branch' ? deed : paragraphs(`${deed} ${LATER_EDITS}`, ranCommands && COMMANDS_STAY)
+    if (await askFirst({ question, text, deed: 'Undo', danger: true })) act({ type: 'card_revert', id })
   }
-  const { keptWhy } = findTask(tasksById(tasks), card.taskId) ?? {}
+  const { keptWhy } = findTask(tasksById(tasks), taskId) ?? {}
   return (
     <>
       <Button kind="quiet" onClick={() => void undo()}>

@@ -1,5 +1,5 @@
 /** Checkpoints, Undo and the spending cap. */
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../../src/main/accounts/devFlags'
@@ -78,26 +78,29 @@ test('Undo puts files back and reopens their cards, but leaves alone what has la
   expect(team.working()).toEqual(['a'])
 })
 
-test.each(['after the phase', 'between two cards of it'])(
-  'Undo keeps a file that the person wrote to %s, and names it',
-  async when => {
-    const isBetween = when !== 'after the phase'
-    await team.run([{ a: {}, b: {}, c: {} }, { later: {} }])
-    const byHand = (): void => writeFileSync(pathOf('menu.md'), 'soup\nby hand')
-    write('a', 'menu.md', 'soup')
-    await team.end('a')
-    if (isBetween) byHand()
-    write('b', isBetween ? 'menu.md' : 'b.md', 'soup\nby hand\nby b')
-    await team.end('b')
-    write('c', 'c.md', 'c')
-    await team.end('c')
-    if (!isBetween) byHand()
-    await team.act({ type: 'autopilot_undo' })
-    expect(readFileSync(pathOf('menu.md'), 'utf8')).toBe('soup\nby hand')
-    expect(lastNote()).toContain("Couldn't undo “a”: menu.md was changed since.")
-    expect(team.office.board.idsIn('todo')).toEqual(['b', 'c', 'later'])
-  },
-)
+test('Undo stops at a file that can’t be put back, and goes on from there when it is pressed again', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  await team.run([{ a: {}, b: {}, c: {} }, { later: {} }])
+  for (const [id, file] of [
+    ['a', 'menu.md'],
+    ['b', 'menu.md'],
+    ['c', 'c.md'],
+  ] as const) {
+    write(id, file, id)
+    await team.end(id)
+  }
+  const menu = pathOf('menu.md')
+  rmSync(menu)
+  mkdirSync(join(menu, 'in the way'), { recursive: true })
+  await team.act({ type: 'autopilot_undo' })
+  expect(lastNote()).toContain("menu.md couldn't be put back.")
+  expect(team.office.board.idsIn('todo')).toEqual(['c', 'later'])
+  rmSync(menu, { recursive: true })
+  writeFileSync(menu, 'by hand')
+  await team.act({ type: 'autopilot_undo' })
+  expect(existsSync(menu)).toBe(false)
+  expect(team.office.board.idsIn('todo')).toEqual(['a', 'b', 'c', 'later'])
+})
 
 test('at the cap no turn begins, however it came about, until the cap is raised', async () => {
   await team.plan([{ a: {}, b: { agent: 'ben' }, c: {}, old: { actual: { usd: 12 } } }])

@@ -1,7 +1,4 @@
 /** A run stops to show its work. The person has it go on, with other cards ticked if they like, or takes the work back. */
-import { relative } from 'node:path'
-import { unique } from '../../../../shared/basics/lists'
-import { isCut } from '../../../../shared/chat/undo'
 import { plural } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
 import type { TurnChanges } from '../../../../shared/chat/work'
@@ -18,7 +15,7 @@ export const checkpointsMethods = {
   stopAtCheckpoint(this: Office, due: DueCheckpoint): void {
     const { autopilot: run } = this.state
     const results = checkpointResults(run, due, this.board, ({ taskId }) => this.taskById(taskId))
-    const { work } = undoable(this, this.board.withIds(due.cardIds))
+    const work = undoable(this, this.board.withIds(due.cardIds))
     const checkpoint = { ...results, ...(!work.length && { kept: ALL_LANDED }) }
     const checked = [...(run.checked ?? []), ...due.cardIds]
     this.saveRun({ status: 'checkpoint', checkpoint, checked, summary: undefined })
@@ -48,48 +45,45 @@ export const checkpointsMethods = {
   undoCheckpoint(this: Office): void {
     const { status, checkpoint, checked = [] } = this.state.autopilot
     if (status !== 'checkpoint' || !checkpoint || checkpoint.undone) return
-    const shown = this.board.withIds(checkpoint.cards.map(({ cardId }) => cardId))
-    const { work, byHand } = undoable(this, shown)
-    const files = new Set<string>()
-    const restored = new Set<string | undefined>()
-    const turns = turnsOf(this, work)
-    for (const [{ taskId }, paths] of this.undoTurns(turns).restored) {
-      for (const path of paths) files.add(path)
-      if (paths.length) restored.add(taskId)
-    }
-    const reopened = work.flatMap(({ card, riders }) => [card, ...riders]).map(({ id }) => id)
+    const shown = this.board
+      .withIds(checkpoint.cards.map(({ cardId }) => cardId))
+      .filter(({ column }) => column === 'done')
+    const work = undoable(this, shown)
+    const { undone, stuck } = this.undoTurns(work.flatMap(({ turns }) => turns))
+    const files = new Set(undone.flatMap(turn => turn.files.map(({ path }) => path)))
+    const restored = new Set(undone.flatMap(turn => (turn.files.length ? turn.taskId : [])))
+    const reopened = work
+      .filter(({ turns }) => turns.every(turn => undone.includes(turn)))
+      .flatMap(({ card, riders }) => [card, ...riders])
+      .map(({ id }) => id)
     for (const id of reopened) {
       this.saveCard({ id, column: 'todo', doneNote: undefined }, this.leadId)
       this.refreshOutcome({ id })
     }
+    this.flushBoard()
+    this.saveRun({ checked: checked.filter(id => !reopened.includes(id)) })
+    // The others can still be undone.
+    if (stuck.length) return this.tellTechnical(this.notPutBack(stuck), 'error')
 
     const changedFiles = (id: string) =>
       checkpoint.cards.some(card => card.cardId === id && card.files.length)
     const missing = work.flatMap(({ card: { id, taskId } }) =>
       changedFiles(id) && !restored.has(taskId) ? id : [],
     )
-    const edited = [...byHand.keys()].map(({ id }) => id)
-    const paths = unique([...byHand.values()].flat()).map(path => relative(this.folder, path))
-    const changed = `${paths.join(', ')} ${paths.length === 1 ? 'was' : 'were'}`
-    const kept = shown.flatMap(({ id }) => (reopened.includes(id) || edited.includes(id) ? [] : id))
+    const kept = shown.flatMap(({ id }) => (reopened.includes(id) ? [] : id))
     const note = [
-      turns.some(({ ranCommands }) => ranCommands) && "Commands they ran can't be undone from here.",
+      undone.some(({ ranCommands }) => ranCommands) && "Commands they ran can't be undone from here.",
       missing.length && `No saved copies for ${this.titles(missing)}.`,
-      edited.length > 0 && `Couldn't undo ${this.titles(edited)}: ${changed} changed since.`,
       kept.length > 0 &&
-        `Couldn't undo ${this.titles(kept)}: that work has landed, or other work builds on it.`,
+        `Couldn't undo ${this.titles(kept)}: that work has landed, other work builds on it, or its copies are gone.`,
     ]
       .filter(Boolean)
       .join(' ')
-    this.flushBoard()
     if (!reopened.length) {
       this.saveRun({ checkpoint: { ...checkpoint, kept: note || ALL_LANDED } })
       return this.tellTechnical(note || ALL_LANDED, 'error')
     }
-    this.saveRun({
-      checkpoint: { ...checkpoint, undone: { files: files.size, ...(note && { note }) } },
-      checked: checked.filter(id => !reopened.includes(id)),
-    })
+    this.saveRun({ checkpoint: { ...checkpoint, undone: { files: files.size, ...(note && { note }) } } })
     this.tellTechnical(undoneText(checkpoint, files.size, note))
   },
 }
@@ -103,14 +97,8 @@ type Work = {
   readonly riders: readonly BoardCard[]
 }
 
-type Undoable = {
-  readonly work: readonly Work[]
-  /** The cards whose files were changed since by hand, with those files. */
-  readonly byHand: ReadonlyMap<BoardCard, readonly string[]>
-}
-
 /** The work that can be taken back without losing other work, or writing into a checkout that is gone. */
-const undoable = (office: Office, shown: readonly BoardCard[]): Undoable => {
+const undoable = (office: Office, shown: readonly BoardCard[]): readonly Work[] => {
   const turns = office.state.turns.filter(({ undone }) => !undone)
   const done = office.board.withIds(office.doneInRun())
   const isRider = ({ taskId, doneNote = '' }: BoardCard, title = ''): boolean =>
@@ -127,24 +115,14 @@ const undoable = (office: Office, shown: readonly BoardCard[]): Undoable => {
         riders: done.filter(other => isRider(other, `“${card.title}”`)),
       }
     })
-  const byHand = new Map<BoardCard, readonly string[]>()
   // A card that stays is other work too, for those that wrote to its files before it.
   for (let known = Infinity; work.length < known;) {
     known = work.length
-    const refused = office.planUndo(turnsOf(office, work)).filter(step => office.whyNotUndo([step]))
-    work = work.filter(({ card, turns: own }) => {
-      const steps = refused.filter(({ turn }) => own.includes(turn))
-      const edited = steps.flatMap(({ losses }) => losses.flatMap(loss => (isCut(loss) ? [] : loss.path)))
-      if (edited.length) byHand.set(card, edited)
-      return !steps.length
-    })
+    const together = work.flatMap(each => each.turns)
+    work = work.filter(each => !office.whyNotUndo(each.turns, together))
   }
-  return { work, byHand }
+  return work
 }
-
-/** All turns of some work, the newest first. */
-const turnsOf = (office: Office, work: readonly Work[]): readonly TurnChanges[] =>
-  office.state.turns.filter(turn => work.some(({ turns }) => turns.includes(turn))).toReversed()
 
 const undoneText = ({ kind, title }: CheckpointResult, files: number, note: string): string =>
   [

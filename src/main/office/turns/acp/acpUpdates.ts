@@ -8,7 +8,6 @@ import { prettyInput, summarizeTool } from '../../../../shared/chat/toolSummarie
 import { saveOriginalContent } from '../../../files/project/checkpoints'
 import { textOf } from '../../../runtimes/acp/protocol'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
-import { noteBefore } from '../../state/turnEdits'
 import type { Office } from '../../office'
 import { MOST_INPUT, MOST_OUTPUT } from '../claude/stream'
 import { outOfTurnsPark } from '../claude/turnResult'
@@ -104,11 +103,10 @@ export const acpUpdatesMethods = {
     const isError = call.status === 'failed'
     if (!isError && !call.isHeld) run.open.gotOn = true
     turn.allowedCalls.delete(id)
-    for (const path of !isError && call.kind === 'edit' ? call.paths : []) {
-      this.recordOutput(agent.info.id, 'Edit', path)
-      this.noteEdit(turn, path)
+    for (const path of call.kind === 'edit' ? call.paths : []) {
+      if (isError) this.forgetUnchanged(turn, path)
+      else this.recordOutput(agent.info.id, 'Edit', path)
     }
-    if (isError && call.kind === 'edit') for (const path of call.paths) this.noteFailedEdit(turn, path)
     this.countFailure(agent, id, isError, call.output)
     this.noteCall(agent, id, isError, call.output)
     this.countAcpTurn(agent)
@@ -154,7 +152,7 @@ export const acpUpdatesMethods = {
     for (const { path, oldText, newText } of call.status === 'completed' ? call.diffs : []) {
       if (call.copiedLate.has(path)) this.forgetUnchanged(turn, path)
       if (turn.files.has(path) || !holdsExactly(path, newText)) continue
-      noteBefore(turn, path, saveOriginalContent(this.checkpointDir, turn.id, path, oldText))
+      turn.files.set(path, saveOriginalContent(this.checkpointDir, turn.id, path, oldText))
     }
     if (call.kind !== 'execute' || call.serverCall || call.isLogged) return
     const command = call.command ?? (call.isDone ? 'command' : undefined)

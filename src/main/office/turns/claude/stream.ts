@@ -176,11 +176,8 @@ export const streamMethods = {
       const output = resultText(block.content)
       const write = agent.turn?.writes?.get(id)
       agent.turn?.writes?.delete(id)
-      if (write && !isError) {
-        this.recordOutput(agent.info.id, write.tool, write.file)
-        if (agent.turn) this.noteEdit(agent.turn, write.file)
-      }
-      if (write && isError && agent.turn) this.noteFailedEdit(agent.turn, write.file)
+      if (write && !isError) this.recordOutput(agent.info.id, write.tool, write.file)
+      if (write && isError && agent.turn) this.forgetUnchanged(agent.turn, write.file)
       this.countFailure(agent, id, isError, output)
       this.noteCall(agent, id, isError, output)
       this.endStep(agent, id, { isError, output: clip(output, MOST_OUTPUT) })
