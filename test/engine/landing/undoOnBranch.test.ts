@@ -1,9 +1,11 @@
 /** Undoing one turn in files where others' work has landed since: on a card's branch, and in the project's folder. */
-import { readFile, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { LARGEST_FILE } from '../../../src/main/files/project/checkpoints'
 import { headOf } from '../../../src/main/git/headOf'
-import { openShop, type Shop, shell } from '../../kit/branches'
+import { openShop, type Shop, shell, writeFiles } from '../../kit/branches'
 
 const MENU = ['Bread', '', 'Soup', '', 'Fish', '']
 const menu = (change: Readonly<Record<string, string>>): string =>
@@ -75,4 +77,38 @@ test.for([
       ? ['Nothing was undone: “fish” has landed in the same files since, and would be lost there.']
       : [],
   )
+})
+
+test('what an agent deletes through a link in its checkout is asked about, or comes back, as by its whole path', async () => {
+  const shop = await openShop({ files: { '.gitignore': 'data\n' } })
+  const { office, folder } = shop
+  const small = join(folder, 'data/small.csv')
+  await writeFiles(folder, {
+    'data/small.csv': '1',
+    'data/raw/big.csv': 'x'.repeat(LARGEST_FILE + 1),
+    'node_modules/x/big.js': 'x'.repeat(LARGEST_FILE + 1),
+  })
+  await shop.begin('count')
+  const { path } = shop.checkoutOf('count')
+  await symlink(join(folder, 'data'), join(path, 'data'))
+  const agent = office.mustGet('ada')
+  const taskId = shop.taskOf('count').id
+  const turn = await office.newTurn(agent, { prompt: '', source: 'task', taskId })
+  agent.turn = turn
+  const scene = office.sceneOf(agent)
+  const asked = (command: string) => office.losesFiles(agent, { command }, scene)
+  for (const command of ['rm data/raw/big.csv', 'rm -rf data/raw', 'rm -f data/raw/*.csv'])
+    expect([command, asked(command)]).toEqual([command, ['big.csv']])
+  for (const command of ['rm data', 'rm -rf node_modules/x'])
+    expect([command, asked(command)]).toEqual([command, undefined])
+
+  const command = 'rm data/small.csv'
+  office.keepAtStake(turn, 'call', { command }, scene)
+  await shell(path, command)
+  office.settleAtStake(turn, 'call')
+  agent.turn = undefined
+  office.recordTurn(agent, turn)
+  expect(existsSync(small)).toBe(false)
+  office.undoTurn(turn.id)
+  expect(await readFile(small, 'utf8')).toBe('1')
 })

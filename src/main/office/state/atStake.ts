@@ -8,7 +8,7 @@ import { unique } from '../../../shared/basics/lists'
 import { isInSight } from '../../../shared/chat/work'
 import { homeFolder } from '../../../shell/folders'
 import { mayBeTracked } from '../../files/gitIndex'
-import { pathWithin } from '../../files/isWithin'
+import { pathWithin, realPath } from '../../files/isWithin'
 import { LARGEST_FILE } from '../../files/project/checkpoints'
 import { namesInFolder } from '../../files/readFile'
 import { hasCommand } from '../../steps/commandLine/commandText'
@@ -68,6 +68,8 @@ export const atStakeMethods = {
   ownersAmong(this: Office, paths: readonly string[], turn: TurnRecord): readonly string[] {
     return (
       paths
+        // A link in a checkout may lead to them.
+        .map(path => (this.isOwnersFile(path) ? path : (realPath(path) ?? path)))
         .filter(path => turn.files.get(path) === undefined && this.isOwnersFile(path))
         // How a file was before a turn can't be seen any more once it was written since.
         .filter(path => (fileAt(path)?.ctimeMs ?? Infinity) < turn.startedAt)
