@@ -4,7 +4,13 @@ import type { Task } from '../tasks/tasks'
 import { cardOutcome, previewPlan } from './outcome'
 
 const checkout: WorktreeRecord = { path: '/c', branch: 'b', base: 'dev', sessions: {}, setup: '' }
-const turn: TurnChanges = { id: 'turn', agentId: 'ada', taskId: 'task', at: 0, files: [] }
+const turn: TurnChanges = {
+  id: 'turn',
+  agentId: 'ada',
+  taskId: 'task',
+  at: 0,
+  files: [{ path: '/menu', existed: true }],
+}
 const tasks = [{ id: 'task', status: 'done' } as Task]
 
 test.each([
@@ -14,6 +20,7 @@ test.each([
   ['that merged', { column: 'done', doneNote: 'Done · merged into dev' }, {}, [turn], { approve: false }],
   ['that edited the folder', {}, {}, [turn], { approve: true, undo: 'checkpoints' }],
   ['whose work landed, and was checked after', {}, {}, [{ ...turn, landed: {} }], { approve: true }],
+  ['that only ran commands', {}, {}, [{ ...turn, files: [] }], { approve: true }],
   ['whose turns were undone', {}, {}, [{ ...turn, undone: true }], { approve: true }],
   ['that still runs', { column: 'doing' }, { card: checkout }, [turn], { preview: false, approve: false }],
 ] as const)('what a card %s offers', (_, change, checkouts, turns, offer) => {

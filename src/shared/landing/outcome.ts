@@ -33,7 +33,9 @@ export const cardOutcome = (
   const offer = { preview: true, approve: !shares && canApprove(card, worktrees) }
   if (shares || hasMerged(card)) return offer
   if (checkoutOf(worktrees, card.id)) return { ...offer, undo: 'branch' }
-  return turns.some(turn => turn.taskId === card.taskId && !turn.undone && !turn.landed)
+  return turns.some(
+    turn => turn.taskId === card.taskId && turn.files.length > 0 && !turn.undone && !turn.landed,
+  )
     ? { ...offer, undo: 'checkpoints' }
     : offer
 }

@@ -282,7 +282,8 @@ test('the board has four plain columns, takes ideas, and draws only what is near
   ]
   const letter = task('letter', 'done', { result: '# The letter is out', costUsd: 1234.4 })
   const tasks = [letter, task('late', 'done')]
-  const turns = [{ id: 'turn', agentId: 'ada', taskId: 'letter', at: 1, files: [] }]
+  const files = [{ path: '/shop/letter.md', existed: true }]
+  const turns = [{ id: 'turn', agentId: 'ada', taskId: 'letter', at: 1, files }]
   // The run leaves it to the owner.
   const theirs = { cardId: 'first', sprintId: 'phase', tag: 'needs-you' } as const
   const autopilot = { status: 'running', plan: [theirs] } as const

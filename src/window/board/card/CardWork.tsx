@@ -192,13 +192,13 @@ export const UndoCard = ({
   // What was done on a branch has landed, or has gone with it.
   const isUndoable = ({ landed, files }: TurnChanges): boolean =>
     !landed && files.some(({ path }) => isBelow(path, folder))
-  const own = turns.filter(turn => turn.taskId === taskId && !turn.undone)
+  const own = turns.filter(turn => turn.taskId === taskId && !turn.undone && turn.files.length > 0)
   if (!own.length || !own.every(isUndoable)) return null
   const undo = async (): Promise<void> => {
     const question = `Undo “${visibleText(title)}”?`
     const text = paragraphs(
       `Every file it changed goes back to how it was, and the card returns to To do. ${LATER_EDITS}`,
-      own.some(({ ranCommands }) => ranCommands) && COMMANDS_STAY,
+      turns.some(turn => turn.taskId === taskId && turn.ranCommands) && COMMANDS_STAY,
     )
     if (await askFirst({ question, text, deed: 'Undo', danger: true })) act({ type: 'card_undo', id })
   }
