@@ -278,9 +278,13 @@ export class Workshop extends CardShop {
     this.#shared = this.#on(WORK, this.#origin)
   }
 
-  /** What a turn wrote is taken out again. */
+  /** What a turn wrote is taken out again, and with it what the person has written in its files since, as they have heard. */
   undo(turn: string): void {
-    for (const [word, each] of this.#journal) if (each.turn === turn) this.#note(word, 'been taken out')
+    const held = this.#held
+    for (const [word, each] of this.#journal) {
+      const isTheirs = each.by === 'person' && !held.has(word)
+      if (each.turn === turn || isTheirs) this.#note(word, 'been taken out')
+    }
   }
 
   override putAway(cardId: string, has: 'been taken out' | 'been set aside'): void {

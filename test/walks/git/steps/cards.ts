@@ -13,6 +13,8 @@ const undoes = async (shop: Workshop, action: OfficeAction): Promise<boolean> =>
   await shop.computer.act(action)
   const undone = shop.office.state.turns.filter(turn => turn.undone && open.includes(turn.id))
   for (const { id } of undone) shop.undo(id)
+  // What was staged stays so, until they unstage it.
+  if (undone.length) await shop.run(shop.folder, 'git restore -q --staged .')
   return undone.length > 0
 }
 
