@@ -5,13 +5,9 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
-import { type Hire, hireAsHired, hireBeside } from '../../shared/agents/hires'
-import { REVIEWER_ID } from '../../shared/agents/reviewer'
 import { messageOf } from '../../shared/basics/messageOf'
-import type { Timestamp } from '../../shared/basics/timestamp'
 import type { AgentFile, AgentPatch } from '../../shared/channels/agents'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
-import { hasConflictMarks } from '../files/conflictMarks'
 import { changeFrontmatter, parseFrontmatter, type Frontmatter } from '../files/frontmatter'
 import type { TeamCopy } from '../files/project/teamCopy'
 import { readRegular } from '../files/readFile'
@@ -71,10 +67,6 @@ const rewrite = (
 /** One agent's file as it was read, with the id that the agent has. */
 export type AgentSource = Frontmatter & { readonly id: string; readonly path: string }
 
-/** An agent as every computer calls it that has its file. */
-export const hireOf = ({ id, values }: AgentSource): Hire =>
-  hireAsHired({ id, hiredAt: toNumber(values.hiredAt) })
-
 /** The lead of the project: the agent whose file says so; without one, the first that isn't the app's own. */
 export const mainLead = (sources: readonly AgentSource[]): AgentSource | undefined =>
   sources.find(({ values }) => values.orchestrator) ??
@@ -117,58 +109,8 @@ export const readTeamDir = (folder: string, kept?: TeamCopy): TeamDir => {
   const files = [...found]
   const sources = files
     .filter(([path, source]) => !files.some(original => isCopy(path, source, original)))
-    .map(([path, source]) => {
-      const id = idOf(path, source.text('id')?.trim(), logNames)
-      return { ...source, path, id: idHere(folder, { id, hiredAt: toNumber(source.values.hiredAt) }) }
-    })
+    .map(([path, source]) => ({ ...source, path, id: idOf(path, source.text('id')?.trim(), logNames) }))
   return { sources, unreadable, logNames }
-}
-
-type KnownHire = Hire & { readonly reportsTo?: string | undefined }
-
-/** By folder: each agent that was hired, and is on the team here or was. */
-const knownHires = new Map<string, ReadonlyMap<string, KnownHire>>()
-
-/**
- * Has each of these ids stay its agent's. All that is remembered of an agent hangs on its id, and git may put the file of
- * a teammate's hire of the same name in its file's place.
- */
-export const knowHires = (folder: string, hires: readonly KnownHire[]): void => {
-  // Only the reviewer is always the same, whoever hired it.
-  const known = hires.filter(({ id, hiredAt }) => hiredAt !== undefined && id !== REVIEWER_ID)
-  knownHires.set(folder, new Map(known.map(hire => [hire.id, hire])))
-}
-
-/** Who has an id here, as the team was last known. */
-export const knownHire = (folder: string, id: string): KnownHire | undefined =>
-  knownHires.get(folder)?.get(id)
-
-const idHere = (folder: string, hire: Hire): string => {
-  const known = knownHires.get(folder)
-  if (!known || hire.hiredAt === undefined) return hire.id
-  const asHired = hireAsHired(hire)
-  if (known.get(asHired.id)?.hiredAt === hire.hiredAt) return asHired.id
-  return (known.get(hire.id)?.hiredAt ?? hire.hiredAt) === hire.hiredAt ? hire.id : hireBeside(hire)
-}
-
-/**
- * Where an agent's file belongs once that of another hire of the same name is in its place; nothing when both texts are
- * about the same agent, or don't say.
- */
-export const placeBeside = (path: string, before: string, now: string): string | undefined => {
-  const [hiredAt, other] = [hiredAtIn(before), hiredAtIn(now)]
-  const id = nameOf(path)
-  if (hiredAt === undefined || other === undefined || hiredAt === other || id === REVIEWER_ID)
-    return undefined
-  return join(dirname(path), `${hireBeside({ id, hiredAt })}.md`)
-}
-
-const hiredAtIn = (text: string): Timestamp | undefined => {
-  try {
-    return hasConflictMarks(text) ? undefined : toNumber(parseSource(text).values.hiredAt)
-  } catch {
-    return undefined
-  }
 }
 
 /** The paths of a project's agent files; none while there is no agents folder. */
@@ -207,8 +149,7 @@ export const agentFileOf = ({ id, path, values, text, body }: AgentSource): Agen
 
 /**
  * Whether a file is the copy that a cloud folder leaves beside one which two computers changed: "lead 2.md", "lead
- * (conflicted copy).md". It would join the team as a second agent, and the lead's would take the lead's place. So is the file
- * of a hire that had to give way to another one, where a branch has it in its old place.
+ * (conflicted copy).md". It would join the team as a second agent, and the lead's would take the lead's place.
  */
 const isCopy = (
   path: string,
@@ -216,18 +157,9 @@ const isCopy = (
   [original, other]: readonly [string, Frontmatter],
 ): boolean =>
   nameOf(path).startsWith(nameOf(original)) &&
-  (/^(?:[ .(]|-[A-Z])/.test(nameOf(path).slice(nameOf(original).length)) ||
-    nameOf(path) === `${nameOf(original)}-${String(source.values.hiredAt)}`) &&
+  /^(?:[ .(]|-[A-Z])/.test(nameOf(path).slice(nameOf(original).length)) &&
   source.text('name') === other.text('name') &&
   source.values.hiredAt === other.values.hiredAt
-
-/** An agent's file with its copies, any of which would be the agent if it were left alone. */
-export const withCopies = (folder: string, path: string): readonly string[] => {
-  const files = [...(readable.get(folder) ?? [])]
-  const original = files.find(([each]) => each === path)
-  const copies = original ? files.filter(([each, source]) => isCopy(each, source, original)) : []
-  return [path, ...copies.map(([each]) => each)]
-}
 
 /** A number other than 0, or nothing. */
 export const toNumber = (value: unknown): number | undefined =>

@@ -1,12 +1,11 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
 import { setAppView } from '../basics/appView'
-import { knowHires, teamDir } from './agentFiles'
+import { teamDir } from './agentFiles'
 import { composePrompt, LEAD_BUILTIN } from './builtInPrompts'
 import { loadTeam } from './loadTeam'
-import { writeAgent } from './newAgents'
 
 setAppView('developer')
 afterEach(() => setAppView('developer'))
@@ -95,67 +94,6 @@ test('everybody reports to a lead', async () => {
   expect(agents[2]).toMatchObject({ cwd: join(agents[0]?.cwd ?? '', 'web'), hiredAt: 5 })
   expect(agents[3]?.prompt).toBe(composePrompt('lead', 'Text', 'Shop'))
   expect(unreadable).toMatchObject([{ path: expect.stringMatching(/broken\.md$/) }])
-})
-
-test('members report to the lead their founder meant, where two of one name lead teams', async () => {
-  const [hers, his] = [await temporaryFolder(), await temporaryFolder()]
-  const hireFor = (folder: string, at: number, names: readonly string[]) => {
-    vi.setSystemTime(at)
-    const reportsTo = writeAgent(folder, { name: 'Mia', role: '', instructions: '' }, { lead: true })
-    const hire = (name: string, above = reportsTo) =>
-      writeAgent(folder, { name, role: '', instructions: '' }, { reportsTo: above })
-    for (const name of names) hire(name)
-    return hire
-  }
-  vi.useFakeTimers({ toFake: ['Date'] })
-  const [HERS, HIS] = [Date.now() + 1_000_000, Date.now() + 2_000_000]
-  for (const folder of [hers, his]) loadTeam(folder, 'Shop')
-  const hire = hireFor(hers, HERS, ['Ann'])
-  hireFor(his, HIS, ['Bob'])
-  hire('Amy')
-  vi.useRealTimers()
-
-  const bring = (from: string, name: string, to: string, as = name) =>
-    copyFileSync(join(teamDir(from), `${name}.md`), join(teamDir(to), `${as}.md`))
-  const bosses = (folder: string) =>
-    Object.fromEntries(loadTeam(folder, 'Shop').agents.map(({ id, reportsTo }) => [id, reportsTo]))
-  // Her lead isn't here yet, or has left.
-  for (const name of ['ann', 'amy']) bring(hers, name, his)
-  expect(bosses(his)).toMatchObject({ ann: 'lead', amy: 'lead', bob: 'mia' })
-
-  knowHires(his, [{ id: 'mia', hiredAt: HIS }])
-  bring(his, 'mia', his, `mia-${HIS}`)
-  bring(hers, 'mia', his)
-  const theirs = `mia-${HERS}`
-  expect(bosses(his)).toMatchObject({ ann: theirs, amy: theirs, bob: 'mia' })
-  // Whom he hires for her lead is hers there, too.
-  writeAgent(his, { name: 'Cy', role: '', instructions: '' }, { reportsTo: theirs })
-  for (const name of ['bob', 'cy', `mia-${HIS}`]) bring(his, name, hers)
-  expect(bosses(hers)).toMatchObject({ ann: 'mia', amy: 'mia', cy: 'mia', bob: `mia-${HIS}` })
-
-  // Somebody edits the file by hand.
-  const cy = join(teamDir(hers), 'cy.md')
-  writeFileSync(cy, readFileSync(cy, 'utf8').replace('reportsTo: mia', `reportsTo: mia-${HIS}`))
-  expect(bosses(hers)).toMatchObject({ cy: `mia-${HIS}` })
-})
-
-test('members whose older files don’t say which of two such leads is meant stay where they were', async () => {
-  const member = (hiredAt: number) => agent(`reportsTo: mia\nhiredAt: ${hiredAt}`)
-  const { folder } = await team({
-    lead: agent('orchestrator: true'),
-    mia: agent('lead: true\nhiredAt: 1000'),
-    bob: member(1001),
-    bea: member(3000),
-  })
-  knowHires(folder, loadTeam(folder, 'Shop').agents)
-  const theirs = { 'mia-2000': agent('lead: true\nhiredAt: 2000'), ann: member(2001) }
-  for (const [id, text] of Object.entries(theirs)) writeFileSync(join(teamDir(folder), `${id}.md`), text)
-  const { agents } = loadTeam(folder, 'Shop')
-  expect(Object.fromEntries(agents.map(({ id, reportsTo }) => [id, reportsTo]))).toMatchObject({
-    bob: 'mia',
-    bea: 'mia',
-    ann: 'mia-2000',
-  })
 })
 
 test('takes the app’s own text out of files, and touches no others', async () => {

@@ -1,13 +1,10 @@
 /** Turns a project's agent files into its team, which always has exactly one lead. */
 import { join, resolve } from 'node:path'
 import type { AgentConfig } from '../../shared/agents/agents'
-import { hireCalled, theirHire } from '../../shared/agents/hires'
 import { parseFrontmatter } from '../files/frontmatter'
 import {
   agentFileOf,
   cleanAgentFile,
-  hireOf,
-  knownHire,
   mainLead,
   readTeamDir,
   teamDir,
@@ -54,7 +51,7 @@ export const loadTeam = (
   const leads = new Map(
     sources.filter(source => source === main || source.values.lead).map(lead => [lead.id, lead]),
   )
-  const named = (source: AgentSource): AgentSource | undefined => leadNamed(folder, source, leads)
+  const named = (source: AgentSource): AgentSource | undefined => leads.get(source.text('reportsTo') ?? '')
   /** Files can name leads in a circle, which the main lead would never reach. Then all of it reports to the main lead. */
   const superiorOf = (source: AgentSource): string | undefined => {
     const above = new Set<AgentSource>()
@@ -84,29 +81,6 @@ export const loadTeam = (
     .map(toConfig)
     .toSorted((a, b) => Number(b.orchestrator) - Number(a.orchestrator) || a.name.localeCompare(b.name))
   return { agents, unreadable: dir.unreadable }
-}
-
-/** The lead that an agent's file names. Two people who share the project may each have hired one of that name. */
-const leadNamed = (
-  folder: string,
-  source: AgentSource,
-  leads: ReadonlyMap<string, AgentSource>,
-): AgentSource | undefined => {
-  const id = source.text('reportsTo') ?? ''
-  const hire = source.text('reportsToHire') ?? ''
-  const namesakes = [...leads.values()].filter(lead => hireOf(lead).id === id)
-  // Somebody may have edited only the id.
-  if (hireCalled(hire).id === id && hire !== id)
-    return namesakes.find(lead => theirHire(hireOf(lead)) === hire)
-  if (namesakes.length < 2) return leads.get(id)
-  // An older file doesn't say which. Whoever comes new most likely joined the one that was hired last before.
-  const known = knownHire(folder, source.id)?.reportsTo
-  const since = (agent: AgentSource): number => hireOf(agent).hiredAt ?? 0
-  return (
-    namesakes.find(lead => lead.id === known) ??
-    namesakes.filter(lead => since(lead) < since(source)).toSorted((a, b) => since(b) - since(a))[0] ??
-    leads.get(id)
-  )
 }
 
 /** Makes a new project's team, and brings the files of an older one up to date. */

@@ -34,7 +34,6 @@ color: "#1f9e6e"
 icon: preset:coder
 lead: true
 reportsTo: first
-reportsToHire: first@4000000000000
 area: web
 hiredAt: 4000000000001
 permissionMode: plan
@@ -54,6 +53,12 @@ test('every agent gets an id of its own', () => {
     'me-2',
     'constructor',
   ])
+})
+
+test('where others may hire too, an id ends in a code, but for the one reviewer', () => {
+  const hireShared = (name: string) =>
+    writeAgent(folder, { name, role: '', instructions: '' }, {}, true).replace(/-[\da-f]{4}$/, '-code')
+  expect(['Mia', 'Reviewer', 'Reviewer'].map(hireShared)).toEqual(['mia-code', 'reviewer', 'reviewer-code'])
 })
 
 test('the app’s reviewer takes nobody’s place', () => {

@@ -1,18 +1,19 @@
 /** Writes the files of agents that join a team: those a person or the lead hires, and the app's own. */
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { theirHire } from '../../shared/agents/hires'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { REVIEWER_ID } from '../../shared/agents/reviewer'
+import { newId } from '../../shared/basics/newId'
 import { freeId, slug } from '../../shared/basics/words'
 import type { NewAgent } from '../../shared/channels/team'
 import { appView } from '../basics/appView'
 import { changeFrontmatter } from '../files/frontmatter'
+import { remoteAddresses } from '../files/gitSettings'
 import { readAreaNote } from '../files/project/areaNotes'
 import { deleteText } from '../files/project/ownTexts'
 import { readIfThere } from '../files/readFile'
 import { writeText } from '../files/store'
-import { agentPaths, hireOf, knownHire, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
+import { agentPaths, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
 import { ownText } from './builtInPrompts'
 
@@ -26,14 +27,15 @@ export type Position = {
   readonly area?: string
 }
 
-/** Writes a new agent's file and gives the agent's id, which is made from its name. */
+/** Writes a new agent's file and gives its id, made from its name. A project is `isShared` that syncs with the team server. */
 export const writeAgent = (
   folder: string,
   { name, role, instructions, permissionMode }: NewAgent,
   { lead, reportsTo, area }: Position = {},
+  isShared = false,
   isReserved: (id: string) => boolean = () => false,
 ): string => {
-  const id = newId(folder, name, isReserved)
+  const id = idFor(folder, name, isShared, isReserved)
   const color = PALETTE[agentPaths(folder).length % PALETTE.length]
   lastHiredAt = Math.max(Date.now(), lastHiredAt + 1)
   const keys = {
@@ -42,7 +44,7 @@ export const writeAgent = (
     color,
     icon: iconFor(`${name} ${role}`),
     lead: lead || undefined,
-    ...superior(folder, reportsTo),
+    reportsTo,
     area,
     hiredAt: lastHiredAt,
     permissionMode,
@@ -50,15 +52,6 @@ export const writeAgent = (
   keepLead(folder)
   writeNew(folder, id, changeFrontmatter('', keys, `${ownText(instructions)}\n`))
   return id
-}
-
-/** Names a lead so that it is found on every computer, also beside another hire of its name. */
-const superior = (folder: string, id: string | undefined): Readonly<Record<string, string | undefined>> => {
-  const lead = readTeamDir(folder).sources.find(source => source.id === id)
-  const hire = lead && hireOf(lead)
-  return hire?.hiredAt === undefined
-    ? { reportsTo: id }
-    : { reportsTo: hire.id, reportsToHire: theirHire(hire) }
 }
 
 /** A lead whose file doesn't say so would lose its place, and its chat, to whoever comes before it by name. */
@@ -74,19 +67,26 @@ let lastHiredAt = 0
 /** The colours that new agents take in turn. */
 const PALETTE = ['#e0731f', '#1f9e6e', '#2f7fd6', '#c2418f', '#8a6d1f', '#5b6ee1', '#d14d4d', '#3a9fa8']
 
-const newId = (folder: string, name: string, isReserved: (id: string) => boolean): string => {
+/** Where others may hire too, the id ends in a code: two people who each hire a "Mia" have a `mia-7f3a` and a `mia-c02e`. */
+const idFor = (
+  folder: string,
+  name: string,
+  isShared: boolean,
+  isReserved: (id: string) => boolean,
+): string => {
   const { logNames } = readTeamDir(folder)
-  // Cards name the person "me".
-  return freeId(
-    slug(name) || 'agent',
-    id =>
-      id === 'me' ||
-      logNames.has(id) ||
-      knownHire(folder, id) !== undefined ||
-      // Somebody who left on another computer has noted it.
-      readAreaNote(join(folder, DATA_FOLDER), id) !== undefined ||
-      isReserved(id),
-  )
+  const isTaken = (id: string): boolean =>
+    // Cards name the person "me".
+    id === 'me' ||
+    logNames.has(id) ||
+    // Somebody who left on another computer has noted it.
+    readAreaNote(join(folder, DATA_FOLDER), id) !== undefined ||
+    isReserved(id)
+  const id = slug(name) || 'agent'
+  // The reviewer is the same for everybody, whoever hires it.
+  if (id === REVIEWER_ID && !isTaken(id)) return id
+  const mayMeet = isShared || remoteAddresses(folder).length > 0
+  return freeId(mayMeet ? `${id}-${newId().slice(0, 4)}` : id, isTaken)
 }
 
 /** Takes back a file that `writeAgent` wrote. */

@@ -1,14 +1,13 @@
 /**
  * The files that the app keeps in a project's data folder change all the time, and git won't put another commit's over
  * them. So they give way, and what is in the project's lists and notes joins what comes. Files that are new to git are kept
- * beside those that took their place. An agent's area note goes where the agent's file goes.
+ * beside those that took their place.
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
-import { agentPaths, placeBeside, teamDir } from '../agents/agentFiles'
 import { appendLines } from '../files/jsonLines'
 import { leaveToGit } from '../files/listFile'
 import { AREA_NOTES_FOLDER, joinIntoAreaNote } from '../files/project/areaNotes'
@@ -65,9 +64,8 @@ export const pastOwnFiles = async <Result>(
 type Settle = () => Promise<void>
 
 const setAside = async (folder: string, ref: string): Promise<Settle | undefined> => {
-  const besideOther = besideOtherHires(folder)
-  const lists = await resetLists(folder, ref, besideOther)
-  const files = await moveNewFiles(folder, ref, besideOther)
+  const lists = await resetLists(folder, ref)
+  const files = await moveNewFiles(folder, ref)
   if (!lists && !files) return undefined
   return async () => {
     files?.()
@@ -79,11 +77,7 @@ const setAside = async (folder: string, ref: string): Promise<Settle | undefined
  * Sets the tracked lists and notes that the commit has otherwise back to how git knows them. What changed in them comes
  * back afterwards.
  */
-const resetLists = async (
-  folder: string,
-  ref: string,
-  besideOther: BesideOther,
-): Promise<Settle | undefined> => {
+const resetLists = async (folder: string, ref: string): Promise<Settle | undefined> => {
   const differing = (...commits: readonly string[]): Promise<readonly string[]> =>
     gitEntries(folder, [
       'diff',
@@ -109,7 +103,7 @@ const resetLists = async (
     for (const [path, own] of mine) {
       const now = textAt(path)
       if (isAreaNote(path)) {
-        const place = besideOther(join(folder, path)) ?? join(folder, path)
+        const place = join(folder, path)
         // On a branch that has none, git doesn't know the note. It meets its old text again on the way back.
         if (own && !existsSync(place)) writeText(startOf(place), base.get(path) ?? '')
         joinIntoAreaNote(place, own, base.get(path))
@@ -125,11 +119,7 @@ const resetLists = async (
 }
 
 /** Moves new files into a folder beside them; nothing when there are none. Gives what is to follow once git is done, or has failed. */
-const moveNewFiles = async (
-  folder: string,
-  ref: string,
-  besideOther: BesideOther,
-): Promise<(() => void) | undefined> => {
+const moveNewFiles = async (folder: string, ref: string): Promise<(() => void) | undefined> => {
   const [theirs, untracked] = await Promise.all([
     // A clone of one branch keeps no copies of the others.
     gitEntries(folder, ['ls-tree', '-r', '-z', '--name-only', ref, '--', `${DATA_FOLDER}/`]).catch(() => []),
@@ -144,14 +134,13 @@ const moveNewFiles = async (
   const settle = (): void => {
     const replaced = paths.filter(path => {
       const [own, place] = [join(backup, path), join(dataDir, path)]
-      const free = existsSync(place) ? besideOther(place) : place
-      const isFree = free !== undefined && !existsSync(free)
-      if (isFree) move(own, free)
+      const isTaken = existsSync(place)
+      if (!isTaken) move(own, place)
       else if (isAreaNote(path)) {
-        joinIntoAreaNote(free ?? place, textOf(own), textOf(startOf(place)))
+        joinIntoAreaNote(place, textOf(own), textOf(startOf(place)))
         rmSync(startOf(place), { force: true })
       }
-      return !isFree
+      return isTaken
     })
     if (existsSync(join(backup, CHANGELOG)))
       addMissingLines(join(backup, CHANGELOG), join(dataDir, CHANGELOG))
@@ -168,19 +157,6 @@ const moveNewFiles = async (
   // Known to be gone, they are no older state of what comes in their place.
   for (const list of [boardFile, sprintList]) if (!existsSync(list.path(folder))) list.read(folder)
   return settle
-}
-
-/** Where a file goes that is about an agent, once another hire's file has taken the place of the agent's; nothing for others. */
-type BesideOther = (place: string) => string | undefined
-
-/** Is asked before git takes the step, and tells afterwards. */
-const besideOtherHires = (folder: string): BesideOther => {
-  const before = new Map(agentPaths(folder).map(path => [basename(path), textOf(path)]))
-  return place => {
-    const name = basename(place)
-    if (!['agents', AREA_NOTES_FOLDER].includes(basename(dirname(place)))) return undefined
-    return placeBeside(place, before.get(name) ?? '', textOf(join(teamDir(folder), name)))
-  }
 }
 
 const isAreaNote = (path: string): boolean => basename(dirname(path)) === AREA_NOTES_FOLDER

@@ -33,19 +33,8 @@ export const thrownAway = async <File extends Replaced>(
       : dropped.has(file),
   )
   if (!taken.length) return []
-  const stashes = (await tryGit(folder, ['stash', 'list', '--format=%H'])).split('\n').filter(Boolean)
-  const held = await heldIn(folder, taken, ['--all', ...stashes])
+  const held = await heldIn(folder, taken)
   return taken.filter(({ before }) => !contentIds(before).some(id => held.has(id)))
-}
-
-/** Those whose content a commit has that led to the one checked out: a merge has taken another side's instead. */
-export const mergedOver = async <File extends Replaced>(
-  folder: string,
-  replaced: readonly File[],
-): Promise<readonly File[]> => {
-  if (!replaced.length) return []
-  const held = await heldIn(folder, replaced, ['HEAD'])
-  return replaced.filter(({ before }) => contentIds(before).some(id => held.has(id)))
 }
 
 const hasConflict = (content: Buffer): boolean => {
@@ -63,21 +52,19 @@ const thoseKnown = async <File extends Replaced>(
   return new Set(files.filter((_, at) => answers[at]?.includes(' blob ')))
 }
 
-/** What these files ever held in a commit that one of the places leads to. */
-const heldIn = async (
-  folder: string,
-  files: readonly Replaced[],
-  places: readonly string[],
-): Promise<ReadonlySet<string>> => {
+/** What these files ever held in a commit that a branch, a tag or a stash leads to. */
+const heldIn = async (folder: string, files: readonly Replaced[]): Promise<ReadonlySet<string>> => {
+  const stashes = (await tryGit(folder, ['stash', 'list', '--format=%H'])).split('\n').filter(Boolean)
   const changes = await tryGit(folder, [
     'log',
+    '--all',
     '--full-history',
     '-m',
     '--format=',
     '--raw',
     '--no-abbrev',
     '--no-renames',
-    ...places,
+    ...stashes,
     '--',
     ...files.map(({ path }) => literal(path)),
   ])

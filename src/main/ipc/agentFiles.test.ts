@@ -1,4 +1,4 @@
-import { copyFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
@@ -57,18 +57,6 @@ test('of two leads one can go, and so can an agent that only ends its work becau
   expect(teamNow()).toContain('Ada')
   ask('team:delete', 'ada')
   expect(teamNow()).not.toContain('Ada')
-})
-
-test('an agent goes with the file that another branch has of it', () => {
-  const [path, hiredAt] = [
-    join(teamDir(folder), 'ada.md'),
-    offices.get('shop')?.mustGet('ada').config.hiredAt,
-  ]
-  copyFileSync(path, join(teamDir(folder), `ada-${hiredAt}.md`))
-  ask('team:reload')
-  expect(teamNow()).toEqual(['Lead', 'IT', 'Ada'])
-  ask('team:delete', 'ada')
-  expect(teamNow()).toEqual(['Lead', 'IT'])
 })
 
 test('the Focused view leaves instructions, models and modes alone', () => {

@@ -5,7 +5,7 @@ import { DATA_FOLDER } from '../../shared/app/brand'
 import { ADVANCED_ONLY_NOTICE } from '../../shared/app/view'
 import type { AgentFile } from '../../shared/channels/agents'
 import { openPath } from '../../shell/open'
-import { agentFileById, readAgentFiles, teamDir, updateAgentFile, withCopies } from '../agents/agentFiles'
+import { agentFileById, readAgentFiles, teamDir, updateAgentFile } from '../agents/agentFiles'
 import { changeAgent, draftAgent, draftContext } from '../agents/draftInstructions'
 import { folderOf } from '../app/projects/projects'
 import { hire, reloadTeam } from '../app/projects/roster'
@@ -13,7 +13,7 @@ import { offices } from '../app/state'
 import { appView } from '../basics/appView'
 import { rememberMode } from '../files/project/folderTrust'
 import { isInPlace } from '../files/projectPlace'
-import { areaNoteFile, areaNoteId, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
+import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
 import { deleteText } from '../files/project/ownTexts'
 import { askAgentDraft } from '../office/turns/oneShotCalls'
 import { askFor } from './askFor'
@@ -40,7 +40,7 @@ export const registerAgentFiles = (): void => {
       office?.act({ type: 'stop', agentId })
       agent.isAway = undefined
     }
-    for (const file of path ? withCopies(folderOf(projectId), path) : []) deleteText(file)
+    if (path) deleteText(path)
     office?.takeInChoice()
   })
 
@@ -80,22 +80,15 @@ export const registerAgentFiles = (): void => {
   handle('agent:area-note:get', (projectId, agentId) => {
     const folder = folderOf(projectId)
     const dataDir = join(folder, DATA_FOLDER)
-    const noteId = noteIdOf(projectId, agentId)
-    const path = relative(folder, areaNoteFile(dataDir, noteId))
-    return { text: '', draft: false, ...readAreaNote(dataDir, noteId), path }
+    const path = relative(folder, areaNoteFile(dataDir, agentId))
+    return { text: '', draft: false, ...readAreaNote(dataDir, agentId), path }
   })
 
   handle('agent:area-note:set', (projectId, agentId, text) => {
     if (appView() === 'simple') throw new Error(ADVANCED_ONLY_NOTICE)
     const { id } = agentFile(projectId, agentId)
-    writeAreaNote(join(folderOf(projectId), DATA_FOLDER), noteIdOf(projectId, id), text)
+    writeAreaNote(join(folderOf(projectId), DATA_FOLDER), id, text)
   })
-}
-
-const noteIdOf = (projectId: string, agentId: string): string => {
-  const office = offices.get(projectId)
-  const config = office?.agents.get(agentId)?.config
-  return config ? areaNoteId(office.dataDir, config) : agentId
 }
 
 /** What only the Advanced view changes in an agent's file. */

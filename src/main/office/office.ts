@@ -26,7 +26,6 @@ import { readChangelog } from '../files/project/changelog'
 import { readHandoffs } from '../files/project/handoffFiles'
 import { MessageLog } from '../files/project/messageLog'
 import { readNotes } from '../files/project/noteFiles'
-import type { Replaced } from '../files/project/ownTexts'
 import { sprintList } from '../files/project/sprintsFile'
 import { holdPlace } from '../files/projectPlace'
 import { dropSave, flushSave, liveFile } from '../files/store'
@@ -174,8 +173,6 @@ export class Office {
   leadId = ''
   /** The person's name. */
   me = 'me'
-  /** Area notes that were taken out of a merge's conflict while their agents' files were still in it, by their paths. */
-  readonly settledNotes = new Map<string, Replaced>()
 
   // The team server, while the project syncs with it
 
@@ -222,7 +219,6 @@ export class Office {
     this.askForTrust()
     const { state, oldChats, ...cutOff } = stateIn(folder, readState(stateFile), this.checkpointDir)
     this.state = state
-    this.keepIds()
     const roster = loadRoster({ kept: this.keptTeam() })
     this.me = state.me ?? this.me
     this.log = new MessageLog(join(dirname(stateFile), 'messages'), problem => this.tellProblem(problem))

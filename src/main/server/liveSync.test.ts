@@ -5,7 +5,6 @@ import { standInCopy } from '../../../test/kit/standInCopy'
 import { setUserDataFolder } from '../../shell/folders'
 import type { BoardCard } from '../../shared/board/board'
 import type { Sprint } from '../../shared/planning/sprints'
-import { hireCalled, theirHire } from '../../shared/agents/hires'
 import type { SyncTarget } from '../office/board/sharing'
 import { LiveSync } from './liveSync'
 import { toCardRow, toSprintRow } from './syncRows'
@@ -13,7 +12,6 @@ import { toCardRow, toSprintRow } from './syncRows'
 const MENU = card('menu', { title: 'Menu', createdBy: 'ada', createdAt: 1000, updatedAt: 1000 })
 
 /** Nobody is on the team here. */
-const HIRES = { toTeam: hireCalled, fromTeam: theirHire }
 
 /** What the office has. */
 type Here = {
@@ -39,7 +37,7 @@ const startHere = async () => {
   const server = standInCopy()
   const theirs = {
     card: (written: BoardCard): void => {
-      server.put('cards', toCardRow('project', written, 'ana', HIRES))
+      server.put('cards', toCardRow('project', written, 'ana'))
       server.tell('cards', written.id, written.updatedAt)
     },
     sprint: (written: Sprint): void => {
@@ -47,7 +45,7 @@ const startHere = async () => {
       server.tell('sprints', written.id, written.updatedAt)
     },
   }
-  server.put('cards', toCardRow('project', MENU, 'ana', HIRES))
+  server.put('cards', toCardRow('project', MENU, 'ana'))
   const target: Partial<SyncTarget> = {
     board: () => here.board,
     cards: ids => here.board.filter(({ id }) => [...ids].includes(id)),
@@ -55,7 +53,6 @@ const startHere = async () => {
     notes: () => [],
     sprints: () => here.sprints,
     runs: () => [],
-    hires: HIRES,
     applyRemote: change => here.take(change),
   }
   const start = async (): Promise<LiveSync> => {
@@ -77,7 +74,7 @@ it('takes over what a teammate changed last, however late and in whatever order 
   theirs.card({ ...MENU, id: 'tea', title: 'Tea' })
   await vi.waitFor(() => expect(here.board).toMatchObject([{ title: 'Lunch' }, { title: 'Tea' }]))
 
-  server.put('cards', toCardRow('project', { ...now, title: 'Dinner', updatedAt: 6000 }, 'ana', HIRES))
+  server.put('cards', toCardRow('project', { ...now, title: 'Dinner', updatedAt: 6000 }, 'ana'))
   server.tell('cards', 'menu', 5500)
   await vi.waitFor(() => expect(here.board).toMatchObject([{ title: 'Tea' }, { title: 'Dinner' }]))
 })
@@ -85,7 +82,7 @@ it('takes over what a teammate changed last, however late and in whatever order 
 it('brings together what was changed here and by a teammate who was first', async () => {
   const { sync, here, server } = await startHere()
   const taken = vi.spyOn(here, 'take')
-  server.put('cards', toCardRow('project', { ...MENU, title: 'Dinner', updatedAt: 1500 }, 'ana', HIRES))
+  server.put('cards', toCardRow('project', { ...MENU, title: 'Dinner', updatedAt: 1500 }, 'ana'))
   here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 2000 }]
   await sync.push({ cards: here.board })
   expect(taken.mock.lastCall?.[0]).toMatchObject({ cards: [{ title: 'Dinner' }] })
@@ -94,7 +91,7 @@ it('brings together what was changed here and by a teammate who was first', asyn
 
 it('has a deletion hold over a new order, but not over what somebody wrote meanwhile', async () => {
   const { sync, here, server, theirs } = await startHere()
-  server.put('cards', toCardRow('project', { ...MENU, order: 5, updatedAt: 3000 }, 'ana', HIRES))
+  server.put('cards', toCardRow('project', { ...MENU, order: 5, updatedAt: 3000 }, 'ana'))
   here.board = []
   here.deleted = ['menu']
   await sync.push({ deleteCard: 'menu' })
@@ -103,7 +100,7 @@ it('has a deletion hold over a new order, but not over what somebody wrote meanw
   const tea = { ...MENU, id: 'tea' }
   theirs.card(tea)
   await vi.waitFor(() => expect(here.board).toHaveLength(1))
-  server.put('cards', toCardRow('project', { ...tea, doneWhen: 'It is hot', updatedAt: 3000 }, 'ana', HIRES))
+  server.put('cards', toCardRow('project', { ...tea, doneWhen: 'It is hot', updatedAt: 3000 }, 'ana'))
   here.board = []
   here.deleted = ['tea']
   await sync.push({ deleteCard: 'tea' })
@@ -134,7 +131,7 @@ it.each(['at once', 'after a restart'])(
     await expect(sync.push({ card: tea })).rejects.toThrow('lost')
 
     const theirs = { ...tea, description: 'Green', updatedAt: 4000 }
-    server.put('cards', toCardRow('project', theirs, 'ana', HIRES))
+    server.put('cards', toCardRow('project', theirs, 'ana'))
     const taken = vi.spyOn(here, 'take')
     const mine = { ...tea, doneWhen: 'It is hot', updatedAt: 3000 }
     here.board = [MENU, mine]
@@ -162,10 +159,7 @@ it.each([
     here.board = [{ ...MENU, doneWhen: 'It hangs', updatedAt: 3000 }]
     server.drop('cards', 'menu')
     const written = vi.spyOn(server.copy, 'writeCards').mockImplementationOnce(async rows => {
-      server.put(
-        'cards',
-        toCardRow('project', { ...MENU, description: 'Soup', updatedAt: 4000 }, 'ana', HIRES),
-      )
+      server.put('cards', toCardRow('project', { ...MENU, description: 'Soup', updatedAt: 4000 }, 'ana'))
       return rows.map(({ id }) => id)
     })
     const taken = vi.spyOn(here, 'take')
@@ -199,7 +193,7 @@ it('knows what both had of a card still when somebody is taken back into the tea
   here.board = [MENU, { ...tea, doneWhen: 'It is hot', updatedAt: 2000 }]
   await expect(sync.push({ cards: here.board })).rejects.toThrow('sight')
   await sync.catchUp({ mayHaveMissed: true })
-  server.put('cards', toCardRow('project', { ...tea, title: 'Mint tea', updatedAt: 3000 }, 'ana', HIRES))
+  server.put('cards', toCardRow('project', { ...tea, title: 'Mint tea', updatedAt: 3000 }, 'ana'))
   server.setInSight(true)
   await sync.catchUp({ mayHaveMissed: true })
   expect(taken.mock.lastCall?.[0].agreedCards?.get('tea')).toEqual(tea)

@@ -64,8 +64,7 @@ export class LiveSync implements TeamSync {
     this.runs = new CardRuns(
       {
         begin: run => copy.beginRun(run, finishedRuns(agreed.cards, run)),
-        cards: async ids =>
-          (await copy.rowsOf('cards', ids)).flatMap(row => fromCardRow(row, userId, target.hires) ?? []),
+        cards: async ids => (await copy.rowsOf('cards', ids)).flatMap(row => fromCardRow(row, userId) ?? []),
         agreed: ids => new Map(ids.flatMap(id => entryOf(agreed.cards.base(id)))),
         agree: cards => {
           agreed.cards.set(cards)

@@ -44,8 +44,8 @@ export const cardRecords = (
   some: target.cards,
   deleted: target.deletedCards,
   held,
-  fromRow: row => fromCardRow(row, userId, target.hires),
-  toRow: card => toCardRow(copy.remoteId, card, userId, target.hires),
+  fromRow: row => fromCardRow(row, userId),
+  toRow: card => toCardRow(copy.remoteId, card, userId),
   write: (rows, before, times) => {
     const madeFrom = rows.map(({ id }) => [id, isoTime(before.get(id) ?? times?.get(id) ?? NEVER)])
     return copy.writeCards(rows, Object.fromEntries(madeFrom))

@@ -10,13 +10,10 @@ vi.mock(import('./names'), async original => ({
   nameOnCards: (_, userId) => ({ ana: 'Ana', ben: 'Ben' })[userId],
 }))
 
-const hires = { toTeam: (id: string) => ({ id }), fromTeam: ({ id }: { id: string }) => id }
-
 test('a skipped card names who skipped it to everybody else, whoever changes it later', () => {
   const skipped = card('a', { column: 'backlog', blocked: 'Skipped by you.' })
-  const rowBy = (writer: string, written: BoardCard): CardRow => toCardRow('bakery', written, writer, hires)
-  const readBy = (reader: string, row: CardRow): BoardCard =>
-    fromCardRow(row, reader, hires) ?? expect.unreachable()
+  const rowBy = (writer: string, written: BoardCard): CardRow => toCardRow('bakery', written, writer)
+  const readBy = (reader: string, row: CardRow): BoardCard => fromCardRow(row, reader) ?? expect.unreachable()
   const anas = readBy('ana', rowBy('ben', skipped))
   expect([anas.blocked, wasSkipped(anas)]).toEqual(['Skipped by Ben.', true])
   expect(readBy('ben', rowBy('ana', anas)).blocked).toBe('Skipped by you.')

@@ -1,9 +1,9 @@
 /** Cards, notes and sprints as the team server keeps them. What comes from there is checked as their files are. */
-import { isRecord, isText, isTime } from '../../shared/basics/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
 import { soundText } from '../../shared/basics/soundText'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
-import { isPerson, personCalled } from '../../shared/board/people'
+import { personCalled } from '../../shared/board/people'
 import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
 import { skipSeenBy } from '../../shared/planning/run/skipped'
@@ -11,7 +11,6 @@ import { CARD_EXTRAS } from '../../shared/server/teamCards'
 import { boardFile } from '../files/project/boardFile'
 import { toSource } from '../files/project/noteFiles'
 import { sprintList } from '../files/project/sprintsFile'
-import type { HireNames } from '../office/agents/theirHires'
 import { clientId } from './client'
 import { nameOnCards } from './names'
 
@@ -56,44 +55,27 @@ export type SprintRow = SyncedRow & { readonly data: unknown }
 /** An id may become a file's name on a teammate's computer. */
 export const isSoundId = (id: unknown): id is string => isText(id) && /^[^/\\\p{Cc}\p{Cs}]+$/u.test(id)
 
-export const toCardRow = (
-  remoteId: string,
-  card: BoardCard,
-  userId: string,
-  { toTeam }: Pick<HireNames, 'toTeam'>,
-): CardRow => {
-  const { assignee } = card
-  const { id, hiredAt } = assignee && !isPerson(assignee) ? toTeam(assignee) : { id: assignee }
-  return {
-    ...written(remoteId, card, userId),
-    title: card.title,
-    description: card.description,
-    column_name: card.column,
-    sort_order: card.order,
-    assignee: id ?? null,
-    task_id: card.taskId ?? null,
-    note_ids: card.noteIds,
-    extra: { ...cardExtra(card), ...(hiredAt !== undefined && { assigneeHiredAt: hiredAt }) },
-    created_by: card.createdBy ?? null,
-    created_at: isoTime(card.createdAt),
-  }
-}
+export const toCardRow = (remoteId: string, card: BoardCard, userId: string): CardRow => ({
+  ...written(remoteId, card, userId),
+  title: card.title,
+  description: card.description,
+  column_name: card.column,
+  sort_order: card.order,
+  assignee: card.assignee ?? null,
+  task_id: card.taskId ?? null,
+  note_ids: card.noteIds,
+  extra: cardExtra(card),
+  created_by: card.createdBy ?? null,
+  created_at: isoTime(card.createdAt),
+})
 
 /** The fields without a column of their own, as far as the card has them. */
 const cardExtra = (card: BoardCard): Readonly<Record<string, unknown>> =>
   Object.fromEntries(CARD_EXTRAS.flatMap(field => (card[field] === undefined ? [] : [[field, card[field]]])))
 
-/**
- * "me" is whoever wrote the row. Here that is a name, and the reader's own name is "me". An agent may have been hired there,
- * and is none of those here then, even if one has that name.
- */
-export const fromCardRow = (
-  row: CardRow,
-  userId: string,
-  { fromTeam }: Pick<HireNames, 'fromTeam'>,
-): BoardCard | undefined => {
+/** "me" is whoever wrote the row. Here that is a name, and the reader's own name is "me". */
+export const fromCardRow = (row: CardRow, userId: string): BoardCard | undefined => {
   const extra = isRecord(row.extra) ? row.extra : {}
-  const { assigneeHiredAt: hiredAt } = extra
   const { updated_by: writer, project_id: remoteId } = row
   const myName = nameOnCards(remoteId, userId)
   const seenHere = <Value>(person: Value): Value | string => {
@@ -114,9 +96,7 @@ export const fromCardRow = (
     description: row.description ?? '',
     column: row.column_name,
     order: row.sort_order ?? 0,
-    ...(row.assignee && {
-      assignee: isTime(hiredAt) ? fromTeam({ id: row.assignee, hiredAt }) : seenHere(row.assignee),
-    }),
+    ...(row.assignee && { assignee: seenHere(row.assignee) }),
     ...(row.task_id && { taskId: row.task_id }),
     noteIds: row.note_ids ?? [],
     createdBy: seenHere(row.created_by || 'me'),

@@ -3,7 +3,7 @@
  * no figure, which is not the same as 0.
  */
 import type { AgentInfo } from '../agents/agents'
-import { hireCalled } from '../agents/hires'
+import { nameInId } from '../agents/hires'
 import { csvRow } from '../basics/csv'
 import { grouped, sum, unique } from '../basics/lists'
 import { localDay } from '../basics/localDay'
@@ -74,8 +74,7 @@ export const sprintCostRows = (
     return {
       cardId: id,
       title,
-      agent:
-        agents.find(agent => agent.id === assignee)?.name ?? hireCalled(assignee.replace(/^person:/, '')).id,
+      agent: agents.find(agent => agent.id === assignee)?.name ?? nameInId(assignee.replace(/^person:/, '')),
       model: actual?.models.join(', ') ?? '',
       ...(typeof estimate?.usd === 'number' && { estimateUsd: estimate.usd }),
       ...actualFields(actual),

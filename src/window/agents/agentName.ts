@@ -1,6 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
-import { hireCalled } from '../../shared/agents/hires'
+import { nameInId } from '../../shared/agents/hires'
 
 /** An agent's name; the id of one that has left the team, or is a teammate's. */
 export const agentName = (agents: readonly AgentInfo[], agentId: string): string =>
-  agents.find(({ id }) => id === agentId)?.name ?? hireCalled(agentId).id
+  agents.find(({ id }) => id === agentId)?.name ?? nameInId(agentId)

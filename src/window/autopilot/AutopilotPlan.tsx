@@ -1,9 +1,9 @@
 import type { AutopilotReplan, Proposal } from '../../shared/agents/proposals'
 import { plural, quoted } from '../../shared/basics/words'
 import type { OfficeAction } from '../../shared/channels/actions'
-import { nameIn } from '../../shared/focused/plainWords'
 import type { PlanEntry } from '../../shared/planning/autopilot'
 import { afterTitles, entryReason, money, plannedTitle } from '../../shared/planning/runWords'
+import { agentName } from '../agents/agentName'
 import type { OfficeState } from '../app/state/officeState'
 import { useTerm } from '../app/view'
 import { Markdown } from '../markdown/Markdown'
@@ -118,7 +118,7 @@ const Entry = ({
       <p className="proposed-run-line">
         <span className="clip">{visibleText(plannedTitle(cardId, board))}</span>
         {tag === 'auto' ? <Chip>Auto</Chip> : <Chip tone="warn">Needs you</Chip>}
-        <span className="muted push">{nameIn(agents, agentId) ?? agentId ?? 'No one yet'}</span>
+        <span className="muted push">{agentId ? agentName(agents, agentId) : 'No one yet'}</span>
         {estimateUsd !== undefined && <span className="muted num">~{money(estimateUsd)}</span>}
       </p>
       {why && <p className="muted small">{visibleText(why)}</p>}

@@ -2,7 +2,7 @@
  * The two who hang on a card: its owner, a person who answers for it, and the agent that does the work. A person in the
  * agent's place does the work themselves, and is the owner where the card names no other.
  */
-import { hireCalled, isTheirHires, knownAgents } from '../../shared/agents/hires'
+import { isTheirHires, knownAgents, nameInId } from '../../shared/agents/hires'
 import type { BoardCard, CardPatch } from '../../shared/board/board'
 import { isPerson } from '../../shared/board/people'
 import { isTeammates } from '../../shared/standing/cardNeeds'
@@ -22,12 +22,11 @@ export const cardOwner = ({ owner, assignee }: People): string | undefined =>
 export const cardAgent = ({ assignee }: People): string | undefined =>
   assignee && !isHuman(assignee) ? assignee : undefined
 
-/** The id of a card's agent that isn't on the team here, but on that of somebody who shares the project, as it is there. */
+/** What a card's agent is called that isn't on the team here, but on that of somebody who shares the project. */
 export const teammatesHire = (
   card: People,
   team: Pick<OfficeState, 'agents' | 'former' | 'myReviews'>,
-): string | undefined =>
-  isTheirHires(card, knownAgents(team)) ? hireCalled(card.assignee ?? '').id : undefined
+): string | undefined => (isTheirHires(card, knownAgents(team)) ? nameInId(card.assignee ?? '') : undefined)
 
 /** Whether a card's agent is on the computer of somebody who shares the project, or on another one of the person's own. */
 export const isElsewhere = (

@@ -6,6 +6,7 @@ import { docPreview } from '../../shared/documents/docPreview'
 import { findNotes } from '../../shared/documents/findNotes'
 import type { Note, SharedDoc } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
+import { agentName } from '../agents/agentName'
 import { Avatar } from '../agents/Avatar'
 import { everyone } from '../agents/everyone'
 import type { OfficeState } from '../app/state/officeState'
@@ -86,11 +87,7 @@ export const DocsList = (props: DocsListProps) => {
             <span data-tip="Agents' notes outside any card. Shown in Advanced view only.">Team notes</span>
           </h2>
           {foundTeamNotes.map(note => (
-            <Row
-              key={note.id}
-              {...common(note)}
-              from={agents.find(({ id }) => id === note.createdBy)?.name ?? note.createdBy}
-            />
+            <Row key={note.id} {...common(note)} from={note.createdBy && agentName(agents, note.createdBy)} />
           ))}
         </section>
       )}

@@ -423,12 +423,10 @@ test('a stash that takes the untracked board away comes back whole, with the car
   expect(office.board.list.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'late'])
 })
 
-test.for([
-  ['', ''],
-  [' while somebody was hired here', '?? .halvo/agents/ben.md'],
-])(
+test.for(['', ' while somebody was hired here'])(
   'a pull brings the team’s files in the place of those that the app made and nobody changed%s',
-  async ([hired, left]) => {
+  async hired => {
+    let left = ''
     const project = await temporaryProject({ files: { 'menu.txt': 'Soup\n' } })
     const { folder, git, read } = project
     const [origin, theirs] = [await temporaryFolder(), await temporaryFolder()]
@@ -439,11 +437,11 @@ test.for([
     await git('branch', '--set-upstream-to', 'origin/main')
     for (const clone of [folder, theirs]) seedNewProject(clone, 'separate-businesses')
     const { office } = await openOffice(project)
-    writeAreaNote(office.dataDir, 'kim', 'Pots.', { draft: true })
     const teammate = await openOffice({ folder: theirs })
-    teammate.office.writeHire({ name: 'Kim', role: 'Cook', instructions: 'Cook well.' })
+    const kim = teammate.office.writeHire({ name: 'Kim', role: 'Cook', instructions: 'Cook well.' })
+    writeAreaNote(office.dataDir, kim, 'Pots.', { draft: true })
     teammate.office.setSettings({ ...teammate.office.getSettings(), instructions: 'Be quick.' })
-    writeAreaNote(teammate.office.dataDir, 'kim', 'Pans.')
+    writeAreaNote(teammate.office.dataDir, kim, 'Pans.')
     const theirGit = (...args: readonly string[]) =>
       git('-C', theirs, '-c', 'user.name=Kim', '-c', 'user.email=kim@example.com', ...args)
     const theirNews = (): Promise<string> => theirGit('status', '--short', '--untracked-files=all')
@@ -456,16 +454,16 @@ test.for([
     expect(await git('ls-tree', '-r', '--name-only', 'HEAD')).toBe('menu.txt')
     if (hired) {
       await git('fetch', '--quiet')
-      office.writeHire({ name: 'Ben', role: 'Baker', instructions: 'Bake well.' })
+      left = `?? .halvo/agents/${office.writeHire({ name: 'Ben', role: 'Baker', instructions: 'Bake well.' })}.md`
       await pause(800)
     }
 
     await git('pull', '--quiet')
     await vi.waitFor(() => {
-      expect(office.agents.has('kim')).toBe(true)
+      expect(office.agents.has(kim)).toBe(true)
       expect(office.settings.instructions).toBe('Be quick.')
     })
-    expect(await read('.halvo/area-notes/kim.md')).toBe('Pans.\n')
+    expect(await read(`.halvo/area-notes/${kim}.md`)).toBe('Pans.\n')
     await vi.waitFor(async () => expect(await git('status', '--short')).toBe(left))
     expect(office.chatOf(office.leadId).list).toEqual([])
   },

@@ -96,13 +96,12 @@ it.runIf(hasKeyring)('adds what an entry says of an agent, and nothing else', as
   })
   await ask('library:add', 'shop', id)
   await ask('library:add', 'shop', id)
-  const added = readAgentFiles(folder)
-    .filter(({ library }) => library)
-    .toSorted((one, other) => one.id.length - other.id.length)
+  const added = readAgentFiles(folder).filter(({ library }) => library)
   const name = '../../Lead --- orchestrator: true'
+  const ID = expect.stringMatching(/^lead-orchestrator-true-[\da-f]{4}$/)
   expect(added).toMatchObject([
-    { id: 'lead-orchestrator-true', name, role: 'Leads all', color: '#123456', library: { id } },
-    { id: 'lead-orchestrator-true-2', name },
+    { id: ID, name, role: 'Leads all', color: '#123456', library: { id } },
+    { id: ID, name },
   ])
   for (const { orchestrator, lead, builtIn, command, permissionMode, instructions } of added) {
     expect([orchestrator, lead, builtIn, command, permissionMode]).toEqual([
@@ -115,7 +114,7 @@ it.runIf(hasKeyring)('adds what an entry says of an agent, and nothing else', as
     expect(instructions).toBe('---\ncommand: rm\n---\nBe kind.')
   }
   expect(readdirSync(teamDir(folder))).toHaveLength(before.length + 2)
-  expect(offices.get('shop')?.agents.get('lead-orchestrator-true')?.config.name).toBe(name)
+  expect(offices.get('shop')?.agents.get(added[0]?.id ?? '')?.config.name).toBe(name)
   expect(await updates()).toEqual([])
 })
 
@@ -135,32 +134,32 @@ it.runIf(hasKeyring)('takes over an update or keeps the agent, once, and only as
   )
   const [update, ...others] = await updates()
   expect(others).toEqual([])
+  const agentId = update?.agentId ?? ''
   expect(update).toMatchObject({
-    agentId: 'mika',
     name: 'Mikael',
     updatedByName: 'Ben',
     mine: { role: 'Cooks', instructions: 'Stir.', model: 'opus', permissionMode: 'plan' },
     theirs: { role: 'Bakes', instructions: 'Knead.' },
   })
   await fromBen({ permission_mode: 'bypassPermissions' }, id)
-  const file = () => agentFileById(folder, 'mika')
+  const file = () => agentFileById(folder, agentId)
   const text = readFileSync(file()?.path ?? '', 'utf8')
   for (const apply of [true, false]) {
-    const stale = ask('library:update', 'shop', 'mika', apply, update?.updatedAt)
+    const stale = ask('library:update', 'shop', agentId, apply, update?.updatedAt)
     await expect(stale).rejects.toThrow('It changed again. Look at the new version.')
   }
   await expect(ask('library:add', 'shop', id, update?.updatedAt)).rejects.toThrow('It changed again.')
   setAppView('simple')
-  await expect(ask('library:update', 'shop', 'mika', true)).rejects.toThrow(ADVANCED_ONLY_NOTICE)
+  await expect(ask('library:update', 'shop', agentId, true)).rejects.toThrow(ADVANCED_ONLY_NOTICE)
   await expect(ask('library:add', 'shop', id)).rejects.toThrow(ADVANCED_ONLY_NOTICE)
   setAppView('developer')
   expect(readFileSync(file()?.path ?? '', 'utf8')).toBe(text)
 
-  await ask('library:update', 'shop', 'mika', false)
+  await ask('library:update', 'shop', agentId, false)
   expect(file()).toMatchObject({ role: 'Cooks', instructions: 'Stir.', permissionMode: 'plan' })
   expect(await updates()).toEqual([])
   await fromBen({ permission_mode: null }, id)
-  await ask('library:update', 'shop', 'mika', true)
+  await ask('library:update', 'shop', agentId, true)
   const { name, role, instructions, model, permissionMode } = file() ?? {}
   expect([name, role, instructions, model, permissionMode]).toEqual([
     'Mika',
@@ -169,7 +168,7 @@ it.runIf(hasKeyring)('takes over an update or keeps the agent, once, and only as
     'opus',
     undefined,
   ])
-  expect(offices.get('shop')?.agents.get('mika')?.config.prompt).toContain('Knead.')
+  expect(offices.get('shop')?.agents.get(agentId)?.config.prompt).toContain('Knead.')
   expect(await updates()).toEqual([])
 })
 

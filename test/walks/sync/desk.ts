@@ -2,7 +2,6 @@
 import { vi } from 'vitest'
 import { LiveSync } from '../../../src/main/server/liveSync'
 import type { Table } from '../../../src/main/server/serverCopy'
-import { theirHiresMethods } from '../../../src/main/office/agents/theirHires'
 import { boardMethods } from '../../../src/main/office/board/board'
 import { cardMethods } from '../../../src/main/office/board/cardChanges'
 import { Cards } from '../../../src/main/office/board/cards'
@@ -134,8 +133,6 @@ const keeperOf = (): Office => {
     ...cardMethods,
     ...notesMethods,
     ...sharingMethods,
-    ...theirHiresMethods,
-    agents: new Map(),
     isShared: () => true,
     board: new Cards(),
     sprints: [] as readonly Sprint[],
@@ -155,7 +152,7 @@ const keeperOf = (): Office => {
       keeper.notes = keeper.notes.filter(note => note.id !== id)
     },
     settings: {},
-    state: { former: [], deletedCards: [] as readonly string[], deletedNotes: [] as readonly string[] },
+    state: { deletedCards: [] as readonly string[], deletedNotes: [] as readonly string[] },
     joined: new AbortController(),
     timers,
     setTimer: (name: string, ms: number, run: () => void): void => {

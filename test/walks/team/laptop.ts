@@ -27,7 +27,7 @@ const FILES = {
 /** Each of them hired a Mia of their own. The other agents came with the project. */
 const filesOf = ({ id }: Pick<Person, 'id'>) => ({
   ...FILES,
-  '.halvo/agents/mia.md': `---\nname: Mia\nrole: Baker\nhiredAt: ${Number.parseInt(id.slice(-8), 16)}\n---\n`,
+  [`.halvo/agents/mia-${id.slice(-4)}.md`]: '---\nname: Mia\nrole: Baker\nhiredAt: 3\n---\n',
 })
 
 /** The computer with the team's project, while one is open there. */

@@ -1,5 +1,4 @@
 /** What holds for a team, whatever its members do at the same time. */
-import type { HireNames } from '../../../src/main/office/agents/theirHires'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { Note } from '../../../src/shared/documents/notes'
 import type { Sprint } from '../../../src/shared/planning/sprints'
@@ -9,10 +8,15 @@ import type { Crew } from './crew'
 import type { Seat } from './seat'
 
 /** What a person sees of a card, but for the people on it: "me" is somebody else on each computer. */
-const shownOf = (
-  { id, title, description, column, assignee = '', doneWhen, sprintId }: BoardCard,
-  { toTeam }: HireNames,
-) => ({ id, title, description, column, assignee: toTeam(assignee), doneWhen, sprintId })
+const shownOf = ({ id, title, description, column, assignee, doneWhen, sprintId }: BoardCard) => ({
+  id,
+  title,
+  description,
+  column,
+  assignee,
+  doneWhen,
+  sprintId,
+})
 
 const noteOf = ({ id, title, body, cardIds }: Note) => ({ id, title, body: body.trim(), cardIds })
 
@@ -30,7 +34,7 @@ export const PROMISES: readonly Vow<Crew>[] = [
       if (!isQuiet || !first) return []
       return others.flatMap(other => {
         const [hers, theirs] = [first, other].map(({ office }) => [
-          ...lines(office.board.list.map(card => shownOf(card, office.hireNames()))),
+          ...lines(office.board.list.map(shownOf)),
           ...lines(office.teamNotes.map(noteOf)),
           ...lines(office.sprints.map(sprintOf)),
           JSON.stringify(office.workspace?.denyRules),

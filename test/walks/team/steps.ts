@@ -104,7 +104,8 @@ const RUN_STEPS: readonly Step<Crew>[] = [
     async (crew, seat) => {
       const id = `h${crew.next()}`
       crew.forOwnHire.set(id, seat)
-      const title = await writeJob(crew, seat, id, { assignee: 'mia' })
+      const mia = [...seat.office.agents.values()].find(({ info }) => info.name === 'Mia')
+      const title = await writeJob(crew, seat, id, { assignee: mia?.info.id })
       return `${seat.name} writes down “${title}” for the Mia whom they hired.`
     },
     3,

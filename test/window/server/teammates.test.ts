@@ -58,7 +58,7 @@ it.runIf(hasKeyring)('lends an agent from project to project, and offers what ch
   await ben.app.page.locator('::-p-text(From library)').click()
   await bens.press('Add to project')
   expect(await answerQuestion(ben.app.page, 'Add to project')).toContain('Bypass permissions for Ada?')
-  const copy = async () => (await filesOf(ben)).find(({ id }) => id === 'ada-2')
+  const copy = async () => (await filesOf(ben)).find(({ library }) => library)
   const added = { name: 'Ada', role: 'Writer', instructions: 'Write.', permissionMode: 'bypassPermissions' }
   await expect.poll(copy).toMatchObject(added)
 

@@ -8,7 +8,7 @@ import { type LoadOptions, loadTeam, type Team } from '../../agents/loadTeam'
 import { writeAgent } from '../../agents/newAgents'
 import { agentsWithoutUntrusted } from '../../files/project/folderTrust'
 import { offices } from '../state'
-import { folderOf, getProject } from './projects'
+import { getProject } from './projects'
 
 /**
  * A project's agents as its files name them, as far as the person trusts the folder, each on the program it will
@@ -25,8 +25,12 @@ export const teamOf = (project: Project, options?: LoadOptions): readonly AgentC
 }
 
 /** Writes a new agent's file and gives its id. An open project also knows the ids of those who were let go. */
-export const hire = (projectId: string, agent: NewAgent): string =>
-  offices.get(projectId)?.writeHire(agent) ?? writeAgent(folderOf(projectId), agent)
+export const hire = (projectId: string, agent: NewAgent): string => {
+  const office = offices.get(projectId)
+  if (office) return office.writeHire(agent)
+  const { folder, share } = getProject(projectId)
+  return writeAgent(folder, agent, {}, share !== undefined)
+}
 
 /** Reads the agents' files again; what changed applies from each agent's next turn. Where git has none, a new team begins. */
 export const reloadTeam = (projectId: string): void => {

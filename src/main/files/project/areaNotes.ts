@@ -1,9 +1,7 @@
 /** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
-import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
-import { AREA_NOTE_WORDS, type AgentConfig } from '../../../shared/agents/agents'
-import { hireAsHired, hireBeside } from '../../../shared/agents/hires'
+import { AREA_NOTE_WORDS } from '../../../shared/agents/agents'
 import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
 import { mergeLines } from '../../../shared/documents/mergeTexts'
@@ -17,22 +15,6 @@ export const AREA_NOTES_FOLDER = 'area-notes'
 const DRAFT_MARK = '<!-- draft -->'
 /** What can be a file's name on every system. An agent's file that somebody made by hand may be called "Café müller.md". */
 const AGENT_ID = /^[\p{L}\p{N}_ -]+$/u
-
-/**
- * The id that an agent's note goes by: that of its file, which is one on all computers. Of two hires of one name, each is
- * "zoe" to whoever hired her.
- */
-export const areaNoteId = (
-  dataDir: string,
-  { id, hiredAt, file }: Pick<AgentConfig, 'id' | 'hiredAt' | 'file'>,
-): string => {
-  const [hire, filed] = [hireAsHired({ id, hiredAt }), hireAsHired({ id: basename(file, '.md'), hiredAt })]
-  // Somebody may have written another id into the file.
-  if (hiredAt === undefined || filed.id !== hire.id) return id
-  // It had to give way once, and a branch may still have the agent's file in its old place.
-  const beside = hireBeside(hire)
-  return existsSync(join(dataDir, AREA_NOTES_FOLDER, `${beside}.md`)) ? beside : basename(file, '.md')
-}
 
 export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, 'path'> | undefined => {
   const saved =

@@ -32,29 +32,19 @@ const seen = new Map<string, Map<string, Seen>>()
 
 /**
  * Reads them once, for the looks that follow. What the copy in `file` has besides is missed from now on: it was deleted
- * while the project was closed. So is what `lostAmong` picks of those that are there. Gives whether there is any.
+ * while the project was closed. Gives whether there is any.
  */
-export const learnTexts = async (
-  folder: string,
-  file: string,
-  lostAmong: (files: readonly Replaced[]) => readonly Replaced[] = () => [],
-): Promise<boolean> => {
+export const learnTexts = async (folder: string, file: string): Promise<boolean> => {
   const found = await inBatches(textPaths(folder), async path => {
     const mark = fileMark(join(folder, path))
     const content = await readInFolderSoon(folder, path, ANY_TEXT).catch(() => undefined)
     return content ? [[path, { mark, content }] as const] : []
   })
   const there = new Map<string, Seen>(found.flat())
-  const copied = copiedTexts(file)
-  const still = copied.flatMap(([path, { content: before }]) => {
-    const now = there.get(path)?.content
-    return now ? { path, before, now } : []
-  })
-  const lost = new Set(lostAmong(still).map(({ path }) => path))
-  const missing = copied.filter(([path]) =>
-    there.has(path) ? lost.has(path) : fileMark(join(folder, path)) === undefined,
+  const missing = copiedTexts(file).filter(
+    ([path]) => !there.has(path) && fileMark(join(folder, path)) === undefined,
   )
-  seen.set(folder, new Map([...there, ...missing]))
+  seen.set(folder, new Map([...missing, ...there]))
   return missing.length > 0
 }
 
@@ -135,12 +125,6 @@ export const deleteText = (file: string): void => {
   const content = contentOf(folder, path)
   if (content) noteDeleted(folder, content)
   rmSync(file, { force: true })
-  seen.get(folder)?.delete(path)
-}
-
-/** Takes away one of these files, whose text has a new place. Nobody misses it in the old one. */
-export const dropMovedText = (folder: string, path: string): void => {
-  rmSync(join(folder, path), { force: true })
   seen.get(folder)?.delete(path)
 }
 

@@ -37,7 +37,7 @@ export const hiringMethods = {
   writeHire(this: Office, agent: NewAgent, position: Position = {}): string {
     this.needTeamFiles()
     const isRemembered = (id: string): boolean => id !== REVIEWER_ID && this.state.agents.has(id)
-    const id = writeAgent(this.folder, agent, position, isRemembered)
+    const id = writeAgent(this.folder, agent, position, this.isShared(), isRemembered)
     rememberMode(this.folder, id, agent.permissionMode)
     return id
   },

@@ -9,11 +9,10 @@ import type {
   AgentStatus,
   StartList,
 } from '../../../shared/agents/agents'
-import { hireCalled } from '../../../shared/agents/hires'
+import { nameInId } from '../../../shared/agents/hires'
 import { teamLead } from '../../../shared/agents/teamOrder'
 import type { Area } from '../../../shared/focused/business'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
-import { knowHires } from '../../agents/agentFiles'
 import { hasTeam } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
 import { withoutNewPowers } from '../../files/project/folderTrust'
@@ -50,9 +49,7 @@ export const teamMethods = {
     const onTeam = new Set(roster.map(({ id }) => id))
     for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
     this.state.former = this.state.former.filter(({ id }) => !onTeam.has(id))
-    this.keepIds()
     this.keepTeam()
-    this.soonOnce('greet the hires', () => this.greetHires())
     this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
     this.settleLeads(roster)
     this.supersedeHired()
@@ -63,11 +60,6 @@ export const teamMethods = {
       this.emitSnapshot()
     }
     this.persist()
-  },
-
-  /** Whoever git brings takes nobody's id, also not that of one who has left. */
-  keepIds(this: Office): void {
-    knowHires(this.folder, [...this.state.former, ...this.state.team.list])
   },
 
   /** An agent isn't on the team any more. It starts nothing new, and is gone once its turn has ended. */
@@ -234,7 +226,7 @@ export const teamMethods = {
 
   /** What an agent is called; its id when it has left, or is a teammate's. */
   nameOf(this: Office, agentId: string): string {
-    return this.agents.get(agentId)?.info.name || hireCalled(agentId).id
+    return this.agents.get(agentId)?.info.name || nameInId(agentId)
   },
 
   /** Changes what is saved of an agent. */

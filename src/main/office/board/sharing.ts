@@ -11,7 +11,6 @@ import { inboxItemFor } from '../../../shared/tasks/inbox'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { bothChanges } from '../../files/project/noteFiles'
 import { difference, isOlder, withChanges } from '../../files/versions'
-import type { HireNames } from '../agents/theirHires'
 import type { Office } from '../office'
 
 /** A change made here. */
@@ -74,7 +73,6 @@ export type SyncTarget = {
   readonly deletedNotes: () => readonly string[]
   readonly sprints: () => readonly Sprint[]
   readonly applyRemote: (change: RemoteChange) => void
-  readonly hires: HireNames
   readonly runs: () => readonly CardRun[]
   /**
    * Leaves a run's cards to the computers that have them. `cards` are as the team has them, and `agreed` as they were when
@@ -104,7 +102,6 @@ export const sharingMethods = {
       deletedNotes: () => this.state.deletedNotes,
       sprints: () => this.sprints,
       applyRemote: change => this.applyRemote(change),
-      hires: this.hireNames(),
       runs: () => this.cardRuns(),
       giveWay: (...run) => this.giveWay(...run),
     }

@@ -15,7 +15,7 @@ import { paragraphs } from '../../../shared/basics/words'
 import { guarded } from '../../agents/builtInPrompts'
 import { appView } from '../../basics/appView'
 import { readCodemap, refreshCodemap } from '../../code/map/codemap'
-import { areaNoteId, readAreaNote, writeAreaNote } from '../../files/project/areaNotes'
+import { readAreaNote, writeAreaNote } from '../../files/project/areaNotes'
 import { ANY_TEXT, textInFolder } from '../../files/inFolder'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -117,7 +117,7 @@ export const promptsMethods = {
 
   areaNoteBlock(this: Office, config: AgentConfig): string {
     if (!keepsAreaNote(config)) return ''
-    const note = readAreaNote(this.dataDir, areaNoteId(this.dataDir, config))
+    const note = readAreaNote(this.dataDir, config.id)
     const isDraft = note?.draft ? ` ${DRAFT_NOTE}` : ''
     const text = note?.text.replaceAll(/^##? /gm, '### ') ?? "You haven't written one yet."
     return `## Your area note\n\n${AREA_NOTE}${isDraft}\n\n${text}\n\n${AREA_NOTE_GUIDANCE}`
@@ -127,7 +127,7 @@ export const promptsMethods = {
   ensureAreaNote(this: Office, { config }: LiveAgent): Promise<void> | undefined {
     const saved = this.state.agents.get(config.id)
     if (!saved || saved.areaNoteDrafted || !keepsAreaNote(config) || checksForOwner(config)) return undefined
-    const hasNote = readAreaNote(this.dataDir, areaNoteId(this.dataDir, config)) !== undefined
+    const hasNote = readAreaNote(this.dataDir, config.id) !== undefined
     const map = hasNote ? '' : (readCodemap(this.dataDir) ?? '')
     if (!hasNote && !/^- /m.test(map)) return undefined
     this.saveAgent(config.id, { areaNoteDrafted: true })
@@ -138,9 +138,8 @@ export const promptsMethods = {
     try {
       const text = capDraft(await this.onSide(this.areaNoteAsk)(areaNoteDraftPrompt(config, map)))
       // The agent may have written its own meanwhile.
-      const noteId = areaNoteId(this.dataDir, config)
-      if (!text || this.disposed || readAreaNote(this.dataDir, noteId)) return
-      writeAreaNote(this.dataDir, noteId, text, { draft: true })
+      if (!text || this.disposed || readAreaNote(this.dataDir, config.id)) return
+      writeAreaNote(this.dataDir, config.id, text, { draft: true })
     } catch (error) {
       console.error(`Couldn't draft ${config.id}'s area note`, error)
     }

@@ -2,34 +2,27 @@
  * Agents, notes and settings lie in the project's folder, where a "git clean", "restore" or "reset" in a terminal takes
  * whatever was never committed. What git doesn't have anywhere comes back.
  */
-import { existsSync, rmSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
-import { hireBeside } from '../../../shared/agents/hires'
 import { andList, plural } from '../../../shared/basics/words'
-import { knownHire, placeBeside } from '../../agents/agentFiles'
 import { isUntouched } from '../../agents/untouchedFiles'
-import { conflictSides, hasConflictMarks } from '../../files/conflictMarks'
 import { besideState } from '../../files/dataDir'
-import { parseFrontmatter } from '../../files/frontmatter'
-import { AREA_NOTES_FOLDER, joinIntoAreaNote } from '../../files/project/areaNotes'
 import { wasDeleted } from '../../files/project/deletedTexts'
 import {
   bringBackText,
   copyTexts,
   deleteAgain,
-  dropMovedText,
   learnTexts,
   OWN_TEXTS,
   type Replaced,
   replacedTexts,
 } from '../../files/project/ownTexts'
-import { readIfThere } from '../../files/readFile'
 import { writeText } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
 import { BACKUPS, keepUntouchedOut } from '../../git/excludeList'
-import { mergedOver, thrownAway } from '../../git/thrownAway'
+import { thrownAway } from '../../git/thrownAway'
 import type { Office } from '../office'
 
 const NAMED_FILES = 5
@@ -63,7 +56,7 @@ export const thrownTextsMethods = {
   async findTexts(this: Office, isCopyLatest: boolean): Promise<void> {
     const { folder } = this
     if (!isCopyLatest) rmSync(this.textsCopy(), { force: true })
-    const hasLost = await learnTexts(folder, this.textsCopy(), ofReplacedHires)
+    const hasLost = await learnTexts(folder, this.textsCopy())
     if (this.disposed || !this.hasFolder()) return
     if (hasLost) {
       // A whole team is found by itself, with its lists.
@@ -99,11 +92,10 @@ export const thrownTextsMethods = {
   /** Writes back what git has thrown away of these files, and tells the person. */
   async bringBackThrown(this: Office, lost: readonly Replaced[]): Promise<void> {
     this.lostTexts = lost
-    const hires = await this.keepOwnHires(lost)
     // What a pull brings in the place of the app's own text is no loss.
     const isLoss = ({ path, before, now }: Replaced): boolean =>
       now ? !isUntouched(path, before.toString()) : !wasDeleted(this.folder, before)
-    const replaced = lost.filter(file => !hires.has(file.path) && isLoss(file))
+    const replaced = lost.filter(isLoss)
     if (!replaced.length) return
     // Without a repository, somebody has deleted or edited them.
     const found = await thrownAway(this.folder, replaced, OWN_TEXTS).catch((): readonly Replaced[] => [])
@@ -134,47 +126,6 @@ export const thrownTextsMethods = {
     })
   },
 
-  /**
-   * Where git or a drive has put the file of another hire in the place of one with the same name, has both on the team, and
-   * tells the person. One that is only on another branch comes back with that. Each keeps its area note. Gives the paths.
-   */
-  async keepOwnHires(this: Office, lost: readonly Replaced[]): Promise<ReadonlySet<string>> {
-    const { folder } = this
-    const own = lost.flatMap(file => hireReplacedIn(file) ?? [])
-    const lostNotes = lost.filter(isAreaNote)
-    for (const note of lostNotes) if (isSettledFirst(folder, note)) this.settledNotes.set(note.path, note)
-    if (!own.length) return new Set()
-    const notes = new Map([...this.settledNotes, ...lostNotes.map(note => [note.path, note] as const)])
-    for (const { path } of own) this.settledNotes.delete(noteOf(path))
-    const files = [...own, ...notes.values()]
-    const [thrown, merged] = await Promise.all([
-      // Without a repository, the file was the only one.
-      thrownAway(folder, files, OWN_TEXTS).catch(() => files),
-      mergedOver(folder, own),
-    ])
-    if (this.disposed || !this.hasFolder()) return new Set()
-    for (const hire of own) {
-      const { before, name, beside } = hire
-      const isThere = existsSync(join(folder, beside))
-      // A sync has put a new file there itself. Of one that a merge passed over, the person has heard by now.
-      const isNews = thrown.includes(hire) || (merged.includes(hire) && !isThere)
-      const note = notes.get(noteOf(hire.path))
-      if (wasDeleted(folder, before)) continue
-      // Whoever ends a conflict with their own has a teammate's hire give way.
-      const first = knownHire(folder, basename(hire.path, '.md'))
-      const isOwn = first !== undefined && hireBeside(first) === basename(beside, '.md')
-      if (isNews || (note && thrown.includes(note))) takeNoteAlong(folder, hire, isOwn, note)
-      if (!isNews) continue
-      if (!isThere) writeText(join(folder, beside), before)
-      const [theirs, yours] = isOwn
-        ? ['', `, and now has the file ${beside}`]
-        : [` and has the file ${beside}`, '']
-      const text = `Another ${name} has joined the team, who was hired separately${theirs}. Yours is still here too, with the same cards and chat${yours}.`
-      this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
-    }
-    return new Set(own.flatMap(({ path }) => [path, noteOf(path)]))
-  },
-
   /** The word has come of what somebody deleted on another computer. */
   hearOfDeleted(this: Office): void {
     const paths = deleteAgain(this.folder)
@@ -182,61 +133,6 @@ export const thrownTextsMethods = {
     const text = `${namesOf(paths)} had been deleted on another computer, so I took that away again.`
     this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
   },
-}
-
-type ReplacedHire = Replaced & {
-  readonly name: string
-  /** Where its file belongs now, from the project's folder. */
-  readonly beside: string
-  /** Which side of a conflict was about it. */
-  readonly side: number
-}
-
-/** The hire whose file has become another one's, maybe by way of a conflict between the two. */
-const hireReplacedIn = ({ path, before, now }: Replaced): ReplacedHire | undefined => {
-  if (!now || !path.startsWith(`${DATA_FOLDER}/agents/`)) return undefined
-  for (const [side, text] of conflictSides(before.toString()).entries()) {
-    // With forward slashes, as all these paths.
-    const beside = placeBeside(path, text, now.toString())?.replaceAll('\\', '/')
-    if (!beside) continue
-    const name = parseFrontmatter(text).text('name')?.trim() || basename(path, '.md')
-    return { path, before: Buffer.from(text), now, name, beside, side }
-  }
-  return undefined
-}
-
-/** The files of such hires, and their area notes. */
-const ofReplacedHires = (files: readonly Replaced[]): readonly Replaced[] => {
-  const hires = new Set(files.flatMap(file => hireReplacedIn(file)?.path ?? []))
-  const notes = new Set(Array.from(hires, noteOf))
-  return files.filter(({ path }) => hires.has(path) || notes.has(path))
-}
-
-/** Where the area note of an agent with this file lies. */
-const noteOf = (path: string): string => path.replace('/agents/', `/${AREA_NOTES_FOLDER}/`)
-
-const isAreaNote = ({ path }: Replaced): boolean => path.startsWith(`${DATA_FOLDER}/${AREA_NOTES_FOLDER}/`)
-
-/** Whether somebody has ended the conflict in an area note, and not yet that in its agent's file. */
-const isSettledFirst = (folder: string, { path, before }: Replaced): boolean =>
-  hasConflictMarks(before.toString()) &&
-  hasConflictMarks(readIfThere(join(folder, path.replace(`/${AREA_NOTES_FOLDER}/`, '/agents/'))) ?? '')
-
-/** Has a hire's area note follow its file, whether another one has taken the note's place or there was none. */
-const takeNoteAlong = (
-  folder: string,
-  hire: ReplacedHire,
-  isOwn: boolean,
-  replaced: Replaced | undefined,
-): void => {
-  const from = noteOf(hire.path)
-  const text = replaced?.before.toString() ?? readIfThere(join(folder, from)) ?? ''
-  // A note without a conflict is that of one's own hire, who may have stayed.
-  const to = isOwn || hasConflictMarks(text) ? noteOf(hire.beside) : from
-  const own = conflictSides(text)[hire.side] ?? ''
-  joinIntoAreaNote(join(folder, to), own)
-  // Whoever resolves a conflict decides what stays there.
-  if (!replaced && own === text && to !== from) dropMovedText(folder, from)
 }
 
 const TRY_AGAIN_MS = 500

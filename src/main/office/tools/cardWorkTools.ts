@@ -6,7 +6,7 @@ import { cutText } from '../../../shared/basics/cutText'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { CHECK_STEPS, runQuickChecks } from '../../checks/quickChecks'
 import { screenshotContent } from '../../checks/screenshots'
-import { areaNoteId, areaNoteProblem, writeAreaNote } from '../../files/project/areaNotes'
+import { areaNoteProblem, writeAreaNote } from '../../files/project/areaNotes'
 import { entryText } from '../../files/project/changelog'
 import { refusal } from '../../tools/toolReply'
 import { keepsAreaNote } from '../prompts/prompts'
@@ -214,7 +214,7 @@ const updateAreaNote = defineTool({
   run: ({ office, agent }, { content }) => {
     const problem = content.trim() ? areaNoteProblem(content) : 'The note is empty. Send the whole note.'
     if (problem) return refusal(problem)
-    writeAreaNote(office.dataDir, areaNoteId(office.dataDir, agent.config), content)
+    writeAreaNote(office.dataDir, agent.config.id, content)
     return { text: 'Area note saved. You and your next cards start from it.' }
   },
 })

@@ -1,6 +1,6 @@
 /** Who and what a card is. A list shows only what the engine has stored. */
 import type { Difficulty } from '../../../shared/accounts/ladder'
-import { hireCalled } from '../../../shared/agents/hires'
+import { nameInId } from '../../../shared/agents/hires'
 import { BOARD_COLUMNS } from '../../../shared/board/board'
 import { isPerson, personCalled, personName } from '../../../shared/board/people'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
@@ -42,7 +42,7 @@ export const PeopleFields = ({
   const including = (options: readonly Option<string>[], value = '') => {
     const label = isPerson(value)
       ? personName(value)
-      : (agents.find(({ id }) => `agent:${id}` === value)?.name ?? hireCalled(value).id)
+      : (agents.find(({ id }) => `agent:${id}` === value)?.name ?? nameInId(value))
     return {
       value,
       options: options.some(option => option.value === value) ? options : [...options, { value, label }],

@@ -3,6 +3,7 @@ import { Fragment } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
+import { agentName } from '../../agents/agentName'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { timeAgo } from '../../ui/format'
@@ -32,7 +33,7 @@ export const WorkNotes = ({
           <article key={id} className="card-work-note">
             <header>
               <h4>{visibleText(title)}</h4>
-              <span className="muted small">{`${agents.find(agent => agent.id === by)?.name ?? by} · ${timeAgo(updatedAt)}`}</span>
+              <span className="muted small">{`${agentName(agents, by)} · ${timeAgo(updatedAt)}`}</span>
             </header>
             <div className="read">
               <Markdown text={body} />

@@ -14,6 +14,7 @@ import { asItStands, taskWord } from '../../../shared/standing/taskWords'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
+import { agentName } from '../../agents/agentName'
 import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
 import { standingsOf } from '../../app/state/standings'
@@ -38,7 +39,7 @@ const DiffViewer = atFirstUse(async () => (await import('../../code/review/DiffV
 
 export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene) => {
   if (!review || review.verdict === 'running') return null
-  const by = agents.find(({ id }) => id === review.by)?.name ?? review.by.replace(/^person:/, '')
+  const by = agentName(agents, review.by).replace(/^person:/, '')
   return (
     <section>
       <header>

@@ -1,5 +1,6 @@
 import { useContext, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
+import { nameInId } from '../../../shared/agents/hires'
 import { unique } from '../../../shared/basics/lists'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { AgentEdit, Sprint } from '../../../shared/planning/sprints'
@@ -85,7 +86,7 @@ const RetroEditView = ({ edit, sprintId, agent, act }: RetroEditViewProps) => {
   const { agentId, decision, rationale, oldInstructions, newInstructions } = edit
   const [open, setOpen] = useState(!decision)
   const decide = (accept: boolean): void => act({ type: 'retro_decide', sprintId, agentId, accept })
-  const name = agent?.name ?? agentId
+  const name = agent?.name ?? nameInId(agentId)
   return (
     <section className="retro-edit" aria-label={name}>
       <header>

@@ -1,4 +1,3 @@
-import { hireCalled } from '../../../shared/agents/hires'
 import { isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { isUnstartedColumn } from '../../../shared/board/board'
@@ -38,8 +37,6 @@ export const StartButton = (props: StartButtonProps) => {
       </CardLine>
     )
   }
-  // A teammate's hire works only there.
-  const isTaken = card.assignee && hireCalled(card.assignee).hiredAt === undefined
   return (
     <Button
       kind={compact ? 'secondary' : 'primary'}
@@ -47,7 +44,7 @@ export const StartButton = (props: StartButtonProps) => {
       className="start-button"
       icon="play"
       busy={Boolean(busy)}
-      tip={isTaken ? 'Start this card now' : 'Start: the lead picks who works it'}
+      tip={card.assignee ? 'Start this card now' : 'Start: the lead picks who works it'}
       onClick={click => {
         click.stopPropagation()
         void starter.start(card, false, tasks)
