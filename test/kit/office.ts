@@ -65,7 +65,6 @@ function open(folder: string, userData: string, options: Partial<OfficeOptions>)
 export const plansOf = (list: () => readonly PlanState[] = () => [{ runtime: 'claude' }]): Plans => ({
   list,
   isRead: () => true,
-  account: () => undefined,
   refresh: async () => undefined,
   markOut: () => undefined,
   forgetOut: () => undefined,

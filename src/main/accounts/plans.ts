@@ -242,8 +242,6 @@ export type Plans = {
   readonly list: () => readonly PlanState[]
   /** Whether all were looked at since the app started. Until then, some of them may be missing. */
   readonly isRead: () => boolean
-  /** The account, or the key, by which a plan is used, as far as that is known. */
-  readonly account: (runtime: string) => string | undefined
   readonly refresh: () => Promise<void>
   readonly markOut: (runtime: string, until: Timestamp) => void
   readonly forgetOut: () => void
@@ -254,7 +252,6 @@ export type Plans = {
 export const plans: Plans = {
   list: workingPlans,
   isRead: () => isRead,
-  account: runtime => accounts.get(runtime),
   refresh: () => Promise.race([refreshPlans(), longestWait()]),
   markOut,
   forgetOut,

@@ -5,8 +5,6 @@
 import type { SDKMessage, SDKPartialAssistantMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { CostLine, Tokens } from '../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../shared/accounts/pricing'
-import { HOUR, MINUTE } from '../../shared/basics/durations'
-import { sum } from '../../shared/basics/lists'
 
 /** The messages of a session, as far as its costs are read from them. */
 export type SessionMessage = AssistantMessage | WritingMessage | ResultMessage | { readonly type: OtherType }
@@ -49,8 +47,6 @@ export type ModelTotals = {
   readonly cacheCreationInputTokens: number
   /** The cache writes that last an hour, which older versions don't tell apart. */
   readonly cacheCreationEphemeral1hInputTokens?: number
-  /** Those that last five minutes. */
-  readonly cacheCreationEphemeral5mInputTokens?: number
   readonly costUSD: number
   readonly canonicalModel?: string
 }
@@ -66,8 +62,6 @@ export type SessionTotals = {
   readonly paid?: Readonly<Record<string, Tokens>>
   /** All was charged but what the run itself has asked for. */
   readonly isPaid?: true
-  /** How long the model's service remembers the session after a turn, as far as its last one told. */
-  readonly rememberedMs?: number | undefined
 }
 
 /** The totals of a session that has used nothing. */
@@ -94,22 +88,6 @@ export const withPaid = (totals: SessionTotals, lines: readonly CostLine[]): Ses
 export const countFrom = (before: SessionTotals | undefined, now: SessionTotals): SessionTotals => {
   if (!before) return FRESH
   return hasStartedOver(before, now) ? STARTED_OVER : before
-}
-
-/**
- * How long the service remembers a session by what its latest turn wrote to the prompt cache: mostly an hour on a plan, and
- * five minutes where each token is paid for. The turn's helpers may have written for less than its own requests.
- */
-export const rememberedMs = (before: SessionTotals, now: SessionTotals): number | undefined => {
-  const written = (kind: 'cacheCreationEphemeral1hInputTokens' | 'cacheCreationEphemeral5mInputTokens') =>
-    sum(
-      Object.entries(now.usage).map(
-        ([model, used]) => (used[kind] ?? 0) - (before.usage[model]?.[kind] ?? 0),
-      ),
-    )
-  if (written('cacheCreationEphemeral1hInputTokens') > 0) return HOUR
-  if (written('cacheCreationEphemeral5mInputTokens') > 0) return 5 * MINUTE
-  return before.rememberedMs
 }
 
 const hasStartedOver = (before: SessionTotals, now: SessionTotals) =>

@@ -57,7 +57,10 @@ test('a business’s first day, from its setup to the step after its first job',
   const heard = model.requests.find(
     ({ text }) => text.includes('Write the flyer.') && !text.includes('[A hire'),
   )
-  expect(heard?.text).toContain('- Which colour? Sam answered (the owner skipped it): Brown, I guess.')
+  // A new conversation has in its instructions what an older one hears in front of its prompt.
+  expect(`${heard?.system}${heard?.text}`).toContain(
+    '- Which colour? Sam answered (the owner skipped it): Brown, I guess.',
+  )
   expect(shop.notesOf('maya')).toContain('Ada answered: Warm')
   expect(shop.notices()).not.toContain('Which tone?')
   office.act({ type: 'card_answer', id: job('Flyer')?.id ?? '', answer: '$2 off' })

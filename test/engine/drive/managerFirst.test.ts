@@ -17,7 +17,7 @@ test('a question goes to the team lead, then to the manager, and only then to th
   const shop = await asking('theo')
   const { office, cardOf } = shop
   expect([office.ownerWaiting(), shop.notices()]).toEqual([false, []])
-  expect(office.mustGet('maya').queue).toMatchObject([{ fresh: true, keepSession: true, silent: true }])
+  expect(office.mustGet('maya').queue).toMatchObject([{ silent: true }])
   // The owner can't see it, so their words are no answer to it.
   office.mustGet('theo').turn = undefined
   office.act({ type: 'send', agentId: 'theo', text: 'How far along are you?' })

@@ -70,7 +70,8 @@ test('the lead proposes, the person decides, the hires work side by side, and th
     .list.flatMap(message => (message.kind === 'assistant' ? message.text : []))
   // What the person stopped is no reason for a turn of its own: the lead hears of it with the next one.
   expect(said).toHaveLength(3)
-  expect(said.slice(1).join('; ').split('; ').toSorted()).toEqual([
+  // Each report is read apart from the chat, behind the news before it.
+  expect([...new Set(said.slice(1).join('; ').split('; '))].toSorted()).toEqual([
     'Ada finished the task "Menu"',
     'Ben failed the task "Poster"',
     'Ben finished the task "Poster"',

@@ -130,13 +130,10 @@ test('a card whose turn fails goes back, even when the changelog can’t be writ
   expect(notices()).toEqual(['Stopped: Menu'])
   expect(checks).not.toHaveBeenCalled()
 
-  // The model reads the request that failed together with the next one.
   model.on(/Which soup\?/, 'Pea.')
   office.act({ type: 'send', agentId: 'ada', text: 'Which soup?' })
   await vi.waitFor(() =>
-    expect(model.requests.at(-1)?.text).toMatch(
-      /Write it\.[^]*“Menu” broke off\. Leave it until[^]*Which soup\?$/,
-    ),
+    expect(model.requests.at(-1)?.text).toMatch(/“Menu” \(failed\): .*Odd\.[^]*Which soup\?/),
   )
 })
 

@@ -174,7 +174,9 @@ test('a lead that is being asked who does a card is stopped once the person has 
   thinks.release()
   await team.idle()
   expect(team.taskOf('c').agentId).toBe('ben')
-  expect(model.requests.filter(({ text }) => text.includes('[Assign]'))).toHaveLength(1)
+  // Ben's report tells the lead once more of what it read before.
+  const asked = model.requests.filter(({ text }) => /\[Assign\](?![^]*\[Task update\])/.test(text))
+  expect(asked).toHaveLength(1)
   expect(team.notesOf('lead')).toEqual([
     'Picking a teammate for “c”.',
     'Nobody has to be picked for “c” any more: Ben does it.',

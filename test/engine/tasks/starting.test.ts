@@ -107,7 +107,7 @@ test.each([
     expect(office.taskById(id)).toMatchObject({ status, result })
     expect(found()?.needsInput).toBeUndefined()
     office.userMoveCard('c', 'doing')
-    expect(taskOf()).toMatchObject({ status: 'queued', freshSession: true })
+    expect(taskOf()).toMatchObject({ status: 'queued' })
     const { brief = '', forAgent } = taskOf() ?? {}
     expect(brief.match(/## Open question from the earlier run\n\nFish\?/g)).toHaveLength(1)
     expect(forAgent).toContain('An earlier run of this card stopped: Fish? ')

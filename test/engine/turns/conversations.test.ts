@@ -1,18 +1,14 @@
 /** What an agent's chat and its tasks cost by their length, and what each knows of the other. */
-import { afterEach, expect, test, vi } from 'vitest'
-import { HOUR, MINUTE } from '../../../src/shared/basics/durations'
-import { hold, scriptedModel, usage } from '../../kit/model'
-import { plansOf } from '../../kit/office'
+import { expect, test, vi } from 'vitest'
+import { hold, scriptedModel } from '../../kit/model'
 import { openTeam, teamOf } from '../../kit/team'
 
-afterEach(() => void vi.useRealTimers())
-
-test('a job that begins later than an hour after the chat has a conversation of its own, and both hear of the other', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+test('a task has a conversation of its own to its last turn, and the chat and it hear of one another', async () => {
   const model = await scriptedModel()
   model.on(() => true, 'Fine.')
   model.on(({ system }) => system.includes("an agent's final report"), '')
-  model.on(/Do cold\./, 'Which colour?')
+  model.on(/Do signs\./, 'Which colour?')
+  model.on(/Blue/, 'Painted.\n\nThey hang outside.')
   let team = await openTeam()
   /** All that Ada's latest turn was told, and what of it is new. */
   const heard = async (): Promise<{ readonly all: string; readonly news: string }> => {
@@ -24,31 +20,21 @@ test('a job that begins later than an hour after the chat has a conversation of 
     team.office.act({ type: 'send', agentId: 'ada', text })
     return heard()
   }
-  const run = async (id: string) => {
-    team.start(id)
-    await vi.waitFor(() => expect(team.taskOf(id).turnsUsed).toBeGreaterThan(0))
-    return heard()
-  }
   await say('The door is green.')
-  expect((await run('warm')).all).toContain('The door is green.')
-  vi.setSystemTime(Date.now() + 2 * HOUR)
-
-  const first = await run('cold')
-  expect(first.all).not.toContain('Do warm.')
-  expect(first.news).toMatch(/Earlier in your chat[^]*User: The door is green\.\n\nYou: Fine\.[^]*Do cold\./)
-  expect(first.news.match(/Fine\./g)).toHaveLength(1)
-  await team.taskIs('cold', 'input')
+  team.start('signs')
+  await team.taskIs('signs', 'input')
+  const { news } = await heard()
+  expect(news).toMatch(/Earlier in your chat[^]*User: The door is green\.\n\nYou: Fine\.[^]*Do signs\./)
+  expect(news.match(/Fine\./g)).toHaveLength(1)
   team = teamOf(await team.reopen())
-  vi.setSystemTime(Date.now() + 2 * HOUR)
-  team.office.answerCard('cold', 'Blue')
-  await team.taskIs('cold', 'done')
-  expect((await heard()).all).toContain('Do cold.')
+  team.office.answerCard('signs', 'Blue')
+  await team.taskIs('signs', 'done')
+  expect((await heard()).all).toContain('Do signs.')
 
   const talk = await say('What now?')
-  expect(talk.all).toContain('Do warm.')
-  expect(talk.all).not.toContain('Do cold.')
-  expect(talk.news).toContain('- “cold” (done): Fine.')
-  expect(talk.news).not.toContain('“warm”')
+  expect(talk.all).toContain('The door is green.')
+  expect(talk.all).not.toContain('Do signs.')
+  expect(talk.news).toContain('- “signs” (done): Painted.\n\nThey hang outside.')
   expect((await say('And now?')).news).toBe('And now?')
 })
 
@@ -85,8 +71,7 @@ test('what comes back by itself costs the same each time, and hears once what wa
   expect(new Set(sizes).size).toBe(1)
 })
 
-test('a report that comes later than an hour after the chat costs none of that, and both hear of the other', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+test('a report costs nothing of its lead’s chat, and both hear of the other', async () => {
   const model = await scriptedModel()
   model.on(() => true, 'Fine.')
   model.on(({ system }) => system.includes("an agent's final report"), '')
@@ -107,10 +92,6 @@ test('a report that comes later than an hour after the chat costs none of that, 
     return model.requests.findLast(({ text }) => text.includes(`finished the task "${id}"`))
   }
   await say('The door is green.')
-  const warm = await report('warm')
-  expect(JSON.stringify(warm?.body.messages)).toContain('The door is green.')
-  vi.setSystemTime(Date.now() + 2 * HOUR)
-
   const first = await report('doors')
   expect(first?.text).toMatch(/Earlier in this chat[^]*User: The door is green\.\n\nYou: Fine\.[^]*"doors"/)
   const signs = report('signs')
@@ -119,10 +100,10 @@ test('a report that comes later than an hour after the chat costs none of that, 
   reading.release()
   const second = await signs
   expect(second?.text).toMatch(/"doors"[^]*You: Good\.[^]*"signs"/)
-  expect(JSON.stringify([first?.body.messages, second?.body.messages])).not.toContain('warm')
+  for (const asked of [first, second])
+    expect(asked?.body.messages.every(({ role }) => role !== 'assistant')).toBe(true)
 
   const talk = await say('Which one do you mean?')
-  expect(JSON.stringify(talk?.body.messages)).toContain('warm')
   expect(talk?.text).toMatch(
     /"doors"[^]*You: Good\.[^]*"signs"[^]*User: Hang them up\.[^]*Which one do you mean\?/,
   )
@@ -130,56 +111,37 @@ test('a report that comes later than an hour after the chat costs none of that, 
   expect((await say('And who did it?'))?.text).toBe('And who did it?')
 })
 
-test.each([
-  { cache: 'five minutes', of: { ephemeral_5m_input_tokens: 9000 }, isApart: true },
-  { cache: 'an hour', of: { ephemeral_1h_input_tokens: 9000 }, isApart: false },
-])(
-  'a report ten minutes after a chat that the service remembers for $cache costs no more of that than it has to',
-  async ({ of, isApart }) => {
-    vi.useFakeTimers({ toFake: ['Date'] })
-    const model = await scriptedModel()
-    const written = { ephemeral_5m_input_tokens: 0, ephemeral_1h_input_tokens: 0, ...of }
-    model.on(() => true, usage({ cache_creation_input_tokens: 9000, cache_creation: written }), 'Fine.')
-    model.on(({ system }) => system.includes("an agent's final report"), '')
-    const team = await openTeam()
-    team.office.act({ type: 'send', agentId: 'lead', text: 'The door is green.' })
-    await team.idle()
-    vi.setSystemTime(Date.now() + 10 * MINUTE)
-    team.start('signs')
-    await team.taskIs('signs', 'done')
-    await team.idle()
-    const report = model.requests.findLast(({ text }) => text.includes('finished the task "signs"'))
-    expect(report?.body.messages.some(({ role }) => role === 'assistant')).toBe(!isApart)
-  },
-)
-
-test('a report after a switch of account costs the new one nothing of the chat, which the person goes on with', async () => {
+test('after a quit a reply goes on in the chat, and news apart from it', async () => {
   const model = await scriptedModel()
   model.on(() => true, 'Fine.')
   model.on(({ system }) => system.includes("an agent's final report"), '')
-  let account = 'ann@example.com'
-  const team = await openTeam({ plans: { ...plansOf(), account: () => account } })
-  const say = async (text: string) => {
-    team.office.act({ type: 'send', agentId: 'lead', text })
+  const [painting, reading] = [hold(), hold()]
+  model.on(/Paint it/, painting)
+  model.on(/finished the task "signs"/, reading)
+  model.on(/You were interrupted|What now/, 'Fine.')
+  let team = await openTeam()
+  const goOn = async () => {
+    const before = model.requests.length
+    team = teamOf(await team.reopen())
+    await vi.waitFor(() => expect(model.requests.length).toBeGreaterThan(before))
     await team.idle()
-    return JSON.stringify(model.requests.at(-1)?.body.messages)
+    const { body, text = '' } = model.requests[before] ?? {}
+    expect(text).toContain('You were interrupted')
+    return { text, hasTalk: body?.messages.some(({ role }) => role === 'assistant') }
   }
-  const report = async (id: string) => {
-    team.start(id)
-    await team.taskIs(id, 'done')
-    await team.idle()
-    const asked = model.requests.findLast(({ text }) => text.includes(`finished the task "${id}"`))
-    return JSON.stringify(asked?.body.messages)
-  }
-  await say('The door is green.')
-  await report('doors')
-  expect(await report('lamps')).toContain('doors')
+  const say = (text: string): void => team.office.act({ type: 'send', agentId: 'lead', text })
+  say('The door is green.')
+  await team.idle()
+  say('Paint it')
+  await painting.reached
+  expect(await goOn()).toMatchObject({ hasTalk: true })
 
-  account = 'ben@example.com'
-  const apart = await report('signs')
-  expect(apart).toContain('User: The door is green.')
-  expect(apart).not.toContain('doors')
-  expect(await say('And now?')).toMatch(/doors[^]*signs/)
-  // The new account has paid for the chat by now.
-  expect(await report('walls')).toContain('doors')
+  team.start('signs')
+  await reading.reached
+  expect(await goOn()).toEqual({ text: expect.stringContaining('finished the task "signs"'), hasTalk: false })
+  say('What now?')
+  await team.idle()
+  const talk = model.requests.at(-1)
+  expect(talk?.text).toContain('finished the task "signs"')
+  expect(JSON.stringify(talk?.body.messages)).toContain('Paint it')
 })

@@ -95,6 +95,8 @@ test('what a quit cut off comes before what the person asks until all projects a
   projects.openLater(new Map())
   team = teamOf(await team.reopen({ settled: projects.settled }))
   const { office } = team
+  // The lead hears of this talk again with its next report.
+  tidying.release()
   expect(office.snapshot().agents).toContainEqual(expect.objectContaining({ id: 'ada', status: 'working' }))
   office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
   office.act({ type: 'stop', agentId: 'ada' })

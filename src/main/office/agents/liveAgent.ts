@@ -136,8 +136,6 @@ export type QueueItem = {
   readonly fresh?: true
   /** which stays the agent's session all the same. */
   readonly keepSession?: true
-  /** Of the chat it needs no more than what was said last. */
-  readonly needsOnlyEnd?: true
   /** The chat message that waited while the agent was busy. */
   readonly waitingMessageId?: string
   /** How often in a row it was paid for and came to nothing, since the model's answers broke off. */
@@ -204,8 +202,6 @@ export type TurnRecord = {
   readonly purpose?: string
   /** What pays for it. The connection may change before it ends. */
   readonly payer?: string
-  /** The account, or the key, behind that. */
-  readonly account?: string | undefined
   readonly keepSession?: true
   /** Its task has a conversation of its own in the project's folder, apart from the agent's chat. */
   readonly isApart?: boolean

@@ -85,11 +85,8 @@ export const driveMethods = {
     // One that can't be noted would be asked for again at each opening.
     if (!this.persistNow()) return this.soon(() => hear(undefined))
     this.countAutoTurn()
-    const session = agentId
-      ? ({ fresh: true, keepSession: true } as const)
-      : ({ needsOnlyEnd: true } as const)
     const seenAt = unasked ? this.state.drive.seenAt : undefined
-    this.askSilently(agentId ?? this.leadId, { prompt, nextStep, seenAt, ...session }, hear, timeoutMs)
+    this.askSilently(agentId ?? this.leadId, { prompt, nextStep, seenAt }, hear, timeoutMs)
   },
 
   /** Whether no automatic turn may start now: what it would use is better left for the owner's own requests. */

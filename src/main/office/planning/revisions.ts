@@ -161,7 +161,6 @@ export const revisionsMethods = {
       brief: cardText(card),
       forAgent: handoff,
       status: 'proposed',
-      freshSession: true,
       createdAt: now,
       updatedAt: now,
     }

@@ -87,7 +87,8 @@ export const elsewhereMethods = {
 
   /**
    * What has become of the tasks that an agent's chat hasn't heard of since it last talked there, a line for each: its own in
-   * other sessions, and the runs of standing jobs that it leads.
+   * other sessions, and the runs of standing jobs that it leads. Of its latest it hears the whole report: the person may ask
+   * about that.
    */
   jobsSince(this: Office, { info }: LiveAgent): string {
     const { jobsHeardAt = 0 } = this.state.agents.get(info.id) ?? {}
@@ -98,6 +99,7 @@ export const elsewhereMethods = {
       this.jobLines(
         '[Your tasks since then, each in a session of its own]',
         jobs.filter(({ agentId, session }) => agentId === info.id && session),
+        LONGEST_MESSAGE,
       ),
       this.jobLines(
         '[Standing jobs that your team did since then]',
@@ -109,12 +111,17 @@ export const elsewhereMethods = {
     )
   },
 
-  jobLines(this: Office, heading: string, jobs: readonly Task[]): string {
+  jobLines(this: Office, heading: string, jobs: readonly Task[], longestOfLatest?: number): string {
     if (!jobs.length) return ''
-    const lines = jobs.slice(-MOST_JOBS).map(({ id, title, status, result = '' }) => {
+    const lines = jobs.slice(-MOST_JOBS).map(job => {
+      const { id, title, status, result = '' } = job
       const question = this.cardForTask(id)?.needsInput?.question
-      const [report = ''] = (question ?? result).trim().split('\n')
-      return `- “${title}” (${question ? 'waits for the user' : status}): ${shorten(report, LONGEST_REPORT)}`
+      const whole = (question ?? result).trim()
+      const report =
+        longestOfLatest && job === jobs.at(-1)
+          ? cutText(whole, longestOfLatest)
+          : shorten(whole.split('\n')[0] ?? '', LONGEST_REPORT)
+      return `- “${title}” (${question ? 'waits for the user' : status}): ${report}`
     })
     const more = jobs.length - lines.length
     return [heading, ...(more ? [`(${more} earlier ones are left out.)`] : []), ...lines].join('\n')

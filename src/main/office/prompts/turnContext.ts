@@ -71,7 +71,7 @@ export const turnContextMethods = {
     // What the person said is for no teammate.
     const talks = isTalk(item) && !item.driver && !item.replyTo
     const news = talks && item.keepSession ? item.prompt : undefined
-    const hearsEnd = talks || (item.needsOnlyEnd && item.keepSession)
+    const hearsEnd = talks || (item.source === 'system' && item.keepSession)
     agent.telling = { contextHash, settingsHash, promptHash, rosterVersion, notes: notes.length, talks, news }
 
     const before = [

@@ -10,7 +10,6 @@ import { acpUsage, type CallCost, reportedCost } from '../../accounts/metering'
 import {
   countFrom,
   FRESH,
-  rememberedMs,
   type ResultMessage,
   sessionUsageOf,
   tokensOf,
@@ -233,7 +232,7 @@ export const chargingMethods = {
     const { session_id: id } = message
     const now = sessionUsageOf(message)
     const base = countFrom(this.state.sessionUsage.get(id), now)
-    this.keepSessionUsage(id, { ...now, rememberedMs: rememberedMs(base, now) })
+    this.keepSessionUsage(id, now)
     this.persist()
     return base
   },

@@ -173,10 +173,6 @@ export type SavedAgent = Partial<
     readonly acp?: { readonly runtime: string; readonly sessions: Readonly<Record<string, string>> }
     /** The session in which it last talked with the person. */
     readonly talkedIn?: string
-    /** When its model last answered in its chat. */
-    readonly chattedAt?: Timestamp
-    /** The account that paid for that. */
-    readonly chattedBy?: string | undefined
     /** Until when its chat has heard what became of its tasks. */
     readonly jobsHeardAt?: Timestamp
     /** The latest news that it read outside its chat, and when those turns began, until its chat hears of them. */

@@ -182,7 +182,6 @@ export const startingMethods = {
       status: 'proposed',
       createdAt: now,
       updatedAt: now,
-      ...(card.earlierRun && { freshSession: true }),
       ...(isAgain && { isAgain }),
       ...(after.length && { after }),
       ...(before?.added && { added: before.added }),

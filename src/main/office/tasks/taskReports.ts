@@ -6,7 +6,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { addToInbox, inboxItemFor } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task } from '../../../shared/tasks/tasks'
-import { failedItself, isAnotherRun, wasStopped } from '../../../shared/tasks/taskStates'
+import { isAnotherRun, wasStopped } from '../../../shared/tasks/taskStates'
 import type { TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -92,11 +92,6 @@ export const taskReportsMethods = {
         report: text,
       }),
     )
-    // Its session ends with a request that nothing answers, so the next one would be taken for more of the same. Claude
-    // Code itself marks where the person stopped it.
-    if (failedItself(task) && lead?.info.id !== agentId) {
-      this.note(agentId, `Work on “${title}” broke off. Leave it until it's handed to you again.`)
-    }
     if (!lead) return
     const update = this.updateText(task, { ok, text })
     const held = ok && card ? this.holdForReplan(card, text) : ''

@@ -38,7 +38,7 @@ export const appTurnsMethods = {
   askSilently(
     this: Office,
     agentId: string,
-    turn: Pick<QueueItem, 'prompt' | 'fresh' | 'keepSession' | 'needsOnlyEnd' | 'nextStep' | 'seenAt'>,
+    turn: Pick<QueueItem, 'prompt' | 'nextStep' | 'seenAt'>,
     hear: Hear,
     timeoutMs?: number,
   ): void {

@@ -68,7 +68,7 @@ export const runItemMethods = {
     const { taskId, reviewCardId } = item
     if (!taskId) {
       const isHeld = reviewCardId && this.holdReviewAtCap(reviewCardId)
-      return isHeld ? undefined : this.apartFromColdChat(agent, item)
+      return isHeld ? undefined : this.apartFromChat(agent, item)
     }
     const task = this.taskById(taskId)
     // Stopped, or taken off the queue while it was being prepared.
@@ -98,7 +98,7 @@ export const runItemMethods = {
     const whole = this.withUnheard(item)
     if (task.status === 'running') return whole
     if (task.routineId && !task.turnsUsed) this.noteRunBegins(task.routineId)
-    const isFresh = task.freshSession ?? this.beginsApart(agent, task)
+    const isFresh = task.freshSession ?? !task.turnsUsed
     this.showTask(agent.info.id, taskId)
     this.updateTask(task, {
       status: 'running',

@@ -2,16 +2,19 @@
  * Cards that can't begin, or go on, before others are done. `waitRequests.ts` has how agents ask for that, and
  * `blockers.ts` what happens when the others don't get done.
  */
+import { HOUR } from '../../../shared/basics/durations'
 import { unique } from '../../../shared/basics/lists'
 import { isAre, itsTheyre } from '../../../shared/basics/words'
 import type { BoardCard, CardWait } from '../../../shared/board/board'
 import type { Task } from '../../../shared/tasks/tasks'
 import { contextFor, entryText } from '../../files/project/changelog'
 import type { Office } from '../office'
-import { SESSION_FRESH_MS } from '../turns/conversations'
 
 /** A card that changed no later than this after it was made is as it was made. */
 const UNTOUCHED_MS = 1000
+
+/** After a longer wait a card goes on in a new session: the old one would be paid for in full. */
+const SESSION_FRESH_MS = HOUR
 
 export const waitsMethods = {
   /**

@@ -67,6 +67,8 @@ test.each([
     expect(menu()).toBe(LONG)
 
     team.office.act({ type: 'set_permission_mode', agentId: 'ada', mode: 'default' })
+    model.replies('Yes, soup.')
+    await team.talk('Is there soup?')
     const before = { tools: team.chat('tool').length, commands: team.office.state.commands.length }
     team = await restarted(team)
     model.replies(edit('menu.txt', 'Dish 7, süß.', 'Stew.'), 'Stew it is.')
@@ -79,10 +81,10 @@ test.each([
     expect(JSON.stringify(model.requests.at(-2)?.body)).toContain('The menu has soup.')
     expect(model.requests.at(-2)?.text).not.toContain('<instructions>')
     expect(team.events.filter(({ type }) => type === 'permission')).toHaveLength(1)
-    expect(team.replies()).toEqual(['Looking.', 'The menu has soup.', 'Stew it is.'])
+    expect(team.replies()).toEqual(['Looking.', 'The menu has soup.', 'Yes, soup.', 'Stew it is.'])
     expect(team.chat('tool')).toHaveLength(before.tools + 1)
     expect(team.office.state.commands).toHaveLength(before.commands)
-    expect(spent()).toBeCloseTo(8 * usd)
+    expect(spent()).toBeCloseTo(9 * usd)
 
     team.office.clear('ada')
     model.replies('Hello.')

@@ -196,7 +196,7 @@ export const reviewsMethods = {
     // A team's lead has a conversation of its own, which a check neither shows in nor replaces.
     const worker = this.agents.get(agentId)?.info.name ?? 'your teammate'
     const opening = `You're ${reviewer.info.name}, ${worker}'s team lead. ${worker} finished this job; check it before it counts as done. `
-    return { ...turn, prompt: opening + prompt, silent: true, keepSession: true }
+    return { ...turn, prompt: opening + prompt, silent: true }
   },
 
   /** Work that is checked after it has landed is on the work branch, and the project's folder may not be. */

@@ -131,7 +131,6 @@ export const claudeTurnMethods = {
       step: this.taskById(taskId)?.escalation?.label,
       purpose: turnPurpose(item),
       payer: payerOf(this.runtimeOf(agent)),
-      account: this.plans?.account(this.runtimeOf(agent)),
       keepSession,
       isApart: !wtCard && taskId !== undefined && Boolean(item.fresh ?? this.taskById(taskId)?.session),
       nextStep: item.nextStep,
@@ -256,7 +255,6 @@ export const claudeTurnMethods = {
         this.keepAdded(agent, turn, input)
       }
       for (const path of turn.files.keys()) this.forgetUnchanged(turn, path)
-      this.noteChatted(agent, turn)
       // The line under the turn only names them.
       await this.noteWritten(agent, turn).catch(() => undefined)
       // That nobody answered says nothing of how the work gets on.
