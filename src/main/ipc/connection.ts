@@ -24,18 +24,16 @@ export const registerConnection = (): void => {
     return { tasks: sum(counts), projects: counts.length }
   })
 
-  handle('connection:set', (config, leaves) => {
+  handle('connection:set', config => {
     if (!isRecord(config) || !isConnectionMethod(config.method ?? 'claude')) {
       throw new Error("This connection can't be saved.")
     }
     saveConfig(config)
-    settleWaiting(leaves)
     return announceConnection()
   })
 
-  handle('connection:apiKey', async (key, extraEnv, leaves) => {
+  handle('connection:apiKey', async (key, extraEnv) => {
     await setApiKey(key, isText(extraEnv) ? extraEnv : undefined)
-    settleWaiting(leaves)
     return announceConnection()
   })
 
@@ -53,12 +51,4 @@ export const registerConnection = (): void => {
     await claudeLogout()
     return announceConnection()
   })
-}
-
-/** Does with what waits for a limit as the person said. Nothing of it starts before the connection is announced. */
-const settleWaiting = (leaves: unknown): void => {
-  for (const office of offices.values()) {
-    if (leaves === true) office.leaveForPlan()
-    else if (leaves === false) office.takeUpLeft()
-  }
 }

@@ -281,8 +281,6 @@ export type CardInput = {
   /** For a usage limit: when work should pick up again, and the plan that ran out. */
   readonly resumeAt?: Timestamp
   readonly plan?: string
-  /** The person left it waiting for the plan, so nothing else that pays for Claude has it go on. */
-  readonly forPlan?: true | undefined
   /** Only this model of the plan ran out. */
   readonly model?: ModelFamily
   /** For a permission: the step that nobody answered. */

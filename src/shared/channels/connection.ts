@@ -58,10 +58,9 @@ export type SignedInPlan = {
 export type ConnectionRequests = {
   'account:get': () => Account
   'connection:get': () => { readonly config: ConnectionConfig; readonly status: ConnectionStatus }
-  /** `leaves` says whether what waits for a limit stays for the plan, and doesn't start by the new connection. */
-  'connection:set': (config: ConnectionConfig, leaves?: boolean) => ConnectionStatus
+  'connection:set': (config: ConnectionConfig) => ConnectionStatus
   /** Checks the key and keeps it encrypted; null forgets it. */
-  'connection:apiKey': (key: string | null, extraEnv?: string, leaves?: boolean) => ConnectionStatus
+  'connection:apiKey': (key: string | null, extraEnv?: string) => ConnectionStatus
   /** What waits for a limit and would start at once by another connection. */
   'connection:waiting': () => { readonly tasks: number; readonly projects: number }
   /** Null is Claude. */

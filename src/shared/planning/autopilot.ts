@@ -237,8 +237,6 @@ export type AccountPause = {
   readonly at: Timestamp
   /** Only for a usage limit, which clears by itself. */
   readonly resumeAt?: Timestamp
-  /** The person left the run waiting for the plan, so nothing else that pays for Claude has it go on. */
-  readonly forPlan?: true
   /** The programs whose accounts they are, unless it is Claude's alone. */
   readonly services?: readonly string[]
   /** Only these agents work by that account. The run goes on with all others. */
@@ -278,8 +276,6 @@ export type Blocker = {
   readonly isUnreached?: true
   /** For one that only the person has tried again. */
   readonly forPerson?: true
-  /** For a run that the person left waiting for their plan. */
-  readonly forPlan?: true
   /** For an account that has to be paid for first. */
   readonly needsCredit?: true
   /** For an account other than Claude's: it is connected where all AI services are. */

@@ -76,7 +76,7 @@ const usageLimitText = ({ resumeAt }: Pick<CardInput, 'resumeAt'>): string =>
 
 /** What a parked card says. */
 export const parkText = (park: CardInput): string =>
-  park.reason === 'usage-limit' && !park.forPlan ? usageLimitText(park) : park.question
+  park.reason === 'usage-limit' ? usageLimitText(park) : park.question
 
 /** What is said of a card that the plan leaves to the person without a reason. */
 export const NEEDS_YOU = 'Needs you.'

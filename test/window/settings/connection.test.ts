@@ -92,8 +92,8 @@ test('a key is checked, saved, used and tried out', async () => {
   await page.waitForFunction(() => !document.querySelector('dialog'))
 })
 
-test('a key starts what waits for the plan only if the person says so', async () => {
-  const starts: unknown[] = []
+test('a key takes the place of the plan only if the person has it start what waits for that', async () => {
+  const connected: unknown[] = []
   const { page } = await openWindow(undefined, {
     answers: {
       'connection:get': () => ({
@@ -101,8 +101,12 @@ test('a key starts what waits for the plan only if the person says so', async ()
         status: { ...signedOut, connected: true, label: 'Claude Max', apiKeyHint: withKey.apiKeyHint },
       }),
       'connection:waiting': () => ({ tasks: 12, projects: 6 }),
-      'connection:set': ({ method }, leaves) => {
-        starts.push([method, leaves])
+      'connection:set': ({ method }) => {
+        connected.push(method)
+        return signedOut
+      },
+      'connection:apiKey': key => {
+        connected.push(key)
         return signedOut
       },
       'ai:services': () => [],
@@ -111,13 +115,19 @@ test('a key starts what waits for the plan only if the person says so', async ()
   await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
   await page.locator('::-p-text(Anthropic API key)').click()
   const { press } = screenOf(page)
-  for (const answer of ['Leave them waiting', 'Start them']) {
-    await press('Use this')
-    expect(await answerQuestion(page, answer)).toMatch(
+  const field = 'input[type=password]'
+  await page.locator(field).fill('sk-ant-1')
+  for (const button of ['Use this', 'Test connection', 'Replace']) {
+    await press(button)
+    expect(await answerQuestion(page, 'Cancel')).toMatch(
       /^12 tasks in 6 projects wait for your plan\. Start them on this key\?/,
     )
-    await vi.waitFor(() => expect(starts.at(-1)).toEqual(['apiKey', answer !== 'Start them']))
   }
+  expect(await page.$eval(field, input => (input as { value?: string }).value)).toBe('sk-ant-1')
+  expect(connected).toEqual([])
+  await press('Replace')
+  await answerQuestion(page, 'Start them on this key')
+  await vi.waitFor(() => expect(connected).toEqual(['sk-ant-1']))
 })
 
 test('a plan that is signed in says so while agents work by an API key', async () => {

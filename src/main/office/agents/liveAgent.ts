@@ -144,8 +144,6 @@ export type QueueItem = {
   readonly resumes?: true
   /** The agent had ended that turn on its task, so only what follows it is still to be done. */
   readonly ended?: EndedTurn
-  /** The person left it waiting for the plan, so it doesn't run while Claude is paid for in another way. */
-  readonly forPlan?: true | undefined
   /** What the cost log calls the turn. */
   readonly purpose?: 'fix' | 'handoff' | 'plan' | 'onboarding'
   /** Whoever asked for it goes on without its reply after a while. */

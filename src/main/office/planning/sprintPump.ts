@@ -18,8 +18,7 @@ export const sprintPumpMethods = {
     this.retryLandings()
     const { autopilot: run } = this.state
     // What Go was said to is about to be that run's, under its cap. And to pause means that nothing new starts.
-    const isHeld =
-      (run.status === 'planning' && run.runWhenPlanned) || pausedByHand(run) || this.hasLeftCards()
+    const isHeld = (run.status === 'planning' && run.runWhenPlanned) || pausedByHand(run)
     if (!this.sprintAutoRuns() || isHeld) return
     for (const sprint of this.sprints) if (this.worksSprint(sprint)) this.pumpSprint(sprint)
     this.fillIdleFromSprints()

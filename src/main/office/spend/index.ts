@@ -2,9 +2,9 @@
 import type { ModelFamily } from '../../../shared/accounts/ladder'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { Room } from '../methods'
+import { atLimitMethods } from './atLimit'
 import { chargingMethods } from './charging'
 import { escalationMethods } from './escalation'
-import { leftForPlanMethods } from './leftForPlan'
 import { outcomeLinesMethods } from './outcomeLines'
 import { spendMethods } from './spend'
 import { usageLimitsMethods } from './usageLimits'
@@ -25,9 +25,9 @@ class SpendFields {
 
 export const spendRoom = {
   methods: [
+    atLimitMethods,
     chargingMethods,
     escalationMethods,
-    leftForPlanMethods,
     outcomeLinesMethods,
     spendMethods,
     usageLimitsMethods,

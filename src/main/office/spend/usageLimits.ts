@@ -12,7 +12,6 @@ import { RAN_OUT_NOTE } from '../../../shared/chat/turnNotes'
 import type { LiveAgent, Park, QueueItem, TurnRecord, UsageLimit } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { addedText } from '../turns/briefing'
-import { isLeft } from './leftForPlan'
 
 /** A provider's clock may run a little behind this computer's. */
 const GRACE_MS = 1000
@@ -168,7 +167,7 @@ export const usageLimitsMethods = {
     const times = limits.flatMap(stops => [...stops.values()])
     // After a restart, the run may be all that knows of a limit.
     const { resumeAt } = this.state.autopilot.account ?? {}
-    if (resumeAt && !isLeft(this.state.autopilot.account)) times.push(resumeAt)
+    if (resumeAt) times.push(resumeAt)
     if (!times.length) return
     this.setTimer('limit reset', Math.max(0, Math.min(...times) - Date.now()) + GRACE_MS, () =>
       this.limitReset(),
@@ -183,12 +182,12 @@ export const usageLimitsMethods = {
     dropPassed(this.unusablePlans, now)
     const { account } = this.state.autopilot
     if (account?.isUnreached) this.lookForWork()
-    else if (account?.resumeAt && !isLeft(account) && !this.allPlansOut(now)) this.clearAccount()
-    else if (account?.resumeAt && !isLeft(account))
+    else if (account?.resumeAt && !this.allPlansOut(now)) this.clearAccount()
+    else if (account?.resumeAt)
       this.pauseForAccount(account.reason, this.firstBack(now) || now + LOOK_AGAIN_MS)
     for (const card of this.board.list) {
       const { id, taskId, needsInput } = card
-      if (needsInput?.reason !== 'usage-limit' || isLeft(needsInput)) continue
+      if (needsInput?.reason !== 'usage-limit') continue
       const { plan = CLAUDE, model } = needsInput
       if (this.limitIsOver(card)) {
         this.answerCard(id, 'Carry on', { byItself: true })

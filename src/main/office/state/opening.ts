@@ -95,9 +95,10 @@ export const openingMethods = {
     this.recordCutOff(edits)
     // No turn begins before that is known.
     this.soon(() => this.chargeCutOff())
+    const others = this.stopLeftForPlan(waiting)
     this.catchUpCards()
     for (const { pid } of this.state.inFlight) if (pid) void endStray(pid)
-    this.restoreWork(waiting)
+    this.restoreWork(others)
     this.soon(() => this.resumeReviews())
     // New files would pass for a sign that somebody deleted the others by hand.
     this.soon(() => this.lookAlone(() => this.findTexts(keepsTexts)).finally(() => this.findTeam()))

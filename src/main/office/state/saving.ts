@@ -201,6 +201,25 @@ export const savingMethods = {
     }
   },
 
+  /**
+   * At opening: an earlier version left work waiting for the plan while a key pays. Only the person starts that now. Gives
+   * what else waits.
+   */
+  stopLeftForPlan(this: Office, waiting: readonly WaitingItem[]): readonly WaitingItem[] {
+    const isLeft = (saved: object | undefined): boolean => saved !== undefined && 'forPlan' in saved
+    if (isLeft(this.state.autopilot.account)) this.saveRun({ status: 'paused', account: undefined })
+    const left = [
+      ...this.board.list.flatMap(({ needsInput, taskId }) => (isLeft(needsInput) && taskId) || []),
+      ...waiting.flatMap(({ item }) => (isLeft(item) && item.taskId) || []),
+    ]
+    for (const id of new Set(left)) {
+      const card = this.cardForTask(id)
+      if (card) this.saveCard({ id: card.id, needsInput: undefined })
+      this.updateTask({ id }, { status: 'failed', result: STOPPED, endedBy: 'person' })
+    }
+    return waiting.filter(({ item }) => !isLeft(item))
+  },
+
   /** At opening: when the app saved something last before it ended; 0 when it never did. */
   savedAt(this: Office): Timestamp {
     return Math.max(...[this.stateFile, liveFile(this.stateFile)].map(changeTime))

@@ -182,9 +182,8 @@ export const queueMethods = {
    * hire's start or for its plan or model, the first turn without a task goes ahead that needn't.
    */
   readyItem(this: Office, agent: LiveAgent): QueueItem | undefined {
-    const open = this.openTurns(agent)
-    const [head] = open
-    const chats = open.filter(({ taskId }) => !taskId)
+    const [head] = agent.queue
+    const chats = agent.queue.filter(({ taskId }) => !taskId)
     const isHeld = head?.taskId !== undefined && this.startHolds(agent)
     const waits: Timestamp[] = []
     for (const item of new Set(isHeld ? chats : [head, ...chats])) {

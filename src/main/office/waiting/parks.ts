@@ -78,8 +78,7 @@ export const parksMethods = {
   },
 
   /** Takes the turns of cards off all queues, and has the cards wait. An answer of the person's stays to be heard, and ended work to be finished. */
-  parkQueued(this: Office, picks: (taskId: string) => boolean, why: string | Park): void {
-    const park: Park = typeof why === 'string' ? { reason: 'budget', question: why } : why
+  parkQueued(this: Office, picks: (taskId: string) => boolean, why: string): void {
     for (const agent of this.agents.values()) {
       const answered = new Set(
         agent.queue.flatMap(({ answersCard, ended, taskId }) => ((answersCard ?? ended) && taskId) || []),
@@ -97,7 +96,7 @@ export const parksMethods = {
           id,
           dropped.filter(({ taskId }) => taskId === id),
         )
-        this.parkInput(id, park, { quiet: true })
+        this.parkInput(id, { reason: 'budget', question: why }, { quiet: true })
       }
       this.refreshQueue(agent)
     }

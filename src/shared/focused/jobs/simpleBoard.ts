@@ -125,6 +125,5 @@ export const WAITS_FOR_OTHERS = 'Waiting for other work to finish'
 export const goesOnByItself = (park: CardInput, office: Limits): string | undefined => {
   const wait = waitsByItself(park, office)
   if (wait === 'manager') return 'Asking the manager'
-  if (park.forPlan) return 'Waits for your AI plan'
   return wait && 'Paused for a while, picks up by itself'
 }

@@ -99,10 +99,6 @@ export const fromBlocker = (
         const text = line("Your AI plan can't be reached", 'The team picks up again by itself')
         return { ...item('account', text, button('Try now', 'carry-on')), title: 'No connection' }
       }
-      if (blocker.forPlan) {
-        const text = 'You left this work waiting for your AI plan'
-        return { ...item('account', text, button('Start now', 'carry-on')), title: 'Waiting' }
-      }
       if (blocker.needsCredit) {
         const text = 'Your AI plan has no credit left, so work waits until you add some'
         return { ...item('account', text, button('Try now', 'carry-on')), title: 'Add credit' }

@@ -130,7 +130,6 @@ const accountCause = ({
   resumeAt,
   isUnreached,
   forPerson,
-  forPlan,
   agentIds,
   services,
 }: AccountPause): RunCause => {
@@ -160,11 +159,6 @@ const accountCause = ({
       ...(isUnpaid && { needsCredit: true }),
       ...(services && { ofService: true }),
     }
-  }
-  if (forPlan) {
-    const text = 'You left it waiting for your Claude plan.'
-    const primary = fix('carry-on', 'Start now')
-    return { ...account, title: 'Waits for your plan', reason: text, primary, forPlan }
   }
   const resumes = `Resumes at ${clock(resumeAt)}`
   return {

@@ -8,6 +8,7 @@ import { Dot } from '../../ui/signs/Dot'
 import type { ConnectionPartProps } from './ConnectionDialog'
 import { KEYS_PAGE } from './connectionMethods'
 import { KeyField } from './KeyField'
+import { mayConnect } from './mayConnect'
 
 type ApiKeyPartProps = ConnectionPartProps & {
   readonly onSave: (key: string) => Promise<ConnectionStatus>
@@ -19,6 +20,7 @@ export const ApiKeyPart = ({ status, busy, change, onSave }: ApiKeyPartProps) =>
   const isSaved = apiKeyHint && !apiKeyFromEnvironment
   const [key, setKey] = useState('')
   const save = async (): Promise<void> => {
+    if (!(await mayConnect('apiKey', status))) return
     await change('Checking the key with Anthropic…', () => onSave(key), 'Key saved and verified.')
     setKey('')
   }

@@ -5,7 +5,7 @@ import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { Progress } from './ConnectionDialog'
 import { KeyField } from './KeyField'
-import { leavesWaiting } from './leavesWaiting'
+import { mayConnect } from './mayConnect'
 import { useAttempt } from '../useAttempt'
 import './Connection.css'
 
@@ -20,9 +20,9 @@ export const ApiKeyRow = ({ connection }: { readonly connection: ConnectionStatu
   const isSaved = apiKeyHint && !apiKeyFromEnvironment
   const busy = running !== undefined
   const save = async (): Promise<void> => {
-    if (!key.trim() || busy) return
+    if (!key.trim() || busy || !(await mayConnect('apiKey', connection))) return
     const saved = await attempt('Checking…', async () => {
-      await api.setApiKey(key.trim(), undefined, await leavesWaiting('apiKey'))
+      await api.setApiKey(key.trim())
     })
     if (!saved) return
     setKey('')

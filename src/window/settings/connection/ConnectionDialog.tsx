@@ -14,7 +14,7 @@ import { Spinner } from '../../ui/signs/Spinner'
 import { ApiKeyPart } from './ApiKeyPart'
 import { ClaudeAccountPart } from './ClaudeAccountPart'
 import { CloudPart } from './CloudPart'
-import { leavesWaiting } from './leavesWaiting'
+import { mayConnect } from './mayConnect'
 import { methodBlurb, METHODS } from './connectionMethods'
 import { SubscriptionRows } from './SubscriptionRows'
 import { TurnSettings } from './TurnSettings'
@@ -77,11 +77,9 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
       if (changed) setStatus(changed)
       return changed && done
     })
+  // What agents run on may have changed since the dialog opened.
   const store = async (next: ConnectionConfig) => {
-    const { method = 'claude' } = next
-    const leaves = method === status.method ? undefined : await leavesWaiting(method)
-    // What agents run on may have changed since the dialog opened.
-    const stored = await api.setConnection({ ...next, defaultRuntime: status.subscription }, leaves)
+    const stored = await api.setConnection({ ...next, defaultRuntime: status.subscription })
     setSaved(next)
     return stored
   }
@@ -94,15 +92,18 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
   /** The key may be for a gateway that the edited variables name. */
   const saveKey = async (key: string): Promise<ConnectionStatus> => {
     const { extraEnv } = config
-    const stored = await api.setApiKey(key, extraEnv, await leavesWaiting('apiKey'))
+    const stored = await api.setApiKey(key, extraEnv)
     setSaved(saved => ({ ...saved, extraEnv }))
     return stored
   }
-  const save = (): void => void (isRight() && change('Saving…', () => store(config), 'Saved.'))
-  const test = (): void => {
-    if (!isRight()) return
+  const save = async (): Promise<void> => {
+    if (isRight() && (await mayConnect(method, status)))
+      await change('Saving…', () => store(config), 'Saved.')
+  }
+  const test = async (): Promise<void> => {
+    if (!isRight() || !(await mayConnect(method, status))) return
     const before = { ...saved, method: status.method }
-    void attempt('Sending a test request…', async () => {
+    await attempt('Sending a test request…', async () => {
       await store(config)
       const reply = await api.testConnection().catch(async (error: unknown) => {
         // Every agent would stop, while the one that they had works.
@@ -127,12 +128,12 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
       onClose={leave}
       foot={
         <>
-          <Button kind="quiet" className="connection-test" disabled={busy} onClick={test}>
+          <Button kind="quiet" className="connection-test" disabled={busy} onClick={() => void test()}>
             Test connection
           </Button>
           <Button onClick={leave}>Close</Button>
           {(isCloud || (method === status.method && isUnsaved)) && (
-            <Button kind="primary" disabled={busy} onClick={save}>
+            <Button kind="primary" disabled={busy} onClick={() => void save()}>
               Save
             </Button>
           )}
@@ -140,7 +141,7 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
             <Button
               kind={method === 'apiKey' && status.apiKeyHint ? 'primary' : 'secondary'}
               disabled={busy}
-              onClick={save}
+              onClick={() => void save()}
             >
               Use this
             </Button>

@@ -20,10 +20,7 @@ export const fixesMethods = {
       if (fix !== 'sign-in' && fix !== 'carry-on') return
       this.clearAccount(true)
       // Its cards wait for the limit themselves.
-      if (run.account?.resumeAt && !this.state.autopilot.account) {
-        this.takeUpLeft()
-        this.tryLimitsNow()
-      }
+      if (run.account?.resumeAt && !this.state.autopilot.account) this.tryLimitsNow()
     } else if (blockerId === 'budget') {
       if (fix !== 'raise-budget' || usd <= (run.budgetUsd ?? Infinity)) return
       this.saveRun({ budgetUsd: usd, capEdited: true })

@@ -37,8 +37,7 @@ export const pausesMethods = {
       return this.tellTechnical('Autopilot is at its cap. Raise the cap first, then resume.', 'error')
     this.saveRun({ status: 'running', pausedAtCap: false, account: undefined })
     this.tellTechnical('Autopilot resumed.')
-    const waits = account?.resumeAt ?? (this.allPlansOut() || this.unreached.size || this.hasLeftCards())
-    this.takeUpLeft()
+    const waits = account?.resumeAt ?? (this.allPlansOut() || this.unreached.size)
     if (waits) this.tryLimitsNow()
     // The sprints stood still too.
     this.pumpSprints()
