@@ -8,7 +8,7 @@
 import { type BoardCard, isFinishedColumn } from '../../shared/board/board'
 import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
-import type { CardRun, Claim, LocalChange, SyncTarget, TeamSync } from '../office/board/sharing'
+import type { CardRun, LocalChange, SyncTarget, TeamSync } from '../office/board/sharing'
 import { Agreed, turnsWith } from './agreed'
 import { CardRuns } from './cardRuns'
 import { db, me } from './client'
@@ -150,10 +150,6 @@ export class LiveSync implements TeamSync {
       this.mergeLater()
       throw error
     }
-  }
-
-  claim(work: string, lastsMs: number): Promise<Claim | undefined> {
-    return this.copy.claim(work, lastsMs)
   }
 
   private async send(change: LocalChange): Promise<void> {

@@ -2,7 +2,7 @@
 import type { RealtimeChannel, RealtimePostgresChangesPayload, SupabaseClient } from '@supabase/supabase-js'
 import { isRecord } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
-import type { CardRun, Claim, OtherRun } from '../office/board/sharing'
+import type { CardRun, OtherRun } from '../office/board/sharing'
 import { clientId, fail, NOT_ALLOWED } from './client'
 import { knowNames } from './names'
 import { type CardRow, isoTime, type NoteRow, type SprintRow, storable, type SyncedRow } from './syncRows'
@@ -93,15 +93,6 @@ export class ServerCopy {
     if (status === 404) return over ? this.beginRun(run) : []
     fail(error)
     return data.map((row: RunRow) => ({ cardId: row.card_id, taskId: row.task_id, userId: row.user_id }))
-  }
-
-  /** Gives who does some work already, on another computer. */
-  async claim(work: string, lastsMs: number): Promise<Claim | undefined> {
-    const asked = { project: this.remoteId, work, client: clientId(), lasts: Math.round(lastsMs) }
-    const { data, error, status } = await this.client.rpc('claim_work', asked)
-    // With older SQL, everybody does it.
-    if (status !== 404) fail(error)
-    return data ? { userId: data.userId, at: Date.now() - data.agoMs } : undefined
   }
 
   async write<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<void> {

@@ -40,8 +40,6 @@ export type AutopilotRun = {
   readonly plannedCardIds?: readonly string[]
   /** To do cards it doesn't cover yet. */
   readonly newCards?: readonly string[]
-  /** Those that lay there at its start. Idle agents may take these, unless the plan was made for chosen cards. */
-  readonly spare?: readonly string[]
   readonly merges?: readonly PlanMerge[]
   readonly bundles?: readonly PlanBundle[]
   readonly splits?: readonly PlanSplit[]

@@ -4,10 +4,9 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
-import type { Claim } from '../../../src/main/office/board/sharing'
 import { flushSaves, liveFile } from '../../../src/main/files/store'
 import type { View } from '../../../src/shared/app/view'
-import { DAY, HOUR, MINUTE, WEEK } from '../../../src/shared/basics/durations'
+import { MINUTE } from '../../../src/shared/basics/durations'
 import { type Business, openBusiness } from '../../kit/business'
 import { atEnd } from '../../kit/cleanup'
 
@@ -258,26 +257,6 @@ test('the tick comes after 15 seconds and every five minutes, and leaves alone w
   await vi.advanceTimersByTimeAsync(15 * MINUTE)
   expect(queueOf('lead')).toEqual([])
   await vi.advanceTimersByTimeAsync(10 * MINUTE)
-  expect(queueOf('lead')).toEqual([expect.stringContaining('Everyone has been idle')])
-})
-
-test('a quiet week is planned on one of the owner’s computers only', async () => {
-  const { office, queueOf } = await openBusiness({ held: true })
-  vi.useFakeTimers({ toFake: ['Date'] })
-  atEnd(() => vi.useRealTimers())
-  const quiet = async (ms: number): Promise<void> => {
-    vi.setSystemTime(Date.now() + ms)
-    office.maybePlanWeek('idle')
-    office.maybePlanWeek('idle')
-    await Promise.resolve()
-  }
-  const claim = vi.fn(async (): Promise<Claim | undefined> => ({ userId: 'ana', at: Date.now() - HOUR }))
-  office.setSync({ userId: 'ana', push: async () => undefined, stop: () => undefined, claim })
-  await quiet(2 * WEEK)
-  await quiet(6 * DAY)
-  expect([claim.mock.calls, queueOf('lead')]).toEqual([[['plan of ana', WEEK]], []])
-  claim.mockResolvedValue(undefined)
-  await quiet(DAY)
   expect(queueOf('lead')).toEqual([expect.stringContaining('Everyone has been idle')])
 })
 

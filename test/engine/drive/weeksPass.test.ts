@@ -317,7 +317,7 @@ test('a clock that ran ahead keeps back no standing job, no plan and no look-bac
   vi.setSystemTime(at('07-01T09:05'))
   office.checkRoutines()
   finishJobs(shop)
-  office.saveDrive({ planAskedAt: Date.now(), planLastsMs: 7 * DAY })
+  office.saveDrive({ planAskedAt: Date.now() })
 
   vi.setSystemTime(at('06-01T10:00'))
   office.checkRoutines()
@@ -386,7 +386,7 @@ test('a plan or a look-back that the owner stops isn’t asked for again, as one
   }
   office.askForPlan('Everyone has been idle.', () => undefined)
   await stop(plan)
-  await vi.waitFor(() => expect(office.state.drive.planLastsMs).toBeGreaterThanOrEqual(7 * DAY))
+  expect(office.hasNewToPlan()).toBe(false)
 
   shop.start('Menu', { assignee: 'maya' })
   office.updateTask(shop.taskOf('Menu'), { status: 'done', finishedAt: Date.now() })

@@ -155,21 +155,6 @@ it.runIf(hasKeyring)(
   },
 )
 
-it.runIf(hasKeyring)(
-  'leaves work to the computer that has claimed it, until that was too long ago',
-  async () => {
-    const { hers, his, ana } = await twoComputers()
-    const [first, second] = [hers, his].map(({ office }) => office.sync)
-    expect(await first?.claim?.('plan', 60_000)).toBeUndefined()
-    const claim = await second?.claim?.('plan', 60_000)
-    expect(claim?.userId).toBe(ana.id)
-    expect(Math.abs(Date.now() - (claim?.at ?? 0))).toBeLessThan(60_000)
-    expect(await second?.claim?.('another plan', 60_000)).toBeUndefined()
-    expect(await second?.claim?.('plan', 0)).toBeUndefined()
-    expect(await first?.claim?.('plan', 60_000)).toBeDefined()
-  },
-)
-
 it.runIf(hasKeyring)('has teammates leave alone what the manager of a business takes on', async () => {
   const { hers, his } = await twoComputers()
   const ids = ['menu', 'sign']

@@ -1,7 +1,7 @@
 /** The project's board, notes and sprints on the team server: what goes up, and what teammates' changes do here. */
 import { newId } from '../../../shared/basics/newId'
 import { sameValue } from '../../../shared/basics/sameValue'
-import { justAfter, type Timestamp } from '../../../shared/basics/timestamp'
+import { justAfter } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { withHeard } from '../../../shared/documents/mergeTexts'
 import { isScratchpad, type Note } from '../../../shared/documents/notes'
@@ -56,11 +56,7 @@ export type TeamSync = {
   readonly push: (change: LocalChange) => Promise<void>
   /** Has each run here that began on another computer before give way to that one. */
   readonly settleRuns?: () => Promise<void>
-  /** Says that this computer does some work for which one is enough, or gives who began it elsewhere less than `lastsMs` ago. */
-  readonly claim?: (work: string, lastsMs: number) => Promise<Claim | undefined>
 }
-
-export type Claim = { readonly userId: string; readonly at: Timestamp }
 
 /** What a sync reads of a project, and where it brings other computers' changes. */
 export type SyncTarget = {

@@ -6,9 +6,8 @@ import type { TeamIdeas } from '../../../shared/focused/teamIdeas'
 export type DriveState = {
   /** Since when the owner has had the business on screen in the Focused view. A switch of the view ends that. */
   readonly seenAt?: Timestamp | undefined
-  /** When a planning turn was last asked for, and how long after that the next one needs no new work. */
+  /** When a planning turn was last asked for. */
   readonly planAskedAt?: Timestamp
-  readonly planLastsMs?: number
   /** When a setup was last applied, and the last one that a plan was asked for. */
   readonly setupAt?: Timestamp
   readonly setupFor?: string

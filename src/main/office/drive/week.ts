@@ -4,7 +4,7 @@ import { shorten } from '../../../shared/basics/cutText'
 import { DAY, MINUTE, WEEK } from '../../../shared/basics/durations'
 import { newId } from '../../../shared/basics/newId'
 import { own } from '../../../shared/basics/shapes'
-import { isRecent, type Timestamp } from '../../../shared/basics/timestamp'
+import { isRecent } from '../../../shared/basics/timestamp'
 import { andList, paragraphs, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Area, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focused/business'
@@ -17,6 +17,7 @@ import {
   tidyPlan,
   withQuickRow,
 } from '../../../shared/focused/weekPlan'
+import type { Task } from '../../../shared/tasks/tasks'
 import { connectedTools } from '../../files/connectedTools'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -81,46 +82,28 @@ export const weekMethods = {
     const { suggestions } = this.state
     if (isRecent(this.idleSince(), IDLE_MS) || !this.allIdle() || this.ownerWaiting()) return
     if (suggestions.some(({ at }) => isRecent(at, FRESH_SUGGESTIONS_MS))) return
-    const since = this.newToPlanSince()
-    if (since === undefined) return
-    const ask = (): void => this.askForPlan('Everyone has been idle with nothing planned.', () => undefined)
-    // The person's other computers are as quiet. A teammate has a manager of their own.
-    const claim = this.sync?.claim?.(`plan of ${this.sync.userId}`, Date.now() - since)
-    if (!claim) return ask()
-    // Without an answer it is asked again a day later: two plans would both be paid for.
-    this.saveDrive({ planAskedAt: Date.now(), planLastsMs: DAY })
-    void claim.then(
-      other => {
-        if (other) this.saveDrive({ planAskedAt: other.at, planLastsMs: WEEK })
-        else if (!this.disposed) ask()
-      },
-      () => undefined,
-    )
+    if (this.hasNewToPlan()) this.askForPlan('Everyone has been idle with nothing planned.', () => undefined)
   },
 
   /**
-   * Since when there is something to plan: a job was finished since the last plan, or that was a week ago. What comes back by
-   * itself is planned already.
+   * Whether a job was finished since the last plan, or that was a week ago. What comes back by itself is planned already. A
+   * time that is yet to come is from before the clock was set back, and says nothing.
    */
-  newToPlanSince(this: Office): Timestamp | undefined {
+  hasNewToPlan(this: Office): boolean {
     const { week, drive, tasks } = this.state
-    const { planAskedAt = 0, planLastsMs = WEEK } = drive
-    if (!isRecent(planAskedAt, planLastsMs) && !isRecent(week?.startedAt, WEEK)) return Date.now() - WEEK
-    const since = Math.max(planAskedAt, week?.startedAt ?? 0)
-    const now = Date.now()
-    const finished = tasks.list.flatMap(task => {
-      const isNew = task.status === 'done' && !task.routineId && task.startedBy !== 'next'
-      const at = finishTime(task)
-      // One from before the clock was set back would count as new for as long as that took.
-      return isNew && at > since && at <= now ? at : []
-    })
-    return finished.length ? Math.max(...finished) : undefined
+    const plans = [drive.planAskedAt, week?.startedAt].filter(at => isRecent(at, WEEK))
+    const isNew = (task: Task): boolean =>
+      task.status === 'done' &&
+      !task.routineId &&
+      task.startedBy !== 'next' &&
+      finishTime(task) <= Date.now() &&
+      plans.every(at => finishTime(task) > (at ?? 0))
+    return !plans.length || tasks.list.some(isNew)
   },
 
   /** The plan itself comes through `proposeWeek`. */
   askForPlan(this: Office, reason: string, ended: Hear): void {
-    // One that fails, or that a quit cuts off, is asked for again a day later.
-    this.saveDrive({ planAskedAt: Date.now(), planLastsMs: DAY })
+    this.saveDrive({ planAskedAt: Date.now() })
     const finished = this.state.tasks.list
       .filter(({ status }) => status === 'done')
       .toSorted((a, b) => finishTime(a) - finishTime(b))
@@ -133,16 +116,7 @@ export const weekMethods = {
       finished: finished.slice(-5).map(({ title }) => title),
       open: openTitles(this),
     })
-    const hear: Hear = (reply, isStopped) => {
-      if (reply !== undefined || isStopped) {
-        // It may have waited for days, and lasts for a week from now. The clock may have been set back meanwhile.
-        const now = Date.now()
-        const planAskedAt = Math.min(this.state.drive.planAskedAt ?? now, now)
-        this.saveDrive({ planAskedAt, planLastsMs: now - planAskedAt + WEEK })
-      }
-      ended(reply, isStopped)
-    }
-    this.managerTurn(prompt, hear, { unasked: true })
+    this.managerTurn(prompt, ended, { unasked: true })
   },
 
   /** Whether the business has never started a plan. */

@@ -181,11 +181,6 @@ export const sprintsMethods = {
     return sprint?.status === 'active' && sprint.paused === true
   },
 
-  /** Whether a card was only planned, for a sprint that the person hasn't started. */
-  awaitsStart(this: Office, cardId: string): boolean {
-    return this.sprintById(this.board.get(cardId)?.sprintId)?.status === 'planning'
-  },
-
   /** Has the cards go on that stopped for their sprint's budget, once that is higher. A teammate may have raised it. */
   answerSprintParks(this: Office): void {
     for (const { id, sprintId, needsInput } of this.board.inColumn('doing')) {

@@ -9,7 +9,7 @@ import type { View } from '../../../../src/shared/app/view'
 import type { BoardCard } from '../../../../src/shared/board/board'
 import { shell } from '../../../kit/branches'
 import { atEnd } from '../../../kit/cleanup'
-import { fullCard, type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
+import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
 beforeEach(async () => {
@@ -243,37 +243,24 @@ const useView = (view: View): void => {
 }
 const ben = { assignee: 'ben' }
 
-test('an idle agent takes a card of a later phase, then one that lay in To do at the start of a plan for the board', async () => {
+test('an idle agent takes a card of a later phase, and nothing else that lies in To do', async () => {
   useView('developer')
   team.set({ fillIdle: undefined })
   await team.plan([{ a: {} }, { b: { agent: 'ben', after: ['a'] }, c: { agent: 'ben' } }])
-  team.add({
-    thin: { ...ben, doneWhen: '' },
-    dear: { ...ben, estimate: { usd: 21 } },
-    d: ben,
-    e: { ...ben, estimate: { usd: 3 } },
-  })
-  team.office.saveCard(fullCard('idea', ben), 'ben')
+  team.add({ d: ben })
   await team.act({ type: 'autopilot_run' })
   expect(team.working()).toEqual(['a', 'c'])
-  team.add({ late: ben })
-  for (const id of ['c', 'd', 'e']) await team.end(id)
-  const { autopilot: run } = team.office.state
-  expect([team.working(), run.newCards]).toEqual([['a'], ['thin', 'dear', 'idea', 'late']])
-  // What is shown for the run counts what it took: one without an estimate for what the others cost on average.
-  expect([run.estimateUsd, run.sprints?.map(({ estimateUsd }) => estimateUsd)]).toEqual([7, [5, 2]])
+  await team.end('c')
+  expect([team.working(), team.office.state.autopilot.newCards]).toEqual([['a'], ['d']])
   expect(team.notesOf('lead').filter(text => text.startsWith('Pulled'))).toEqual([
     'Pulled forward “c” from “Phase 2”: Ben had nothing else to start.',
-    'Pulled forward “d” from To do: Ben had nothing else to start.',
-    'Pulled forward “e” from To do: Ben had nothing else to start.',
   ])
   await team.act({ type: 'autopilot_stop' })
   // What was under way then is paid for only now.
   team.spend('a', 2)
   expect(team.office.state.autopilot).toMatchObject({
     newCards: [],
-    sprints: [{ cardIds: ['a', 'd', 'e'] }, {}],
-    history: [{ stopped: true, costUsd: 2, pulled: [{ cardId: 'c' }, { cardId: 'd' }, { cardId: 'e' }] }],
+    history: [{ stopped: true, costUsd: 2, pulled: [{ cardId: 'c' }] }],
   })
 })
 

@@ -88,8 +88,7 @@ export const BOARD_STEPS: readonly Step<Shop>[] = [
     async ({ act, ledger, office }, { id, title }) => {
       // Their run or sprint goes on with it.
       // An idle agent may still take what lay in To do at their start.
-      const atStart = [...(office.state.autopilot.spare ?? []), ...(office.state.spare ?? [])]
-      const isSpare = office.spareCards(atStart).some(card => card.id === id)
+      const isSpare = office.spareCards(office.state.spare).some(card => card.id === id)
       if (isSpare || office.isInRun(id) || isInSprint(office, id)) ledger.start([id])
       await act({ type: 'card_save', card: { id, assignee: 'ben' } })
       return `The person gives “${title}” to Ben after all.`

@@ -13,13 +13,6 @@ const runs = (shop: Shop, ...statuses: readonly string[]): readonly Shop[] =>
 const chosen = ({ office }: Shop): readonly string[] =>
   office.state.autopilot.plan.flatMap(({ cardId, excluded, skipped }) => (excluded || skipped ? [] : cardId))
 
-/** In the Advanced view, a plan for the whole board lets idle agents take what else lies in To do at that moment. */
-const spare = (shop: Shop): readonly string[] => {
-  const isWhole = shop.office.state.autopilot.plan.every(({ excluded }) => !excluded)
-  const isFree = shop.view === 'developer' && isWhole
-  return isFree ? shop.cardsIn('todo').flatMap(({ id, createdBy }) => (createdBy === 'me' ? id : [])) : []
-}
-
 /** What a run would start. One that only waits for others has begun, or was started by hand, and may finish. */
 const open = ({ office }: Shop): readonly string[] =>
   office.openRunCards().flatMap(({ card }) => (card.column === 'todo' && !card.waiting ? card.id : []))
@@ -46,7 +39,7 @@ export const RUN_STEPS: readonly Step<Shop>[] = [
     shop => runs(shop, 'awaiting').filter(({ office }) => planEstimate(office.state.autopilot).count),
     async shop => {
       const cards = chosen(shop)
-      shop.ledger.start([...cards, ...spare(shop)])
+      shop.ledger.start(cards)
       await shop.act({ type: 'autopilot_run' })
       return `The person starts the plan: ${cards.map(id => `“${shop.office.titleOf(id)}”`).join(', ')}.`
     },

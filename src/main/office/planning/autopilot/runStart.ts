@@ -21,8 +21,6 @@ export const runStartMethods = {
     if (this.state.autopilot.status !== 'awaiting') return
     this.splitting = undefined
     const shown = this.withExclusions(this.state.autopilot)
-    // Whoever unticks a card chooses, whatever has become of that one since.
-    const isForChosen = shown.runWhenPlanned || shown.plan.some(({ excluded }) => excluded)
     this.saveRun(applySelection(shown, this.doneInRun()))
     // Before the merges, or a draft would take the place of what its card got from another.
     for (const { entry, card } of this.openRunCards()) if (!entry.skipped) this.applyDraft(card)
@@ -39,7 +37,6 @@ export const runStartMethods = {
       status: 'running',
       plan,
       plannedCardIds: [...planned],
-      spare: isForChosen ? undefined : this.seenAtStart().filter(id => !planned.has(id)),
       bundles,
       estimateUsd,
       startedAt: Date.now(),
