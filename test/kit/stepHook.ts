@@ -1,4 +1,5 @@
 /** The hook that judges an agent's steps, called as Claude Code calls it. */
+import { randomUUID } from 'node:crypto'
 import type { LiveAgent } from '../../src/main/office/agents/liveAgent'
 import type { Office } from '../../src/main/office/office'
 import { stepChecks } from '../../src/main/office/permissions/stepHooks'
@@ -24,8 +25,9 @@ export const judgeOf = (
   if (!judge) throw new Error('No hook judges the steps.')
   const { signal } = new AbortController()
   return async (tool_name, tool_input) => {
-    const call = { session_id: '', transcript_path: '', cwd, tool_name, tool_input, tool_use_id: 'call' }
-    const answer = await judge({ ...call, hook_event_name: 'PreToolUse' }, 'call', { signal })
+    const tool_use_id = randomUUID()
+    const call = { session_id: '', transcript_path: '', cwd, tool_name, tool_input, tool_use_id }
+    const answer = await judge({ ...call, hook_event_name: 'PreToolUse' }, tool_use_id, { signal })
     const verdict = 'hookSpecificOutput' in answer ? answer.hookSpecificOutput : undefined
     if (verdict?.hookEventName !== 'PreToolUse') return 'runs'
     return verdict.permissionDecisionReason ?? verdict.permissionDecision ?? 'runs'

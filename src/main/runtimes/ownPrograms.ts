@@ -3,7 +3,6 @@
  * from elsewhere wait until the person trusts it. Whatever the app starts for a project asks here first.
  */
 import { repositoryOf } from '../files/gitSettings'
-import { broughtAround, heldPrograms } from '../files/project/folderTrust'
 import { isWithin, realPath } from '../files/isWithin'
 
 /** The folders where they may not, or where nobody has looked yet. */
@@ -20,8 +19,6 @@ export const letProgramsRun = (folder: string, may: boolean | Promise<boolean>):
 
 /** Whether programs of a project may run in this place: its folder, or a checkout of a card. */
 export const programsMayRun = async (place: string): Promise<boolean> => {
-  const brought = broughtAround(place)
-  if (brought !== undefined && heldPrograms(brought)) return false
   const folder = [...held.keys()].find(
     each => isWithin(each, place) || isWithin(realPath(each) ?? each, place) || isCheckoutOf(each, place),
   )

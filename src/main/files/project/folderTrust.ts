@@ -23,8 +23,6 @@ type Known = {
   readonly trusted?: boolean
   /** The programs from elsewhere that it held when it was first opened. */
   readonly programs?: Programs | typeof UNSEEN
-  /** Those that an agent has brought in since. They wait for an answer though the folder is trusted. */
-  readonly brought?: Programs
   /** The settings that the person made here all the same, by the names below. */
   readonly own?: readonly string[]
   /** The modes that they chose here for single agents, by the agent's id. */
@@ -43,7 +41,8 @@ const UNSEEN = 'unseen'
 
 const trustFile = (): string => join(dataDir(), 'trusted-folders.json')
 
-const knownFolders = (): Readonly<Record<string, Known>> => readJson(trustFile(), {})
+const knownFolders = (): Readonly<Record<string, Known & { readonly brought?: Programs }>> =>
+  readJson(trustFile(), {})
 
 const placeOf = (folder: string): string => {
   try {
@@ -57,7 +56,10 @@ const placeOf = (folder: string): string => {
 const knownOf = (folder: string): Known | undefined => {
   const folders = knownFolders()
   const place = placeOf(folder)
-  return Object.hasOwn(folders, place) ? folders[place] : undefined
+  const { brought, ...known } = (Object.hasOwn(folders, place) && folders[place]) || {}
+  // Their answer to what agents had brought in was kept apart once. A no to that is one to the folder.
+  if (brought?.mayRun === false) return { ...known, trusted: false, programs: brought }
+  return Object.keys(known).length ? known : undefined
 }
 
 const remember = (folder: string, known: Known): void =>
@@ -71,13 +73,8 @@ export const takeTrustAlong = (from: string, to: string): void => {
 
 /** Keeps the person's answer for a folder. */
 export const setTrusted = (folder: string, trusted: boolean): void => {
-  const { programs, brought, ...known } = knownOf(folder) ?? {}
-  remember(folder, {
-    ...known,
-    trusted,
-    ...(programs !== UNSEEN && { programs }),
-    ...(brought && { brought: { ...brought, mayRun: trusted } }),
-  })
+  const { programs, ...known } = knownOf(folder) ?? {}
+  remember(folder, { ...known, trusted, ...(programs !== UNSEEN && { programs }) })
 }
 
 /** Whether nobody has looked yet whose the programs in a folder are. */
@@ -97,38 +94,18 @@ export const notePrograms = (folder: string, from: string | undefined): void => 
 
 /** Keeps whether the programs in a folder may run, whatever else it brings. */
 export const letRun = (folder: string, mayRun: boolean): void => {
-  const { programs, brought, ...known } = knownOf(folder) ?? {}
-  const answered = (held: Known['programs']) => (typeof held === 'object' ? { ...held, mayRun } : held)
-  remember(folder, {
-    ...known,
-    ...(programs && { programs: answered(programs) }),
-    ...(brought && { brought: { ...brought, mayRun } }),
-  })
+  const known = knownOf(folder)
+  if (typeof known?.programs === 'object')
+    remember(folder, { ...known, programs: { ...known.programs, mayRun } })
 }
 
 /** The programs from elsewhere that don't run in a folder, and whether the person has said so. */
 export const heldPrograms = (
   folder: string,
 ): { readonly from: string; readonly declined: boolean } | undefined => {
-  const { trusted, programs, brought } = knownOf(folder) ?? {}
-  const held = [brought, trusted ? undefined : programs].find(
-    each => typeof each === 'object' && !each.mayRun,
-  )
-  return typeof held === 'object' ? { from: held.from, declined: held.mayRun === false } : undefined
-}
-
-/** An agent has brought programs from elsewhere into a folder, or the folder itself. A yes to that place counts on. */
-export const holdBrought = (folder: string, from: string): void => {
-  const { brought, ...known } = knownOf(folder) ?? {}
-  if (brought?.from !== from || !brought.mayRun) remember(folder, { ...known, brought: { from } })
-}
-
-/** The nearest folder around a place into which an agent has brought programs, whatever the person said to them. */
-export const broughtAround = (place: string): string | undefined => {
-  const real = placeOf(place)
-  return Object.entries(knownFolders())
-    .flatMap(([folder, { brought }]) => (brought && isWithin(folder, real) ? folder : []))
-    .toSorted((one, other) => other.length - one.length)[0]
+  const { trusted, programs } = knownOf(folder) ?? {}
+  if (trusted || typeof programs !== 'object' || programs.mayRun) return undefined
+  return { from: programs.from, declined: programs.mayRun === false }
 }
 
 /**
@@ -141,13 +118,12 @@ export const trustQuestion = (
   { openedBefore }: { readonly openedBefore: boolean },
 ): FolderTrust | undefined => {
   const known = knownOf(folder)
-  const programs = heldPrograms(folder)
-  // The agent's step that would run what it has brought in asks by itself.
-  if (known?.trusted) return programs && { brings: [tellPrograms(programs.from)], declined: true }
+  if (known?.trusted) return undefined
   if (!known && openedBefore) {
     setTrusted(folder, true)
     return undefined
   }
+  const programs = heldPrograms(folder)
   const { settings, team } = brought()
   const workFolders = team.map(({ cwd }) => cwd).filter(cwd => isWithin(folder, cwd))
   const brings = [

@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs'
-import { lstat, opendir, readdir, stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { opendir, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
-import type { Timestamp } from '../../../shared/basics/timestamp'
 
 /** Whether a folder holds programs, or what has tools start some. Documents and data are none. */
 export const holdsPrograms = async (folder: string): Promise<boolean> => {
@@ -20,53 +18,8 @@ export const holdsPrograms = async (folder: string): Promise<boolean> => {
   return false
 }
 
-/** Whether a file is one. */
-export const isProgram = async (path: string): Promise<boolean> =>
+const isProgram = async (path: string): Promise<boolean> =>
   PROGRAM.test(basename(path)) || (!basename(path).includes('.') && (await isExecutable(path)))
-
-/**
- * Where programs have come into a folder since a moment: each folder that is all new, and each repository of its own. When
- * some have come among a project's older files, all of the `project` counts: they may run with anything there. Elsewhere
- * they count alone, and only the folder's own entries are looked at: it may be the home folder. `isMade` tells what builds
- * make.
- */
-export const broughtSince = async (
-  folder: string,
-  since: Timestamp,
-  { project, isMade }: { readonly project?: string; readonly isMade: (path: string) => boolean },
-): Promise<readonly string[]> => {
-  const found = new Set<string>()
-  const topOf = (place: string, top: string): string => {
-    if (place === folder) return top
-    return existsSync(join(place, '.git')) ? place : topOf(dirname(place), top)
-  }
-  const look = async (place: string): Promise<void> => {
-    for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
-      const path = join(place, entry.name)
-      if (!entry.isDirectory()) {
-        if ((await changedSince(path, since)) && (await isProgram(path)))
-          found.add(project === undefined ? path : topOf(place, project))
-      } else if (SKIPPED.has(entry.name) || isMade(path)) continue
-      else if (await isNewFolder(path, since)) {
-        if (await holdsPrograms(path)) found.add(path)
-      } else if (project !== undefined) await look(path)
-    }
-  }
-  if (await isNewFolder(folder, since)) return (await holdsPrograms(folder)) ? [folder] : []
-  await look(folder)
-  return [...found]
-}
-
-/** No archive can set this time. */
-export const changedSince = async (path: string, since: Timestamp): Promise<boolean> =>
-  ((await lstat(path).catch(() => undefined))?.ctimeMs ?? 0) >= since
-
-/** Whether all that a folder has is new. */
-const isNewFolder = async (folder: string, since: Timestamp): Promise<boolean> => {
-  const names = await readdir(folder).catch(() => [])
-  for (const name of names) if (!(await changedSince(join(folder, name), since))) return false
-  return names.length > 0
-}
 
 /** What git and the app keep there. The person is asked apart about settings that start something. */
 const SKIPPED = new Set(['.git', DATA_FOLDER])

@@ -8,7 +8,7 @@ import { pushIfMissing } from '../origin'
 import { gitPush } from '../remote'
 import { baseBranch, currentBranch, localBranches, originUrl, root } from '../repository'
 import { confirmBranch, confirmedPr } from './confirmedPr'
-import { gh, ghReady } from './gh'
+import { gh, ghJson, ghReady } from './gh'
 import { homeOf } from './home'
 
 export type BranchPr = PrText & { readonly base: string; readonly head: string }
@@ -90,6 +90,24 @@ export const commentOnPr = async (
   const args = ['pr', 'comment', String(number), '--body-file', '-']
   await gh(await root(folder), args, { input: asBody(body) })
 }
+
+/**
+ * Whether a pull request comes from a fork, and not from a branch of the repository itself, which only its own people can
+ * push to. Where nobody can tell, it may. `from` names where it is said to be.
+ */
+export const isFromFork = async ({ folder, named, from }: NamedPull): Promise<boolean> => {
+  try {
+    const top = await root(folder)
+    // An address may lead to a repository of the stranger's own.
+    if (named.includes(':') || (from !== undefined && from !== (await homeOf(top)).remote)) return true
+    const args = ['pr', 'view', named]
+    return (await ghJson<{ isCrossRepository: boolean }>(top, args, 'isCrossRepository')).isCrossRepository
+  } catch {
+    return true
+  }
+}
+
+type NamedPull = { readonly folder: string; readonly named: string; readonly from?: string | undefined }
 
 const open = async (
   top: string,

@@ -8,7 +8,6 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { CardInput } from '../../../shared/board/board'
 import type { Attachment } from '../../../shared/chat/chat'
 import type { SdkMeter } from '../../accounts/metering'
-import type { Bringing } from '../../steps/programs/broughtCode'
 import type { Told } from '../state/projectState'
 import type { AcpRun, LiveAcp } from '../turns/acp/liveAcp'
 import type { ClaudeRun } from '../turns/claude/claudeRun'
@@ -238,8 +237,6 @@ export type TurnRecord = {
   moreByCommands?: number | undefined
   /** Each tool call as text, by its id. */
   readonly calls: Map<string, string>
-  /** What calls that haven't come back bring in from elsewhere, by their id, and since when. */
-  brings?: Map<string, { since: Timestamp; readonly brings: readonly Bringing[] }>
   /** The ids of those that the person had allowed once. */
   readonly allowedCalls: Set<string>
   /** Nobody answered when it asked for something, so it goes on without whatever needs the person. */

@@ -1,31 +1,21 @@
 /**
- * The programs that folders from elsewhere bring: a project that was cloned, or what an agent clones, fetches or unpacks
- * for its work. None of them runs until the person has said yes, once for each folder. What a step starts can't be told by
- * its words, so only one that starts nothing at all goes ahead before that.
+ * The programs that repositories from elsewhere bring: a project that was cloned, or what an agent clones for its work.
+ * None of them runs until the person has said yes, once for each folder. What a step starts can't be told by its words, so
+ * only one that starts nothing at all goes ahead before that.
  */
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
-import type { Timestamp } from '../../../shared/basics/timestamp'
+import { andList } from '../../../shared/basics/words'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
-import {
-  beginLook,
-  broughtAround,
-  heldPrograms,
-  holdBrought,
-  letRun,
-  needsLook,
-  notePrograms,
-} from '../../files/project/folderTrust'
-import { broughtSince, changedSince, holdsPrograms, isProgram } from '../../files/project/holdsPrograms'
+import { beginLook, heldPrograms, letRun, needsLook, notePrograms } from '../../files/project/folderTrust'
+import { holdsPrograms } from '../../files/project/holdsPrograms'
 import { repositoryOf } from '../../files/gitSettings'
-import { isWithin, realPath } from '../../files/isWithin'
-import { readIfThere } from '../../files/readFile'
+import { isWithin } from '../../files/isWithin'
+import { isFromFork } from '../../git/github/pullRequests'
 import { copiedFrom, hasOwnCommits } from '../../git/ownWork'
 import { letProgramsRun, programsMayRun } from '../../runtimes/ownPrograms'
 import { hasCommand } from '../../steps/commandLine/commandText'
-import { isMadeByTools } from '../../steps/places/builtFiles'
-import { type Bringing, broughtBy } from '../../steps/programs/broughtCode'
+import { pullRequestsIn } from '../../steps/pullRequestsIn'
 import type { StepScene } from '../../steps/scene'
 import { startsIn, startsNothing } from '../../steps/startsNothing'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -51,58 +41,10 @@ export const broughtProgramsMethods = {
 
   /** The folder whose programs a step could start, though the person doesn't trust it yet. */
   async heldFolder(this: Office, input: Input, scene: StepScene): Promise<string | undefined> {
-    // What this step makes mustn't count among what the last one brought.
-    await this.lookingForBrought
     if (!hasCommand(input) || startsNothing(input, scene)) return undefined
     for (const folder of unique(startsIn(input, scene).map(place => codeFolder(this.folder, place))))
       if (!(await mayRunIn(this.folder, folder))) return folder
     return undefined
-  },
-
-  /** Notes what a step is about to bring in from elsewhere, so that it can be looked for when the step is over. */
-  async expectBrought(
-    this: Office,
-    { turn }: LiveAgent,
-    callId: string,
-    input: Input,
-    scene: StepScene,
-  ): Promise<void> {
-    const found = hasCommand(input) ? scene.allowance.within(() => broughtBy(input, scene), []) : []
-    const counts = await Promise.all(
-      found.map(async ({ source }) => {
-        return source === undefined || !(await mayRunIn(this.folder, codeFolder(this.folder, source)))
-      }),
-    )
-    const brings = found.filter((_, at) => counts[at])
-    if (turn && brings.length) turn.brings = new Map(turn.brings).set(callId, { since: Date.now(), brings })
-  },
-
-  /** The person has let a step go ahead only now: what came while it waited isn't from it. */
-  beginBrought(this: Office, { turn }: LiveAgent, callId: string | undefined): void {
-    const expected = turn?.brings?.get(callId ?? '')
-    if (expected) expected.since = Date.now()
-  },
-
-  /** A step is over: the programs that it has brought in wait for the person. */
-  seeBrought(this: Office, { turn }: LiveAgent, callId: string): void {
-    const expected = turn?.brings?.get(callId)
-    if (!expected) return
-    turn?.brings?.delete(callId)
-    const look = async (): Promise<void> => {
-      for (const bringing of expected.brings) {
-        for (const place of await arrived(this.folder, bringing, expected.since)) {
-          const isOwn = bringing.mayBeOwn && place !== this.folder && (await hasOwnCommits(place))
-          if (!isOwn) holdBrought(place, bringing.from ?? '')
-        }
-      }
-      if (!this.disposed && heldPrograms(this.folder)) {
-        this.askForTrust()
-        this.emitSnapshot()
-      }
-    }
-    this.lookingForBrought = Promise.all([this.lookingForBrought, look()]).catch((error: unknown) =>
-      console.error("Couldn't look at what a step brought in", error),
-    )
   },
 
   /** Asks whether a folder's programs may run, and keeps the answer. */
@@ -128,6 +70,28 @@ export const broughtProgramsMethods = {
     return this.sharedAnswer(agent, options.signal, `programs of ${folder}`, { known, ask })
   },
 
+  /**
+   * Asks before a step brings in a pull request from a fork, which anybody can open. A yes is for that one step: the
+   * author may push something else later.
+   */
+  async mayFetchPulls(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    scene: StepScene,
+    options: AskOptions & { readonly callId: string },
+  ): Promise<boolean> {
+    const pulls = hasCommand(input) ? pullRequestsIn(input, scene) : []
+    const areForeign = await Promise.all(pulls.map(isFromFork))
+    const names = pulls.flatMap(({ named }, at) => (areForeign[at] ? `pull request ${named}`.trim() : []))
+    if (!names.length) return true
+    const finding = { risk: 'brought', target: andList(names) } as const
+    const mayFetch = await this.askPermission(agent, toolName, input, { ...options, finding })
+    if (mayFetch && !this.stepAsk(agent, toolName, input, scene)) agent.turn?.allowedCalls.add(options.callId)
+    return mayFetch
+  },
+
   letFolderRun(this: Office, folder: string, mayRun: boolean): void {
     letRun(folder, mayRun)
     if (folder !== this.folder) return
@@ -148,46 +112,14 @@ const lookAt = async (folder: string): Promise<void> => {
   notePrograms(folder, areOwn ? undefined : ((await copiedFrom(folder)) ?? ''))
 }
 
-/**
- * The folder whose trust counts for a place: one into which programs were brought, the top of another repository than the
- * project's, or else the project's own.
- */
+/** The folder whose trust counts for a place: the top of another repository than the project's, or else the project's own. */
 const codeFolder = (project: string, place: string): string => {
   const found = existsSync(place) ? repositoryOf(place) : undefined
   const own = repositoryOf(project)
   const [git = ''] = found?.places ?? []
   // Checkouts of cards and submodules have theirs in the project's.
-  const folder = !found || (own && isWithin(own.places.at(-1) ?? '', git)) ? project : found.top
-  const brought = broughtAround(place)
-  if (brought === undefined) return folder
-  const top = realPath(folder) ?? folder
-  const real = realPath(place) ?? place
-  // The nearer of the two.
-  return top === brought || (isWithin(top, real) && !isWithin(top, brought)) ? folder : brought
+  return !found || (own && isWithin(own.places.at(-1) ?? '', git)) ? project : found.top
 }
 
 const mayRunIn = (project: string, folder: string): Promise<boolean> =>
   folder === project ? programsMayRun(folder) : mayRunOther(folder)
-
-/** The places that hold programs by what a step has brought there. */
-const arrived = async (
-  project: string,
-  { place, isWhole, isFetched, isPullRequest }: Bringing,
-  since: Timestamp,
-): Promise<readonly string[]> => {
-  if (isFetched) {
-    const [git = ''] = repositoryOf(place)?.places ?? []
-    const list = join(git, 'FETCH_HEAD')
-    const fetched = readIfThere(list) ?? ''
-    const counts = isPullRequest
-      ? fetched.includes("'refs/pull/") && (await changedSince(list, since))
-      : fetched !== ''
-    return counts ? [codeFolder(project, place)] : []
-  }
-  if (isWhole) return (await holdsPrograms(place)) || (await isProgram(place)) ? [place] : []
-  const folder = codeFolder(project, place)
-  return broughtSince(place, since, {
-    ...(isWithin(folder, place) && { project: folder }),
-    isMade: path => isMadeByTools(basename(path)),
-  })
-}

@@ -12,8 +12,6 @@ class PermissionsFields {
   readonly permissions = new Map<string, PendingPermission>()
   /** The questions that several agents may wait for, by the folder that each is about. */
   readonly sharedAsks = new Map<string, Promise<SharedAnswer>>()
-  /** Ends when it is known what the steps so far have brought in from elsewhere. */
-  lookingForBrought: Promise<unknown> | undefined
   /** How long card work waits for leave before the card parks. */
   permissionParkMs = 600_000
 }

@@ -73,7 +73,6 @@ export const permissionsMethods = {
     if (answer.allow) {
       const scene = this.sceneOf(agent, options.startsIn)
       this.seeCheckouts(input, scene)
-      this.beginBrought(agent, options.callId)
       await this.seeStep(agent, input, scene)
     }
     return answer

@@ -271,19 +271,22 @@ const scratch: Check = (office, _, { tool, input }, { scene, turn }) => {
       )
 }
 
-/** A folder from elsewhere runs nothing of its own until the person trusts it. */
+/** A folder from elsewhere runs nothing of its own until the person trusts it, and no stranger's work comes in unasked. */
 const brought: Check = async (office, agent, { tool, input, ...options }, { scene, turn }) => {
   if (turn.runner) return undefined
   const folder = await office.heldFolder(input, scene)
-  if (folder === undefined || (await office.mayRunBrought(agent, tool, input, folder, options))) {
-    await office.expectBrought(agent, options.callId, input, scene)
-    return undefined
-  }
-  return refuseForPerson(deniedWhy(turn, BROUGHT_MESSAGE))
+  if (folder !== undefined && !(await office.mayRunBrought(agent, tool, input, folder, options)))
+    return refuseForPerson(deniedWhy(turn, BROUGHT_MESSAGE))
+  return (await office.mayFetchPulls(agent, tool, input, scene, options))
+    ? undefined
+    : refuseForPerson(deniedWhy(turn, NOT_FETCHED))
 }
 
 const BROUGHT_MESSAGE =
   'This folder came from elsewhere, and the user hasn\'t said that they trust it, so nothing runs there. You can read and edit files. If you need more, say so in the end: they can trust the folder in the project\'s menu ("Trust this folder…").'
+
+const NOT_FETCHED =
+  "The user didn't allow bringing in this pull request: it comes from a fork, and programs could start that came with it. You can read it with `gh pr view` and `gh pr diff`."
 
 /** A card's agent often works while nobody watches. */
 const destructive: Check = async (office, agent, { tool, input, callId }, { scene }) => {

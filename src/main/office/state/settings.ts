@@ -15,7 +15,7 @@ import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
 import { SIDE_MODEL, type SideQuestion } from '../../accounts/sideCall'
 import { loadTeam } from '../../agents/loadTeam'
-import { isTrusted, letRun, mayRunGit, setTrusted, trustQuestion } from '../../files/project/folderTrust'
+import { letRun, mayRunGit, setTrusted, trustQuestion } from '../../files/project/folderTrust'
 import {
   readChangedSettings,
   readOwnSettings,
@@ -141,8 +141,7 @@ export const settingsMethods = {
   trustFolder(this: Office, trusted: boolean): void {
     // Asked about nothing else, they have said no to the programs.
     if (!trusted && this.folderTrust?.brings.length === 1) letRun(this.folder, false)
-    // A no to what was brought into a trusted folder later is none to the rest.
-    if (trusted || !isTrusted(this.folder)) setTrusted(this.folder, trusted)
+    setTrusted(this.folder, trusted)
     this.askForTrust()
     // Agents that wait for this answer find it by themselves.
     for (const { request } of this.permissions.values())

@@ -3,6 +3,10 @@
  * it is pushed, the project's server does what its own lists of jobs say. An agent may have been misled into any of that.
  */
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { parseEnv } from 'node:util'
 import { unique } from '../../../shared/basics/lists'
 import { andList } from '../../../shared/basics/words'
 import { DESTRUCTIVE_OPTIONS } from '../../../shared/board/board'
@@ -11,6 +15,7 @@ import { landsWhen } from '../../../shared/landing/rules'
 import type { Task } from '../../../shared/tasks/tasks'
 import { textInFolderSoon } from '../../files/inFolder'
 import { branchPaths } from '../../git/checkouts/work'
+import { isEnvFile } from '../../git/checkouts/setup'
 import { topOf } from '../../git/checkouts/places'
 import { tryGit } from '../../git/git'
 import { baseRef } from '../../git/names'
@@ -43,7 +48,13 @@ export const unseenWorkMethods = {
       if (text) changed.push({ path, text })
     }
 
-    const reading = await readPrivateAnew(top, checkout ? baseRef(checkout) : 'HEAD', changed)
+    const base = checkout ? baseRef(checkout) : 'HEAD'
+    const reading = await withNew(
+      top,
+      base,
+      changed.filter(({ path }) => !PROSE.test(path)),
+      text => (namesPrivatePlace(text, homeFolder()) ? ['it'] : []),
+    )
     const ask = (files: readonly Changed[], question: (named: string) => string): Park | undefined => {
       const names = files.map(({ path }) => path)
       // A yes is for what the files hold now.
@@ -57,7 +68,8 @@ export const unseenWorkMethods = {
     const isSeenFirst =
       this.settings.landing === 'local' &&
       landsWhen(this.reviewModeFor(card), this.personReviews(card)) === 'person'
-    const jobs = checkout && !isSeenFirst ? changed.filter(({ path }) => SERVER_JOBS.test(path)) : []
+    const leaves = checkout && !isSeenFirst && (await tryGit(top, ['remote'])) ? changed : []
+    const secrets = leaves.length ? await secretsAround(this.folder) : []
     return (
       ask(
         reading,
@@ -65,7 +77,12 @@ export const unseenWorkMethods = {
           `Its work has ${named} read one of your private stores (passwords, sign-ins, keys), and the project's checks or hooks may run that.`,
       ) ??
       ask(
-        jobs.length && (await tryGit(top, ['remote'])) ? jobs : [],
+        await withNew(top, base, leaves, text => secrets.filter(secret => text.includes(secret))),
+        named =>
+          `Its work has a password or key from your private files in ${named}. Nothing is pushed before you have looked.`,
+      ) ??
+      ask(
+        leaves.filter(({ path }) => SERVER_JOBS.test(path)),
         named =>
           `Its work changes what runs wherever it is pushed, with the secrets that are kept there: ${named}. Nothing is pushed before you have looked.`,
       )
@@ -73,20 +90,37 @@ export const unseenWorkMethods = {
   },
 }
 
-/** The programs that read a private store of the person's, and didn't before. */
-const readPrivateAnew = async (
+/** The files in which something is found that wasn't there before. */
+const withNew = async (
   top: string,
   base: string,
   changed: readonly Changed[],
+  find: (text: string) => readonly string[],
 ): Promise<readonly Changed[]> => {
-  const found: Changed[] = []
+  const files: Changed[] = []
   for (const file of changed) {
-    if (PROSE.test(file.path) || !namesPrivatePlace(file.text, homeFolder())) continue
-    const before = await tryGit(top, ['show', `${base}:./${file.path}`])
-    if (!namesPrivatePlace(before, homeFolder())) found.push(file)
+    const found = find(file.text)
+    const before = found.length ? find(await tryGit(top, ['show', `${base}:./${file.path}`])) : []
+    if (found.some(each => !before.includes(each))) files.push(file)
   }
-  return found
+  return files
 }
+
+/** The passwords and keys that agents come across: in the project's environment files, and in what they are started with. */
+const secretsAround = async (folder: string): Promise<readonly string[]> => {
+  const names = (await readdir(folder)).filter(isEnvFile)
+  const texts = await Promise.all(names.map(name => textInFolderSoon(folder, name, LONGEST_PROGRAM)))
+  return [process.env, ...texts.map(text => parseEnv(text ?? ''))]
+    .flatMap(variables => Object.entries(variables))
+    .flatMap(([name, value = '']) => {
+      const isPlace = /^\w+:\/\/[^@]*$/.test(value) || existsSync(resolve(folder, value))
+      return SECRET.test(name) && value.length >= SHORTEST_SECRET && !isPlace ? value : []
+    })
+}
+
+/** An author's name is none. */
+const SECRET = /KEY|TOKEN|SECRET|PASS|CREDENTIAL|AUTH(?!OR(?!I))/i
+const SHORTEST_SECRET = 8
 
 /** What a card has changed, from the top of the repository. Where git can't tell, nothing is committed or lands either. */
 const workIn = async (folder: string, checkout: WorktreeRecord): Promise<readonly string[]> => {

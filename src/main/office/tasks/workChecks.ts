@@ -6,6 +6,7 @@ import { branchFiles, hasUncommitted } from '../../git/checkouts/work'
 import { localRef } from '../../git/names'
 import { leftAt } from '../../git/repository'
 import { changedSince, commitBefore } from '../../git/since'
+import { NOT_TRUSTED, programsMayRun } from '../../runtimes/ownPrograms'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -26,7 +27,14 @@ export const workChecksMethods = {
     const command = set.trim()
     const { id, status, checks: before } = task
     if (!command || !(auto || this.workspace?.requireChecks) || !(await this.hasWork(task))) return undefined
+    const place = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')?.path ?? this.folder
+    const mayRun = await programsMayRun(place)
     if (this.disposed || this.taskById(id)?.status !== status) return undefined
+    if (!mayRun) {
+      const text = `Checks didn't run: ${command}. ${NOT_TRUSTED}`
+      this.addMessage(agent.info.id, { kind: 'note', tone: 'info', text })
+      return undefined
+    }
     // A pass ends a series of tries.
     const attempt = before && !before.ok && !before.isOld ? before.attempt + 1 : 1
     this.updateTask(
@@ -38,8 +46,7 @@ export const workChecksMethods = {
     const over = new AbortController()
     this.checking.set(id, over)
     const signal = stop ? AbortSignal.any([stop, over.signal]) : over.signal
-    const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
-    const run = await this.runChecks(checkout?.path ?? this.folder, attempt, signal)
+    const run = await this.runChecks(place, attempt, signal)
     const isOld = run && !run.ok && !signal.aborted && (await this.isOldFailure(task, run, signal))
     const checks = isOld ? { ...run, isOld } : run
     this.checking.delete(id)

@@ -192,7 +192,6 @@ export const streamMethods = {
     toolUseId: string,
     result: Pick<ToolMessage, 'isError' | 'output'>,
   ): void {
-    this.seeBrought(agent, toolUseId)
     const { commands } = this.state
     const run = commands.find(({ id }) => id === toolUseId)
     if (agent.turn) this.settleAtStake(agent.turn, toolUseId)
