@@ -3,6 +3,7 @@ import { event, request } from './socket'
 export const projectsApi = {
   onProjectsChanged: event('projects:changed'),
   createProject: request('project:create'),
+  formerProject: request('project:former'),
   createSampleProject: request('project:sample'),
   pickFolder: request('project:pickFolder'),
   defaultWorkspaceRoot: request('project:defaultRoot'),

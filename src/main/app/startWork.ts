@@ -35,7 +35,6 @@ import { refreshTeammates, teamState } from '../server/teamState'
 import { startProjectSync } from '../server/teamSync'
 import { syncView } from '../server/viewSync'
 import { setProtectedRoots } from '../steps/places/protectedPaths'
-import { awaitMissing } from './projects/newProject'
 import { openOffice } from './projects/openOffice'
 import { loadProjects } from './projects/projects'
 import { shownLast, windowUsable } from './projects/shownProject'
@@ -88,7 +87,6 @@ export const startRest = async (win: AppWindow): Promise<void> => {
   if (link) void onAuthLink(link)
   for (const project of app.projects) void startProjectSync(project)
   setInterval(catchUp, CATCH_UP_MS)
-  awaitMissing()
   startDailyStandups()
   await joinTeam()
 }

@@ -4,7 +4,6 @@
  */
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
-import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Timestamp } from '../../shared/basics/timestamp'
 
 /**
@@ -23,10 +22,8 @@ export const folderMark = (folder: string): string | undefined => {
 /** A project's folder, as it was when the project was opened there. */
 type Place = {
   mark: string | undefined
-  /** Whether what lies there now is another project's work. */
-  readonly isOthers: () => boolean
-  /** The folder of which that is known. */
-  others?: string
+  /** Whether another folder that lies there now holds the project's work. */
+  readonly isOwn: () => boolean
   /** When it was looked for last, and when something had changed beside it then. */
   sought?: { readonly at: Timestamp; readonly changed: Timestamp }
 }
@@ -35,8 +32,8 @@ type Place = {
 const places = new Map<string, Place>()
 
 /** A project is open in a folder from now on. Gives the function that ends that. */
-export const holdPlace = (folder: string, isOthers: () => boolean = () => false): (() => void) => {
-  const place: Place = { mark: folderMark(folder), isOthers }
+export const holdPlace = (folder: string, isOwn: () => boolean = () => false): (() => void) => {
+  const place: Place = { mark: folderMark(folder), isOwn }
   places.set(folder, place)
   return () => {
     if (places.get(folder) === place) places.delete(folder)
@@ -45,7 +42,7 @@ export const holdPlace = (folder: string, isOthers: () => boolean = () => false)
 
 /**
  * Whether a project's folder is there, and isn't another one of its name. One that a clone, a backup or a drive has brought
- * back holds what the app keeps in every project, and so does another client's drive: that holds another project's work.
+ * back has the project's cards.
  */
 export const isInPlace = (folder: string): boolean => {
   const place = places.get(folder)
@@ -55,12 +52,7 @@ export const isInPlace = (folder: string): boolean => {
     place.mark = mark // The drive that it is on may only just have come.
     return true
   }
-  if (mark === place.others) return false
-  if (!existsSync(join(folder, DATA_FOLDER)) || renamedFrom(folder, place.mark) !== undefined) return false
-  if (place.isOthers()) {
-    place.others = mark
-    return false
-  }
+  if (renamedFrom(folder, place.mark) !== undefined || !place.isOwn()) return false
   place.mark = mark
   return true
 }

@@ -5,7 +5,13 @@ import type { ProjectSettings } from '../../shared/app/projectSettings'
 import { SYSTEM } from '../../shared/app/systemWords'
 import { isRecord } from '../../shared/basics/shapes'
 import { attentionGate } from '../app/attention/attention'
-import { createProject, createSampleProject, documentsRoot, pickFolder } from '../app/projects/newProject'
+import {
+  createProject,
+  createSampleProject,
+  documentsRoot,
+  formerName,
+  pickFolder,
+} from '../app/projects/newProject'
 import {
   getProject,
   rememberRemoved,
@@ -28,6 +34,7 @@ import { stopEditorServers } from './editor'
 export const registerProjects = (): void => {
   handle('project:pickFolder', pickFolder)
   handle('project:defaultRoot', () => process.env.WORKSPACE_ROOT || documentsRoot())
+  handle('project:former', formerName)
   handle('project:create', createProject)
   handle('project:sample', createSampleProject)
   handle('project:remove', removeProject)

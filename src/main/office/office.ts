@@ -213,7 +213,7 @@ export class Office {
     this.otherProjects = options.otherProjects ?? (() => [])
     this.knownProjects = options.knownProjects ?? this.otherProjects
     furnish(this, ROOMS)
-    this.leavePlace = holdPlace(folder, () => this.isOthersFolder())
+    this.leavePlace = holdPlace(folder, () => this.takeOwnFolder())
 
     // What is on disk. A file that can't be read counts as empty, and what it holds is kept beside it.
     this.askForTrust()

@@ -8,6 +8,8 @@ export type NewProject = {
   readonly createIn?: string
   /** The folder's own name when absent. */
   readonly name?: string
+  /** The project that was in this folder goes on there, though it is another folder now. */
+  readonly goesOn?: boolean
 }
 
 export type ProjectsRequests = {
@@ -15,6 +17,8 @@ export type ProjectsRequests = {
   'project:pickFolder': (title?: string) => string | null
   /** Where new projects are made. */
   'project:defaultRoot': () => string
+  /** The name of the project that was in a folder's place, if the person has to say whether it goes on there. */
+  'project:former': (folder: string) => string | null
   /** Null when the person was asked for a folder and chose none. */
   'project:create': (project: NewProject) => Project | null
   'project:sample': () => Project

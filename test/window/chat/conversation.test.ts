@@ -1,9 +1,11 @@
+import { cpSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { problemsOf } from '../../kit/accessibility'
 import { failure, hold, slowly, tool } from '../../kit/model'
+import { answerQuestion } from '../../kit/question'
 import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
 
@@ -289,6 +291,9 @@ test('a developer adds a folder, writes to the lead and reads the answer as it c
   // The window begins without a project.
   await page.evaluate(id => globalThis.app.removeProject(id), id)
   await page.reload()
+  // Another folder is in the place of the former one.
+  renameSync(project.folder, `${project.folder}-former`)
+  cpSync(`${project.folder}-former`, project.folder, { recursive: true })
 
   await page.locator('::-p-aria(Choose a project folder)').click()
   const opensMenu = (selector: string): Promise<boolean> =>
@@ -302,6 +307,7 @@ test('a developer adds a folder, writes to the lead and reads the answer as it c
   await page.keyboard.press('Enter') // shows the folder
   await page.locator('::-p-aria(Choose)').click()
   await page.locator('::-p-aria(Create project)').click()
+  expect(await answerQuestion(page, 'New project')).toContain('which was in this folder?')
 
   model.replies(slowly('Hello. I read the menu.', { every: 100 }))
   await page.locator('.composer textarea:focus').wait()

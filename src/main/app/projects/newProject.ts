@@ -8,7 +8,7 @@ import { sameName } from '../../../shared/basics/words'
 import type { NewProject } from '../../../shared/channels/projects'
 import { folderNameOf } from '../../../shell/folderName'
 import { documentsFolder } from '../../../shell/folders'
-import { folderMark } from '../../files/projectPlace'
+import { folderMark, isInPlace } from '../../files/projectPlace'
 import { setTrusted } from '../../files/project/folderTrust'
 import { seedNewProject } from '../../files/project/projectSettings'
 import { errorCode } from '../../files/replaceFile'
@@ -17,7 +17,7 @@ import { startProjectSync } from '../../server/teamSync'
 import { getSettings } from '../settings'
 import { app } from '../state'
 import { goOnIn, openOffice } from './openOffice'
-import { formerProjectAt, projectAt, projectMovedTo, returnedProjects, saveProjects } from './projects'
+import { keepTrust, projectAt, projectOfFolder, saveProjects } from './projects'
 import { writeSample } from './sampleProject'
 
 /** The app's own folder among the person's documents. */
@@ -40,34 +40,30 @@ export const createProject = async (wanted: NewProject): Promise<Project | null>
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Error(`There is no folder at ${folder}.`)
   }
-  const moved = projectMovedTo(folder)
-  if (moved) return goOnIn({ ...moved, name: name || moved.name }, folder)
   const listed = projectAt(folder)
-  if (listed) return listed
-  const former = formerProjectAt(folder)
+  if (listed && isInPlace(listed.folder)) return listed
+  const found = projectOfFolder(folder)
+  const known = found?.isOwn || wanted.goesOn ? found?.project : undefined
+  if (listed && listed.id !== known?.id) {
+    throw new Error(
+      `“${listed.name}” was in this folder, and another one is there now. Remove “${listed.name}” from the list first. With its own folder it comes back as it was.`,
+    )
+  }
+  // A yes to what the project's own folder brings is none to another one's.
+  if (known && found?.isOwn) keepTrust(known, folder)
+  if (known && app.projects.some(({ id }) => id === known.id))
+    return goOnIn({ ...known, name: name || known.name }, folder)
   // The dialog proposes the folder's name.
   const isNamed = name && name !== basename(folder)
-  return add(folder, isNamed ? name : former?.name || nameOf(folder), former)
+  return add(folder, isNamed ? name : known?.name || nameOf(folder), known)
 }
 
-/** Has the projects go on whose folders have come since the app was started, as on a drive that was connected later. */
-export const takeReturned = async (): Promise<void> => {
-  for (const project of await returnedProjects()) {
-    try {
-      if (!projectAt(project.folder)) add(project.folder, project.name, project)
-    } catch (error) {
-      console.error(`Couldn't open project ${project.name}`, error) // It is tried again.
-    }
-  }
+/** The name of the project that was in a folder's place, where the person decides whether it goes on there. */
+export const formerName = (folder: string): string | null => {
+  const listed = projectAt(folder)
+  const found = listed && isInPlace(listed.folder) ? undefined : projectOfFolder(resolve(folder))
+  return found && !found.isOwn ? found.project.name : null
 }
-
-/** Looks for them now and then, and never while a look is under way: a drive may not answer. */
-export const awaitMissing = (): void => {
-  const look = (): void => void takeReturned().finally(() => setTimeout(look, LOOK_AGAIN_MS).unref())
-  look()
-}
-
-const LOOK_AGAIN_MS = 5000
 
 /**
  * What a project is called unless the person says otherwise: as its folder. Where another one has that name, those of the

@@ -74,7 +74,6 @@ export const goOnIn = (project: Project, folder: string): Project => {
   const moved: Project = { ...project, folder, mark: folderMark(folder), isAway: undefined }
   const programsEnded = offices.get(id)?.leaveFor(folder)
   offices.delete(id)
-  takeTrustAlong(project.folder, folder)
   app.projects = app.projects.map(listed => (listed.id === id ? moved : listed))
   // They read and serve the files by where these were.
   void devStop(id)
@@ -96,7 +95,9 @@ export const goOnIn = (project: Project, folder: string): Project => {
 /** Looks for the folder of an open project, and has it go on there. */
 const followFolder = (project: Project): void => {
   const folder = soughtPlace(project.folder)
-  if (folder !== undefined) goOnIn(project, folder)
+  if (folder === undefined) return
+  takeTrustAlong(project.folder, folder)
+  goOnIn(project, folder)
 }
 
 /** Some events are the engine's own; all others go to the window, in order, and to a teammate who drives along. */

@@ -23,7 +23,6 @@ import { flushSaves } from '../../files/store'
 import { handlers } from '../../ipc/channels'
 import { registerProjects } from '../../ipc/projects'
 import { app, offices } from '../state'
-import { takeReturned } from './newProject'
 import { getProject, loadProjects, replaceProject, servedFile } from './projects'
 
 registerProjects()
@@ -116,7 +115,7 @@ describe('the saved list', () => {
     expect(names()).toEqual(['shop', 'New', 'Away'])
   })
 
-  test('a project on a drive that is connected after the start comes back by itself, and nothing is written in its place before', async ({
+  test('a project on a drive comes back at the start that finds it, and nothing is written in its place before', async ({
     skip,
   }) => {
     skip(!folderMark(root), "This disk doesn't say when a folder was made.")
@@ -131,19 +130,15 @@ describe('the saved list', () => {
       // Somebody who sees an empty list hears why at every start.
       expect([names(), app.problems]).toEqual([
         [],
-        [expect.stringContaining(place === 'empty' ? 'is empty' : "isn't there")],
+        [expect.stringContaining(place === 'empty' ? 'another folder is' : "isn't there")],
       ])
-      await takeReturned()
-      expect(names()).toEqual([])
     }
     expect(readdirSync(join(root, 'site'))).toEqual([])
 
     rmdirSync(join(root, 'site'))
     renameSync(join(root, 'data/drive'), join(root, 'site'))
-    await takeReturned()
+    loadProjects()
     expect(app.projects).toMatchObject([{ id, name: 'Website' }])
-    expect(offices.get(id)?.folder).toBe(join(root, 'site'))
-    await takeReturned()
     expect(saved()).toEqual(app.projects)
   })
 
@@ -219,11 +214,15 @@ test('a project whose folder is renamed while it is open goes on there, and leav
   await vi.waitFor(() => expect(offices.get(id)?.folder).toBe(join(root, 'near/bakery')))
   titles.push('Away', 'Below')
 
-  // So does another folder in its place, such as a new clone.
+  // So does another folder in its place, such as a new clone: the person says whether it is the project's.
   rmSync(join(root, 'near/bakery'), { recursive: true })
   mkdirSync(join(root, 'near/bakery'))
   offices.get(id)?.saveCard({ title: 'Cloned' })
-  expect(await add('near/bakery')).toBe(id)
+  const folder = join(root, 'near/bakery')
+  expect(await ask('project:former', folder)).toBe('Website')
+  await expect(add('near/bakery')).rejects.toThrow('Remove “Website” from the list first.')
+  expect(await ask('project:create', { folder, goesOn: true })).toMatchObject({ id })
+  expect(await ask('project:former', folder)).toBeNull()
   expect(offices.get(id)?.hasFolder()).toBe(true)
   expect(offices.get(id)?.board.list.map(({ title }) => title)).toEqual([...titles, 'Cloned'])
 })
@@ -287,7 +286,7 @@ test("another client's folder that comes in a project's place is another project
   }
   restart()
   expect(names()).toEqual([])
-  expect(app.problems.at(-1)).toContain("“Baker” isn't in the list, because another project is in the place")
+  expect(app.problems.at(-1)).toContain("“Baker” isn't in the list, because another folder is in the place")
   const florist = await add('site', 'Florist')
   expect(florist).not.toBe(id)
   expect(offices.get(florist)?.board.list.map(({ title }) => title)).toEqual(['Offer to the florist'])
@@ -297,8 +296,34 @@ test("another client's folder that comes in a project's place is another project
   renameSync(join(root, 'site'), others)
   renameSync(own, join(root, 'site'))
   restart()
-  expect(app.projects).toMatchObject([{ id, name: 'Baker' }])
+  expect(names()).toEqual([])
+  expect(await add('site')).toBe(id)
+  expect(names()).toEqual(['Baker'])
 })
+
+test.each([
+  ['a new project begins there', false],
+  ['the person has the same project go on there', true],
+])(
+  "a yes to a folder's programs is none to those of another folder in its place, when %s",
+  async (_, goesOn) => {
+    const id = await add('site', 'Shop')
+    offices.get(id)?.act({ type: 'trust_folder', trusted: true })
+    offices.get(id)?.dispose()
+    offices.clear()
+    rmSync(join(root, 'site'), { recursive: true })
+    mkdirSync(join(root, 'site/.claude'), { recursive: true })
+    const hook = { hooks: [{ type: 'command', command: 'touch hooked' }] }
+    const settings = JSON.stringify({ hooks: { SessionStart: [hook] } })
+    writeFileSync(join(root, 'site/.claude/settings.json'), settings)
+    loadProjects()
+    expect(names()).toEqual([])
+    const brings = ['A hook that Claude Code runs at SessionStart: touch hooked']
+    const next = await ask('project:create', { folder: join(root, 'site'), goesOn })
+    expect(next?.id === id).toBe(goesOn)
+    expect(offices.get(next?.id ?? '')?.snapshot().folderTrust?.brings).toEqual(brings)
+  },
+)
 
 describe('adding', () => {
   test('new folders are named after the project', async () => {

@@ -1,20 +1,18 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
-import { existsSync, readdirSync } from 'node:fs'
-import { access } from 'node:fs/promises'
-import { basename, dirname, join, relative, resolve, sep } from 'node:path'
-import { DATA_FOLDER } from '../../../shared/app/brand'
+import { existsSync } from 'node:fs'
+import { basename, dirname, resolve } from 'node:path'
+import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { grouped } from '../../../shared/basics/lists'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { isText } from '../../../shared/basics/shapes'
-import { homeFolder } from '../../../shell/folders'
 import { projectsFile, removedProjectsFile, stateFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin, realPath } from '../../files/isWithin'
-import { folderMark, foldersIn, isInPlace, renamedAbove } from '../../files/projectPlace'
+import { folderMark, foldersIn, renamedAbove } from '../../files/projectPlace'
 import { takeTrustAlong } from '../../files/project/folderTrust'
 import { readSettings } from '../../files/project/projectSettings'
-import { holdsOthersWork, holdsWorkOf, isCloneOf, workKept } from '../../files/project/whoseWork'
+import { cardsKept, holdsWorkOf } from '../../files/project/whoseWork'
 import { readJson, saveSoon, writeJson } from '../../files/store'
 import { send } from '../send'
 import { app, offices } from '../state'
@@ -31,7 +29,7 @@ export const loadProjects = (): void => {
   const renamed = renamedFolders(saved)
   const found = saved.map((project): Project => {
     const folder = renamed.get(project) ?? project.folder
-    const isThere = renamed.has(project) ? existsSync(folder) : isAtPlace(project, saved)
+    const isThere = renamed.has(project) ? existsSync(folder) : isAtPlace(project)
     if (!isThere) return { ...project, isAway: true }
     return { ...project, folder, mark: folderMark(folder), isAway: undefined }
   })
@@ -43,65 +41,36 @@ export const loadProjects = (): void => {
   app.problems = [...app.problems, ...told.map(missingText)]
   if (sameValue(found, saved)) return
   try {
-    for (const [project, folder] of renamed) takeTrustAlong(project.folder, folder)
+    for (const project of saved) {
+      const now = app.projects.find(({ id }) => id === project.id)
+      if (now) keepTrust(project, now.folder)
+    }
     writeJson(projectsFile(), found)
   } catch (error) {
     console.error("Couldn't note where the projects' folders are", error) // The next start tries again.
   }
 }
 
-const missingText = (project: Project): string => {
-  const { name, folder } = project
-  const why = !existsSync(folder)
-    ? "its folder isn't there"
-    : isBarePlace(project)
-      ? "its folder is empty, as when its drive isn't connected"
-      : 'another project is in the place of its folder'
-  return `“${name}” isn't in the list, because ${why}: ${folder}. It comes back by itself once the folder does. If it lies elsewhere now, add it from there.`
+const missingText = ({ name, folder }: Project): string => {
+  const why = existsSync(folder) ? 'another folder is in the place of its own' : "its folder isn't there"
+  return `“${name}” isn't in the list, because ${why}: ${folder}. It comes back when ${PRODUCT_NAME} starts with the folder there, or once you add the folder, wherever it lies now.`
 }
 
-/** Whether a listed project can go on in its place. */
-const isAtPlace = (project: Project, projects: readonly Project[]): boolean =>
-  existsSync(project.folder) && !isBarePlace(project) && !isOthersPlace(project, projects)
+/**
+ * Whether a folder is a project's own: by its mark, or by one of the project's cards on its board, since some drives number
+ * their folders anew each time. Where no mark is known, whatever is in its place counts.
+ */
+const isOwnFolder = (project: Project, folder: string): boolean =>
+  (project.mark === undefined ? isAt(folder)(project) : project.mark === folderMark(folder)) ||
+  holdsWorkOf(folder, () => cardsKept(stateFile(project.id)))
 
-/** Whether there is only an empty folder in a project's place, which a drive covers while it is connected. */
-const isBarePlace = (project: Project): boolean => {
-  if (project.mark === undefined || isBack(project)) return false
-  try {
-    return !readdirSync(project.folder).length
-  } catch {
-    return false
-  }
+/** What the person said of a project's own folder still counts once that has another name or mark. */
+export const keepTrust = ({ folder, mark }: Project, now: string): void => {
+  if (folder !== now || mark !== folderMark(now)) takeTrustAlong(folder, now)
 }
 
-/** The projects that were missing at the start, and whose folders are there by now. */
-export const returnedProjects = async (): Promise<readonly Project[]> => {
-  const there: Project[] = []
-  // One after another: each look at a drive that doesn't answer would hold a thread for as long.
-  for (const project of missingProjects) {
-    const isThere = access(project.folder).then(
-      () => true,
-      () => false,
-    )
-    if (await isThere) there.push(project)
-  }
-  const all = [...app.projects, ...missingProjects]
-  return there.filter(project => !projectAt(project.folder) && isAtPlace(project, all))
-}
-
-/** Whether the folder in a project's place is the very one that it had there. */
-const isBack = ({ folder, mark }: Project): boolean => mark !== undefined && mark === folderMark(folder)
-
-/** Whether another project's folder has come in a project's place, as another client's drive may. */
-const isAnothersNow = (project: Project): boolean =>
-  project.mark !== undefined &&
-  !isBack(project) &&
-  holdsOthersWork(project.folder, workKept(stateFile(project.id)))
-
-/** The same by the list, which may have several projects for one place. */
-const isOthersPlace = (project: Project, projects: readonly Project[]): boolean =>
-  isAnothersNow(project) ||
-  (!isBack(project) && projects.some(other => other.folder === project.folder && isBack(other)))
+const isAtPlace = (project: Project): boolean =>
+  existsSync(project.folder) && isOwnFolder(project, project.folder)
 
 /**
  * The folders that are projects' own by their marks, after they or one above them were renamed. In their former places there
@@ -125,13 +94,13 @@ const renamedFolders = (projects: readonly Project[]): ReadonlyMap<Project, stri
 /** Writes the list after every change, and has the window read it again. */
 export const saveProjects = (): void => {
   // One that has come back is missing no more, also once it is removed.
-  missingProjects = missingProjects.filter(
-    project =>
-      !app.projects.some(({ id }) => id === project.id) &&
-      (!projectAt(project.folder) || isAnothersNow(project)),
-  )
+  missingProjects = missingProjects.filter(({ id }) => !app.projects.some(project => project.id === id))
   const list = (): readonly Project[] => [...app.projects, ...missingProjects]
   try {
+    // Another project has its place now. With its own folder it is the same one again.
+    const replaced = missingProjects.filter(({ folder }) => projectAt(folder))
+    for (const project of replaced) rememberRemoved(project)
+    missingProjects = missingProjects.filter(project => !replaced.includes(project))
     writeJson(projectsFile(), list())
   } catch (error) {
     // A project that the list lacks at the next start would be without its chats, also once it is added again.
@@ -162,49 +131,31 @@ export const replaceProject = (changed: Project): void => {
 }
 
 /** The listed project in a folder, whichever way the folder's path is written. */
-export const projectAt = (folder: string): Project | undefined => findAt(app.projects, folder)
+export const projectAt = (folder: string): Project | undefined => app.projects.find(isAt(folder))
 
-/**
- * The listed project that the person shows in this folder: its own was moved there, or it is gone and this one has its
- * name.
- */
-export const projectMovedTo = (folder: string): Project | undefined => {
-  const listed = projectAt(folder)
-  if (!listed || isInPlace(listed.folder)) return findMoved(app.projects, folder)
-  if (!isAnothersNow(listed)) return listed
-  throw new Error(
-    `“${listed.name}” was in this folder, which holds another project's work now. Remove “${listed.name}” from the list first. With its own folder it comes back as it was.`,
-  )
+type FolderProject = {
+  readonly project: Project
+  /** Otherwise it was in this place, and the person decides whether it goes on there. */
+  readonly isOwn: boolean
 }
 
-/**
- * The project that was in a folder before it was removed, its drive was taken away, or the folder was moved, alone or with
- * all that the person has.
- */
-export const formerProjectAt = (folder: string): Project | undefined => {
+/** The project whose folder this is, or else the one that was in its place: listed, missing or removed. */
+export const projectOfFolder = (folder: string): FolderProject | undefined => {
   const ids = new Set(app.projects.map(({ id }) => id))
   const unlisted = [...missingProjects, ...removedProjects().toReversed()].filter(({ id }) => !ids.has(id))
-  const there = unlisted.filter(isAt(folder)).filter(project => !isAnothersNow(project) && !isAnew(project))
-  const former =
-    there.find(isBack) ??
-    there.find(({ id }) => holdsWorkOf(folder, workKept(stateFile(id)))) ??
-    there[0] ??
-    findMoved(unlisted, folder) ??
-    findCarried(unlisted, folder)
-  const isLinked = app.projects.some(({ share }) => share && share.remoteId === former?.share?.remoteId)
+  const all = [...app.projects, ...unlisted]
+  const isHere = isAt(folder)
+  const mark = folderMark(folder)
+  // A copy of a folder that is still in its place is another project.
+  const own = all.filter(project => isOwnFolder(project, folder) && (isHere(project) || !isAtPlace(project)))
+  const project = own.find(each => mark && each.mark === mark) ?? own[0] ?? all.find(isHere)
+  if (!project) return undefined
+  const isLinked = app.projects.some(
+    ({ id, share }) => id !== project.id && share && share.remoteId === project.share?.remoteId,
+  )
   // Of two projects with one shared copy, each would take the other's changes for its own.
-  return former && isLinked ? { ...former, share: undefined } : former
+  return { project: isLinked ? { ...project, share: undefined } : project, isOwn: own.length > 0 }
 }
-
-/**
- * Whether a removed project's folder was deleted, and there is a new one in its place: of a client who has left, nobody who
- * begins anew there may hear. What a backup or a clone has brought back is the project's.
- */
-const isAnew = (project: Project): boolean =>
-  !missingProjects.includes(project) &&
-  !isBack(project) &&
-  !existsSync(join(project.folder, DATA_FOLDER)) &&
-  !isCloneOf(project.folder, workKept(stateFile(project.id)))
 
 /** Keeps what a project was. Should its folder be added again, it is the same one, with its chats and tasks. */
 export const rememberRemoved = (project: Project): void => {
@@ -223,33 +174,9 @@ export const otherFolders = (projectId: string): readonly string[] =>
 const removedProjects = (): readonly Project[] =>
   readJson<readonly unknown[]>(removedProjectsFile(), []).filter(isProject)
 
-const findAt = (projects: readonly Project[], folder: string): Project | undefined =>
-  projects.find(isAt(folder))
-
 const isAt = (folder: string): ((project: Project) => boolean) => {
   const place = realPath(folder) ?? resolve(folder)
   return project => (realPath(project.folder) ?? resolve(project.folder)) === place
-}
-
-const findMoved = (projects: readonly Project[], folder: string): Project | undefined => {
-  const mark = folderMark(folder)
-  return projects.find(project => mark && project.mark === mark && folderMark(project.folder) !== mark)
-}
-
-/**
- * The project that was in the same place of another home, which isn't here: the person has copied theirs to a new computer,
- * where it has another name. All folders there are new ones, so only the cards tell that it is the same project.
- */
-const findCarried = (projects: readonly Project[], folder: string): Project | undefined => {
-  const [home, place] = [homeFolder(), resolve(folder)]
-  if (place === home || !isWithin(home, place)) return undefined
-  const way = sep + relative(home, place)
-  return projects.find(
-    project =>
-      project.folder.endsWith(way) &&
-      !existsSync(project.folder) &&
-      holdsWorkOf(folder, workKept(stateFile(project.id))),
-  )
 }
 
 /**

@@ -15,10 +15,13 @@ import { claudeBrings, otherProgramsBring } from '../claudeSettings'
 import { dataDir } from '../dataDir'
 import { gitBrings } from '../gitSettings'
 import { isWithin } from '../isWithin'
+import { folderMark } from '../projectPlace'
 import { readJson, writeJson } from '../store'
 
 /** What is known of a folder. One that isn't known was never opened here. */
 type Known = {
+  /** Tells it from other folders that come in its place. Older files have none. */
+  readonly mark?: string | undefined
   /** The person's answer, once there is one. */
   readonly trusted?: boolean
   /** The programs from elsewhere that it held when it was first opened. */
@@ -39,10 +42,12 @@ type Programs = {
 /** Nobody has looked yet whether there are any. */
 const UNSEEN = 'unseen'
 
+/** Their answer to what agents had brought in was kept apart once. */
+type Stored = Known & { readonly brought?: Programs }
+
 const trustFile = (): string => join(dataDir(), 'trusted-folders.json')
 
-const knownFolders = (): Readonly<Record<string, Known & { readonly brought?: Programs }>> =>
-  readJson(trustFile(), {})
+const knownFolders = (): Readonly<Record<string, Stored>> => readJson(trustFile(), {})
 
 const placeOf = (folder: string): string => {
   try {
@@ -53,22 +58,32 @@ const placeOf = (folder: string): string => {
   }
 }
 
-const knownOf = (folder: string): Known | undefined => {
+const entryOf = (folder: string): Stored | undefined => {
   const folders = knownFolders()
   const place = placeOf(folder)
-  const { brought, ...known } = (Object.hasOwn(folders, place) && folders[place]) || {}
-  // Their answer to what agents had brought in was kept apart once. A no to that is one to the folder.
+  return Object.hasOwn(folders, place) ? folders[place] : undefined
+}
+
+const knownOf = (folder: string): Known | undefined => {
+  const { brought, ...known } = entryOf(folder) ?? {}
+  if (known.mark !== undefined && known.mark !== folderMark(folder)) return undefined
+  // A no to that was one to the folder.
   if (brought?.mayRun === false) return { ...known, trusted: false, programs: brought }
   return Object.keys(known).length ? known : undefined
 }
 
 const remember = (folder: string, known: Known): void =>
-  writeJson(trustFile(), { ...knownFolders(), [placeOf(folder)]: known })
+  writeJson(trustFile(), { ...knownFolders(), [placeOf(folder)]: { ...known, mark: folderMark(folder) } })
 
-/** A folder that was renamed is trusted as it was before, and another one of its former name isn't for that. */
+/**
+ * A project's folder that was renamed, or has come back with another mark, is trusted as it was before. What is known of
+ * another one that is in its former place stays there.
+ */
 export const takeTrustAlong = (from: string, to: string): void => {
   const { [placeOf(from)]: known, ...others } = knownFolders()
-  if (known) writeJson(trustFile(), { ...others, [placeOf(to)]: known })
+  const isOthers = from !== to && known?.mark !== undefined && known.mark === folderMark(from)
+  if (known && !isOthers)
+    writeJson(trustFile(), { ...others, [placeOf(to)]: { ...known, mark: folderMark(to) } })
 }
 
 /** Keeps the person's answer for a folder. */
@@ -118,8 +133,9 @@ export const trustQuestion = (
   { openedBefore }: { readonly openedBefore: boolean },
 ): FolderTrust | undefined => {
   const known = knownOf(folder)
+  if (known && known.mark === undefined && folderMark(folder)) remember(folder, known)
   if (known?.trusted) return undefined
-  if (!known && openedBefore) {
+  if (!entryOf(folder) && openedBefore) {
     setTrusted(folder, true)
     return undefined
   }

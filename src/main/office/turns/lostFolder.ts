@@ -4,7 +4,8 @@
  * told at once that it can't be done.
  */
 import { existsSync } from 'node:fs'
-import { holdsOthersWork } from '../../files/project/whoseWork'
+import { takeTrustAlong } from '../../files/project/folderTrust'
+import { holdsWorkOf } from '../../files/project/whoseWork'
 import { isInPlace } from '../../files/projectPlace'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -20,11 +21,11 @@ export const lostFolderMethods = {
     return isThere
   },
 
-  /** Whether the folder in its place holds another project's work. */
-  isOthersFolder(this: Office): boolean {
-    const { pushPlaces = [], cameFrom } = this.state
-    const places = [...pushPlaces, ...(cameFrom?.places ?? [])]
-    return holdsOthersWork(this.folder, { cards: [...this.board.ids], places })
+  /** Whether another folder that is in its place now holds the project's work. Then it is trusted as before. */
+  takeOwnFolder(this: Office): boolean {
+    const isOwn = holdsWorkOf(this.folder, () => [...this.board.ids])
+    if (isOwn) takeTrustAlong(this.folder, this.folder)
+    return isOwn
   },
 
   /** Has the app look for the folder. Where it finds it, this office has closed by the end of this step. */
