@@ -7,13 +7,12 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PageCommand, PageEvents, PageNews } from '../shared/channels/embeddedPages'
 import { HiddenBrowser, ignoreClosed } from './embedded/hiddenBrowser'
-import type { PageRequest } from './embedded/outgoing'
 import { EmbeddedPage, mayOpen } from './embedded/page'
 import { userDataFolder } from './folders'
 import type { Handlers } from './windowServer'
 
-export type { PageRequest } from './embedded/outgoing'
 export type { EmbeddedPage } from './embedded/page'
+export type { PageRequest } from './embedded/sending'
 
 type EmbeddedPagesOptions = {
   /** Whether a browser session is that of an open project. No other one gets a page. */
@@ -144,15 +143,7 @@ export class EmbeddedPages {
 
   async #start(partition: string, userAgent: string): Promise<HiddenBrowser> {
     const { silent } = this.#options
-    const page = (): EmbeddedPage | undefined => this.#pagesOf(partition)[0]
-    const gate = {
-      lets: async (request: PageRequest) => (await page()?.sending.lets(request)) ?? false,
-      connects: () => page()?.sending.connects(),
-      begins: (frame: string, address: string) => page()?.goesHere(frame, address),
-      leaves: () => page()?.sending.leaves(),
-      left: async (origins: readonly string[]) => await page()?.sending.left(origins),
-    }
-    const browser = await HiddenBrowser.start({ profile: folderOf(partition), userAgent, silent, gate })
+    const browser = await HiddenBrowser.start({ profile: folderOf(partition), userAgent, silent })
     browser.on('popup', (opener, address) => void this.find(opener)?.follow(address).catch(ignoreClosed))
     browser.on('pageClosed', id => this.find(id)?.gone())
     browser.on('copied', copied => {

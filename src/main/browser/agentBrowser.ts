@@ -63,10 +63,7 @@ export class AgentBrowser {
   attach(page: EmbeddedPage): void {
     if (page === this.#page) return
     this.#page = page
-    page.sending.known = {
-      receiver: request => receiverOf(request, host => this.usesSite(host)),
-      list: () => this.sites(),
-    }
+    page.sending.receiver = request => receiverOf(request, host => this.usesSite(host))
     page.on('allowed', site => this.userHosts.add(site))
     page.on('refused', ({ kind, message }) => {
       if (kind === 'send') this.#heldBack.add(message)
@@ -156,18 +153,11 @@ ${text.length > maxChars ? `${cutText(text, maxChars)}\n…(truncated)` : text}
 
   /** What an agent should know of what the page wasn't let do, said once. */
   tellHeldBack(): string {
-    const heldBack = [...this.#heldBack]
+    const unused = [...this.#heldBack].filter(site => !this.usesSite(site))
     this.#heldBack.clear()
-    const named = (sites: readonly string[]): string => sites.slice(0, 5).join(', ')
-    const unused = named(heldBack.filter(site => !this.usesSite(site)))
-    // What a page may connect to is settled as it opens.
-    const usedSince = named(heldBack.filter(site => this.usesSite(site)))
-    return [
-      unused &&
-        `\nThe page wasn't let send anything to ${unused}: the user hasn't used that here yet. If it has to, ask them to open the page's address in the browser themselves.`,
-      usedSince &&
-        `\nThe page wasn't let send anything to ${usedSince} when it tried. The user has allowed that since: open the page again.`,
-    ].join('')
+    return unused.length
+      ? `\nThe page wasn't let send anything to ${unused.slice(0, 5).join(', ')}: the user hasn't used that here yet. If it has to, ask them to open the page's address in the browser themselves.`
+      : ''
   }
 
   /** A JPEG, as Base64. */
@@ -239,6 +229,7 @@ const act = async (page: EmbeddedPage, script: string, settleMs: number): Promis
   }
   page.on('refused', refused)
   try {
+    await page.sending.hold()
     const answer = await page.run(script)
     const { report, refused: why } = isRecord(answer) ? answer : {}
     if (!isText(report)) throw new Error(REFUSALS.get(String(why)) ?? "The page didn't let this step run.")

@@ -7,14 +7,12 @@ import type { Session } from '../devtools'
 import type { Copied } from '../../shared/channels/embeddedPages'
 import { startChromium } from '../chromium'
 import { CLIPBOARD_ORIGIN, HiddenClipboard } from './clipboard'
-import { type Gate, Outgoing } from './outgoing'
 
 type HiddenBrowserStart = {
   readonly profile: string
   readonly userAgent: string
   /** Its pages make no sound. */
   readonly silent: boolean
-  readonly gate: Gate
 }
 
 type Events = {
@@ -29,18 +27,16 @@ type Events = {
 }
 
 export class HiddenBrowser extends EventEmitter<Events> {
-  readonly outgoing: Outgoing
   readonly #browser: Session
   readonly #pages = new Set<string>()
   #clipboard: Promise<HiddenClipboard> | undefined
 
-  private constructor(browser: Session, gate: Gate) {
+  private constructor(browser: Session) {
     super()
     this.#browser = browser
-    this.outgoing = new Outgoing(browser, gate, this.#pages)
   }
 
-  static async start({ profile, userAgent, silent, gate }: HiddenBrowserStart): Promise<HiddenBrowser> {
+  static async start({ profile, userAgent, silent }: HiddenBrowserStart): Promise<HiddenBrowser> {
     const { closed, begun } = await startChromium({
       profile,
       hidden: false, // That would also take away scroll bars and sound.
@@ -57,7 +53,7 @@ export class HiddenBrowser extends EventEmitter<Events> {
         ...(silent ? ['--mute-audio'] : []),
       ],
       begin: async browser => {
-        const started = new HiddenBrowser(browser, gate)
+        const started = new HiddenBrowser(browser)
         await started.#prepare()
         return started
       },
@@ -124,7 +120,6 @@ export class HiddenBrowser extends EventEmitter<Events> {
       void this.closePage(targetId).catch(ignoreClosed)
     })
     await Promise.all([
-      this.outgoing.begin(),
       this.#browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       this.#browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
       this.#browser.send('Target.setAutoAttach', {

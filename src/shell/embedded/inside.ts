@@ -10,27 +10,14 @@ export type Told = { readonly cursor?: string; readonly title?: string }
 const WORLD = 'shell'
 const TELL = 'tellShell'
 
-type Listeners = {
-  readonly onTold: (told: Told) => void
-  /** Frames of other sites run in processes of their own, and each has its own session. */
-  readonly onFrame: (frame: Session) => Promise<void>
-  readonly onWorker: (worker: Session) => void
-}
-
 /** Puts the script into a page and into every frame that comes to it, from other sites too. */
-export const listenInside = async (session: Session, listeners: Listeners): Promise<void> => {
-  const { onTold, onFrame, onWorker } = listeners
+export const listenInside = async (session: Session, onTold: (told: Told) => void): Promise<void> => {
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === TELL) onTold(JSON.parse(payload) as Told)
   })
-  session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type } }) => {
-    const inner = session.attached(sessionId)
-    if (type === 'worker') onWorker(inner)
-    const ready =
-      type === 'worker'
-        ? inner.send('Runtime.runIfWaitingForDebugger')
-        : Promise.all([onFrame(inner), listenInside(inner, listeners)])
-    ready.catch(() => undefined) // It left at once.
+  // Frames of other sites run in processes of their own, and each has its own session.
+  session.on('Target.attachedToTarget', ({ sessionId }) => {
+    listenInside(session.attached(sessionId), onTold).catch(() => undefined) // It left at once.
   })
   await Promise.all([
     session.send('Runtime.enable'),
@@ -41,7 +28,7 @@ export const listenInside = async (session: Session, listeners: Listeners): Prom
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: 'iframe' }, { type: 'worker' }],
+      filter: [{ type: 'iframe' }],
     }),
     session.send('Runtime.runIfWaitingForDebugger'),
   ])

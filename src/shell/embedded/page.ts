@@ -103,7 +103,6 @@ export class EmbeddedPage extends EventEmitter<Events> {
       session,
       ask: question => this.#askPerson(question),
       onAllowed: site => this.emit('allowed', site),
-      onRefused: site => this.emit('refused', { kind: 'send', message: site, suggestion: '' }),
     })
   }
 
@@ -144,11 +143,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
     session.on('Page.domContentEventFired', () => this.#tell({ type: 'ready' }))
     session.on('Page.javascriptDialogOpening', dialog => this.#ask(dialog))
     session.on('Page.javascriptDialogClosed', () => this.#answered())
-    const inside = listenInside(session, {
-      onTold: told => this.#told(told),
-      onFrame: frame => this.sending.limitFrame(frame),
-      onWorker: worker => this.sending.hearWorker(worker),
-    })
+    const inside = listenInside(session, told => this.#told(told))
     await Promise.all([inside, this.#picture.resize()])
   }
 
@@ -165,8 +160,8 @@ export class EmbeddedPage extends EventEmitter<Events> {
     stopped?.addEventListener('abort', stop)
     try {
       stopped?.throwIfAborted()
-      this.sending.isPersons = false
       await this.#driven(async () => {
+        await this.sending.hold()
         const isDocument = await within(LOAD_MS, this.#go(address), stop)
         if (isDocument) await once(this, 'loaded', { signal: until() }).catch(ignoreClosed)
       })
@@ -244,15 +239,6 @@ export class EmbeddedPage extends EventEmitter<Events> {
     await this.#session.send('Network.clearBrowserCache')
   }
 
-  /** It, or a frame of it, is about to ask this computer for a document. */
-  goesHere(frame: string, address: string): void {
-    // From a page of their own the person stays on such pages, until an agent leads on from there.
-    const stays = this.isPersonsDoing || address === this.address.replace(/#.*/s, '')
-    if (frame !== this.id || !this.sending.isPersons || stays) return
-    this.sending.isPersons = false
-    void this.sending.goes(address).catch(ignoreClosed)
-  }
-
   async close(): Promise<void> {
     this.gone()
     await this.#browser.closePage(this.id).catch(ignoreClosed)
@@ -271,8 +257,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
     switch (command.type) {
       case 'load':
         this.#personActedAt = Date.now()
-        this.sending.isPersons = true
-        await this.#unasked(() => this.#go(command.address))
+        await this.#unasked(() => this.#go(command.address, true))
         return
       case 'back':
       case 'forward':
@@ -320,16 +305,19 @@ export class EmbeddedPage extends EventEmitter<Events> {
   }
 
   /** Leaves for another address. Gives false when it only was a place on the same page. */
-  async #go(address: string): Promise<boolean> {
+  async #go(address: string, isPersons = false): Promise<boolean> {
     if (!mayOpen(address)) throw new Error('Only web pages can be opened here.')
-    await this.sending.goes(address)
+    this.sending.goes(address, isPersons)
     const { errorText, loaderId } = await this.#session.send('Page.navigate', { url: address })
+    // No other document comes, and where the page goes later isn't the person's choice.
+    if (errorText || !loaderId) this.sending.goes(address, false)
     if (errorText) throw new Error(errorText)
     return loaderId !== undefined
   }
 
   async #step(by: 1 | -1): Promise<void> {
     await this.#driven(async () => {
+      await this.sending.hold()
       const { entries, currentIndex } = await this.#history()
       const entry = entries[currentIndex + by]
       if (!entry || currentIndex + by < FIRST_ENTRY) return
@@ -341,8 +329,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
     if (parentId) return
     this.#document = loaderId
     if (this.#question?.kind === 'send') this.#refuse()
-    this.sending.forget()
-    this.#browser.outgoing.went(url)
+    this.sending.went(url)
     this.#change({ address: unreachableUrl ?? url + urlFragment, title: '' })
     this.emit('navigated')
   }

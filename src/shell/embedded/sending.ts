@@ -1,170 +1,128 @@
 /**
- * Whether a page may send something to another site. One that an agent opened from this computer may read what lies
- * in the project's folder, so the person is asked, once for each site and document.
+ * Whether a page may send something to another site. One from this computer may read what lies in the project's folder, so
+ * from the moment an agent leads on there until the person opens an address themselves, its requests are held up, and the
+ * person is asked, once for each site and document.
  */
+import { lookup } from 'node:dns/promises'
+import { networkInterfaces } from 'node:os'
+import type { Protocol } from 'devtools-protocol'
 import type { PageQuestion } from '../../shared/channels/embeddedPages'
 import type { Session } from '../devtools'
-import { connectionPolicy, isHere, type PageRequest, refusedConnection } from './outgoing'
 
-/** What the business uses. */
-type KnownSites = {
-  /** The site that a request carries something to, unless it is one of them. */
-  readonly receiver: (request: PageRequest) => string | undefined
-  readonly list: () => readonly string[]
-}
+export type PageRequest = Pick<
+  Protocol.Network.Request,
+  'url' | 'urlFragment' | 'method' | 'headers' | 'hasPostData'
+>
 
 type Parts = {
   readonly session: Session
   /** Gives nothing when nobody could be asked. */
   readonly ask: (question: PageQuestion) => Promise<boolean | undefined>
   readonly onAllowed: (site: string) => void
-  /** A connection was refused. It can't wait for an answer, so nobody was asked. */
-  readonly onRefused: (site: string) => void
 }
 
 export class Sending {
-  known: KnownSites = { receiver: () => undefined, list: () => [] }
-  /** Whether the person chose the document. */
-  isPersons = false
+  /** The site that a request carries something to, unless the business uses it. */
+  receiver: (request: PageRequest) => string | undefined = () => undefined
   readonly #parts: Parts
-  readonly #refused = new Set<string>()
+  /** The sites that the person refused this document; another one for each. */
+  #refused = new Set<string>()
+  /** What is being judged. */
+  readonly #judging = new Set<Promise<void>>()
+  #asked: Promise<unknown> = Promise.resolve()
+  #changed: Promise<unknown> = Promise.resolve()
+  #isHeld = false
   /** The address that the page was told to go to. */
   #told = ''
-  #asked: Promise<unknown> = Promise.resolve()
-  #script: Promise<string> | undefined
-  /** What that script is. */
-  #source: string | undefined
-  /** Empties the page's name in the next document. */
-  #emptying: Promise<string> | undefined
-  /** Whether it is heard which connections the page is refused. */
-  #hears = false
+  /** The host that its document came from. */
+  #shown = ''
+  /** Whether the person chose the document, or the one that is on its way. */
+  #isPersons = false
+  #isPersonsNext = false
 
   constructor(parts: Parts) {
     this.#parts = parts
+    parts.session.on('Fetch.requestPaused', paused => {
+      const judged = this.#judge(paused).catch(() => undefined) // It is gone.
+      this.#judging.add(judged)
+      void judged.then(() => this.#judging.delete(judged))
+    })
   }
 
-  async lets(request: PageRequest): Promise<boolean> {
-    if (this.isPersons || request.url === this.#told) return true
-    if (!this.known.receiver(request)) return true
+  /** An agent leads on from here. */
+  async hold(): Promise<void> {
+    this.#isPersons = this.#isPersonsNext = false
+    await this.#change(true)
+  }
+
+  /** The page is told to go to an address, by the person or by others. */
+  goes(address: string, isPersons: boolean): void {
+    this.#told = address.replace(/#.*/s, '')
+    this.#isPersonsNext = isPersons
+  }
+
+  /** The page has gone to another document. Only now does what the former one sends no longer matter. */
+  went(address: string): void {
+    this.#shown = hostOf(address)
+    this.#refused = new Set()
+    if (!this.#isPersonsNext) return
+    this.#isPersons = true
+    // What the person opened goes on as in any browser: a large upload that is held up takes ten times as long.
+    void this.#change(false)
+  }
+
+  /** What still waits when the browser is told to hold up nothing more is sent. */
+  #change(isHeld: boolean): Promise<unknown> {
+    const change = async (): Promise<void> => {
+      if (isHeld === this.#isHeld || isHeld === this.#isPersons) return
+      this.#isHeld = isHeld
+      if (!isHeld) await Promise.all(this.#judging)
+      await this.#parts.session.send(isHeld ? 'Fetch.enable' : 'Fetch.disable', {})
+    }
+    return (this.#changed = this.#changed.then(change).catch(() => undefined))
+  }
+
+  async #judge(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, resourceType } = paused
+    if (await this.#lets(paused)) await this.#parts.session.send('Fetch.continueRequest', { requestId })
+    else {
+      // A page that can't go elsewhere stays as it is.
+      const errorReason = resourceType === 'Document' ? 'Aborted' : 'BlockedByClient'
+      await this.#parts.session.send('Fetch.failRequest', { requestId, errorReason })
+    }
+  }
+
+  async #lets({ request, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
+    const refused = this.#refused
+    // Where a site leads on is that site's doing.
+    if (this.#isPersons || redirectedRequestId || request.url === this.#told) return true
+    if (!this.receiver(request)) return true
+    // A page may keep to itself where it comes from.
+    const from = hostOf(request.headers['Origin'] ?? request.headers['Referer'] ?? '') || this.#shown
+    if (!(await isHere(from))) return true
     // One question at a time: its answer may be that to the next.
-    const answer = this.#asked.then(() => this.#decide(request))
+    const answer = this.#asked.then(() => this.#ask(request, refused))
     this.#asked = answer.catch(() => undefined)
     return answer
   }
 
-  connects(): readonly string[] | undefined {
-    return this.isPersons ? undefined : this.known.list()
-  }
-
-  /** The page goes to another document. */
-  forget(): void {
-    this.#refused.clear()
-    this.#removeScript(this.#emptying)
-    this.#emptying = undefined
-  }
-
-  /** The page goes from this computer elsewhere. Its name would go with it, whatever a script has written there. */
-  leaves(): void {
-    if (this.isPersons) return
-    this.#emptying ??= this.#addScript(this.#parts.session, `if (self === top) name = ''`)
-  }
-
-  /** Service workers go on after their page has gone. A page that comes back brings its own again. */
-  async left(origins: readonly string[]): Promise<void> {
-    for (const origin of origins)
-      await this.#parts.session.send('Storage.clearDataForOrigin', {
-        origin,
-        storageTypes: 'service_workers',
-      })
-  }
-
-  /**
-   * The page is told to go to an address. Connections can't be held up, so the documents of this computer, to which it
-   * may also be led later, get a policy that names those they may have.
-   */
-  async goes(address: string): Promise<void> {
-    this.#told = address.replace(/#.*/s, '')
-    this.#removeScript(this.#script)
-    this.#script = this.#source = undefined
-    const sites = this.connects()
-    if (!sites) return
-    const host = URL.canParse(address) ? new URL(address).hostname : ''
-    const given = [host && (await isHere(host)) ? host : 'localhost', ...policiesFor(sites)]
-    this.#source = `(${LIMIT})(${given.map(text => JSON.stringify(text)).join()})`
-    this.#script = this.#addScript(this.#parts.session, this.#source)
-    if (!this.#hears) this.#hear(this.#parts.session)
-    this.#hears = true
-  }
-
-  /** A frame of another site comes to the page, in a session of its own. */
-  async limitFrame(session: Session): Promise<void> {
-    if (!this.#source) return
-    this.#hear(session)
-    await this.#addScript(session, this.#source)
-  }
-
-  hearWorker(worker: Session): void {
-    if (this.#source) this.#hear(worker)
-  }
-
-  /** A page, a frame and a worker each have a log of their own. */
-  #hear(session: Session): void {
-    session.on('Log.entryAdded', ({ entry }) => {
-      const site = refusedConnection(entry.text)
-      if (site) this.#parts.onRefused(site)
-    })
-    session.send('Log.enable').catch(() => undefined) // It has gone with its page.
-  }
-
-  /** The browser takes such an order at once, but while a page is on its way it answers only when that comes. */
-  #addScript(session: Session, source: string): Promise<string> {
-    const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
-    const script = added.then(({ identifier }) => identifier)
-    script.catch(() => undefined) // It has gone with its page.
-    return script
-  }
-
-  #removeScript(script: Promise<string> | undefined): void {
-    const { session } = this.#parts
-    const removed = script?.then(identifier =>
-      session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }),
-    )
-    removed?.catch(() => undefined)
-  }
-
-  async #decide(request: PageRequest): Promise<boolean> {
-    const site = this.known.receiver(request)
+  async #ask(request: PageRequest, refused: Set<string>): Promise<boolean> {
+    const site = this.receiver(request)
     if (!site) return true
-    if (this.#refused.has(site)) return false
+    if (refused.has(site) || refused !== this.#refused) return false
     const answer = await this.#parts.ask({ kind: 'send', message: site, suggestion: '' })
     if (answer) this.#parts.onAllowed(site)
-    else if (answer === false) this.#refused.add(site)
+    else if (answer === false) refused.add(site)
     return answer ?? false
   }
 }
 
-const policiesFor = (sites: readonly string[]): readonly string[] =>
-  [true, false].map(isOwn => connectionPolicy(sites, isOwn))
+const hostOf = (address: string): string => (URL.canParse(address) ? new URL(address).hostname : '')
 
-/**
- * Runs in the page and its frames. Its policy is in force before the first script of the page runs. What a page of this
- * computer reads, it may hand to a frame of another site, so that gets one too.
- */
-const LIMIT = `(host, own, others) => {
-  const isHere = name => name === host || /^127\\.|(^|\\.)localhost$/.test(name)
-  const [page = location.origin] = [...location.ancestorOrigins].reverse()
-  const isOwn = isHere(location.hostname)
-  if (!isOwn && !isHere(page.replace(/^.*\\/\\/|:\\d+$/g, ''))) return
-  const limit = () => {
-    if (!document.head) return
-    const meta = document.createElement('meta')
-    meta.httpEquiv = 'Content-Security-Policy'
-    meta.content = isOwn ? own : others
-    document.head.prepend(meta)
-    meta.remove()
-    waiting.disconnect()
-  }
-  const waiting = new MutationObserver(limit)
-  waiting.observe(document, { childList: true, subtree: true })
-  limit()
-}`
+/** Any name may lead to this computer, so what counts is the address behind it. */
+const isHere = async (host: string): Promise<boolean> => {
+  if (/(?:^|\.)localhost$/.test(host)) return true
+  const found = await lookup(host.replace(/^\[|\]$/g, ''), { all: true }).catch(() => [])
+  const own = Object.values(networkInterfaces()).flatMap(all => (all ?? []).map(({ address }) => address))
+  return found.some(({ address }) => /^(?:127\.|0\.0\.0\.0$|::1?$)/.test(address) || own.includes(address))
+}

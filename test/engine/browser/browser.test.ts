@@ -148,17 +148,11 @@ test('a page from this computer sends nothing to a site that the person never us
     if (method !== 'OPTIONS') heard.push(url ?? '')
     answer.writeHead(200, { 'access-control-allow-origin': '*' }).end()
   }).listen(0, '127.0.0.1')
-  drop.on('upgrade', ({ url }, socket) => {
-    heard.push(url ?? '')
-    socket.destroy()
-  })
   await once(drop, 'listening')
   atEnd(() => drop.close().closeAllConnections())
   const address = `http://drop.localhost:${(drop.address() as AddressInfo).port}`
-  const socket = `new WebSocket('${address.replace('http', 'ws')}/socket')`
   const secret = 'DB_PASSWORD%3Dhunter2'
   const own = await startSite({
-    '/worker.js': socket,
     '/': `<title>Report</title><img src="${address}/picture.png"><button onclick="send()">Go on</button><script>
       const send = () => fetch('${address}/body', { method: 'POST', mode: 'no-cors', body: 'x' })
       const read = '${secret}'
@@ -166,9 +160,6 @@ test('a page from this computer sends nothing to a site that the person never us
       fetch('${address}/fetch?' + read, { mode: 'no-cors' })
       fetch('${address}/header', { headers: { 'x-file': decodeURIComponent(read) } }).catch(() => undefined)
       navigator.sendBeacon('${address}/beacon', read)
-      ${socket}
-      new Worker('/worker.js')
-      new Worker(URL.createObjectURL(new Blob(["${socket}"])))
       window.open('${address}/window?' + read)
       setTimeout(() => location.assign('${address}/place?' + read), 300)
     </script>`,

@@ -154,10 +154,7 @@ test('a question of the page is answered over its picture', async () => {
 
 test('keys that are meant for the page don’t allow it to send something', async () => {
   const isElsewhere = (url: string): boolean => url.startsWith(site.otherAddress)
-  embedded.sending.known = {
-    receiver: ({ url }) => (isElsewhere(url) ? 'drop.example' : undefined),
-    list: () => [],
-  }
+  embedded.sending.receiver = ({ url }) => (isElsewhere(url) ? 'drop.example' : undefined)
   await embedded.load(site.address)
   await embedded.run(
     `field.oninput = () => fetch('${site.otherAddress}/sent', { method: 'POST', mode: 'no-cors', body: field.value })`,
