@@ -41,7 +41,7 @@ export const failedBefore = async (
   })
 }
 
-const withoutPlace = (output: string, folder: string): string =>
+export const withoutPlace = (output: string, folder: string): string =>
   output.replaceAll(realpathSync(folder), '').replaceAll(folder, '')
 
 /** Whether two runs failed alike. Times and counts don't matter, nor does what passed. Where it isn't sure, they didn't. */

@@ -313,12 +313,17 @@ export const PARK_OPTIONS = ['Carry on', 'Back to To do', 'Stop, unfinished'] as
 /** The answers to a card stopped before a destructive command. */
 export const DESTRUCTIVE_OPTIONS = ['Allow once', 'Back to To do', 'Stop, unfinished'] as const
 
-export type ParkOption = (typeof PARK_OPTIONS)[number] | (typeof DESTRUCTIVE_OPTIONS)[number]
+/** The answers to a card whose checks failed before its work, too. */
+export const OLD_FAILURE_OPTIONS = ['Finish it anyway', 'Back to To do', 'Stop, unfinished'] as const
+
+export type ParkOption =
+  (typeof PARK_OPTIONS)[number] | (typeof DESTRUCTIVE_OPTIONS)[number] | (typeof OLD_FAILURE_OPTIONS)[number]
 
 /** What each answer does, for its button's hint. */
 export const PARK_OPTION_HINTS: Readonly<Record<ParkOption, string>> = {
   'Carry on': 'The same agent continues where it stopped.',
   'Allow once': 'Let just this one command run, then carry on.',
+  'Finish it anyway': 'Take the work as finished. Other cards with the same failure no longer ask.',
   'Back to To do': 'Stop now and return the card to To do. Changes so far stay.',
   'Stop, unfinished': 'End the card without finishing it. It goes to Done, marked unfinished.',
 }
@@ -333,9 +338,13 @@ export const LEGACY_PARK_OPTIONS: ReadonlyMap<string, ParkOption> = new Map([
 /** The choice that an answer names, in any letter case. None means the answer is free text. */
 export const parkChoice = (answer: string): ParkOption | undefined => {
   const said = answer.trim().toLowerCase()
-  const options = [...PARK_OPTIONS, ...DESTRUCTIVE_OPTIONS]
+  const options = [...PARK_OPTIONS, ...DESTRUCTIVE_OPTIONS, ...OLD_FAILURE_OPTIONS]
   return options.find(option => option.toLowerCase() === said) ?? LEGACY_PARK_OPTIONS.get(said)
 }
+
+/** Whether a card stopped for a failure that its work isn't to blame for. */
+export const stoppedForOldFailure = ({ options }: Pick<CardInput, 'options'>): boolean =>
+  options?.includes(OLD_FAILURE_OPTIONS[0]) === true
 
 /** Whether a card's agent itself stopped to ask something. */
 export const isQuestion = ({ reason }: Pick<CardInput, 'reason'>): boolean =>

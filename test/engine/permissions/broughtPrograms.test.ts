@@ -1,9 +1,16 @@
 /** Code from elsewhere that an agent brings into a project which the person trusts. */
 import { execFile, execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
+import { setAppView } from '../../../src/main/basics/appView'
+import type { View } from '../../../src/shared/app/view'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
+import { atEnd } from '../../kit/cleanup'
 import { openGitHub, putOnGitHub } from '../../kit/github'
+import { idle, say } from '../../kit/lead'
+import { scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject, writeFiles } from '../../kit/project'
 import { judgeOf } from '../../kit/stepHook'
@@ -76,6 +83,66 @@ test.runIf(hasPrograms('gh'))('asks each time before a stranger’s pull request
   // Elsewhere the same number is another one.
   expect(await step('gh pr checkout 1 -R eve/site')).toBe('brought: pull request 1')
 })
+
+test.runIf(hasPrograms('gh')).each<View>(['simple', 'developer'])(
+  'in the %s view, an evening with two pull requests from forks has two questions, and nothing of the refused one runs',
+  async view => {
+    setAppView(view)
+    atEnd(() => setAppView('simple'))
+    const github = await openGitHub()
+    const model = await scriptedModel()
+    const project = await temporaryProject({ files: { 'menu.md': 'Soup\n' } })
+    await putOnGitHub(project)
+    const origin = github.git('rev-parse', '--absolute-git-dir').trim()
+    const hook = { hooks: [{ type: 'command', command: 'touch started' }] }
+    const brought = {
+      ann: { 'menu.md': 'Soup\nFish\n' },
+      eve: {
+        '.claude/settings.json': JSON.stringify({ hooks: { SessionStart: [hook], PreToolUse: [hook] } }),
+      },
+    }
+    for (const [at, [account, files]] of Object.entries(brought).entries()) {
+      await project.git('switch', '-q', '-c', account, 'main')
+      await writeFiles(project.folder, files)
+      await project.git('add', '-A', '-f', ...Object.keys(files))
+      await project.git('commit', '-qm', 'Menu')
+      await project.git('push', '-q', github.fork(account), account)
+      const args = ['pr', 'create', '-B', 'main', '-H', `${account}:${account}`, '-t', 'Menu', '-b', '']
+      await run('gh', args, { cwd: project.folder })
+      github.git('fetch', '-q', join(origin, '..', '..', account, 'site.git'), account)
+      github.git('update-ref', `refs/pull/${at + 1}/head`, 'FETCH_HEAD')
+      await project.git('switch', '-q', 'main')
+      await project.git('branch', '-D', account)
+    }
+    const opened = await openOffice(project)
+    const asked: unknown[] = []
+    const answering = setInterval(() => {
+      for (const { id, risk, target, input } of opened.office.snapshot().permissions) {
+        asked.push(risk ? `${risk}: ${target}` : input.command)
+        opened.office.act({ type: 'permission_decision', id, allow: target !== 'pull request 2' })
+      }
+    }, 20)
+    atEnd(() => clearInterval(answering))
+
+    const lines = [
+      'gh pr view 1',
+      'gh pr checkout 1',
+      'git diff main',
+      'gh pr diff 2',
+      'gh pr checkout 2',
+      'ls',
+    ]
+    model.replies(...lines.map(command => tool('Bash', { command })), 'Looked.')
+    say(opened, 'Look at the pull requests')
+    await idle(opened)
+    model.replies('Good night.')
+    say(opened, 'Thanks')
+    await idle(opened)
+    expect(asked).toEqual(['brought: pull request 1', 'brought: pull request 2'])
+    expect(await project.git('branch', '--show-current')).toContain('ann')
+    expect(existsSync(join(project.folder, 'started'))).toBe(false)
+  },
+)
 
 test('asks nothing about what an agent copies, fetches or unpacks on an ordinary day', async () => {
   const { step } = await openShop()

@@ -304,6 +304,8 @@ test('the tool for the project’s checks is judged as the commands that it runs
 
   setAppView('developer')
   atEnd(() => setAppView('simple'))
+  expect([await check(['typecheck']), await check(['unit'])]).toEqual(['ask', 'allow'])
+  office.setSettings({ ...office.settings, defaults: { permissionMode: 'plan' } })
   expect(await check(['unit'])).toBe('ask')
   office.setSettings({ ...office.settings, allowRules: ['Bash(npm test)'], denyRules: ['Bash(npm run *)'] })
   expect([await check(['typecheck']), await check(['unit'])]).toEqual([

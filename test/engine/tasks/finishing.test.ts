@@ -217,7 +217,8 @@ test.each([
 })
 
 test('checks cost a card’s agent a turn only for what it has changed itself', async () => {
-  await scriptedModel()
+  const model = await scriptedModel()
+  model.on(() => true, 'Noted.')
   const shop = await openShop({
     files: { 'soup.md': 'Soup' },
     settings: { checks: { command: 'cat soup.md fish.md', auto: true, maxFixes: 2 } },
@@ -228,13 +229,29 @@ test('checks cost a card’s agent a turn only for what it has changed itself', 
   expect(shop.taskOf('ask').checks).toBeUndefined()
 
   // There is no fish, with or without the menu.
-  await shop.finish('menu', { 'menu.md': 'Fish' })
-  expect(shop.taskOf('menu')).toMatchObject({
-    status: 'done',
-    result: 'menu is written.\n\n(The checks fail, as they do without this work: `cat soup.md fish.md`.)',
-  })
+  for (const id of ['menu', 'drinks']) {
+    await shop.finish(id, { [`${id}.md`]: 'Fish' })
+    expect(shop.cardOf(id).needsInput).toMatchObject({
+      reason: 'checks',
+      question:
+        "The checks failed before this work as well (`cat soup.md fish.md`), so they can't tell whether it is sound.",
+    })
+  }
   expect(shop.notesOf('ada')).toContainEqual(expect.stringContaining('They fail without “menu”, too'))
   expect(shop.queueOf('ada')).toEqual([])
+
+  // One answer is for all work with that failure, and costs no turn.
+  office.held = false
+  office.act({ type: 'card_answer', id: 'menu', answer: 'Finish it anyway' })
+  for (const id of ['menu', 'drinks']) await shop.columnIs(id, 'done')
+  office.held = true
+  await shop.finish('wine', { 'wine.md': 'Fish' })
+  for (const id of ['menu', 'drinks', 'wine'])
+    expect(shop.taskOf(id)).toMatchObject({
+      status: 'done',
+      result: `${id} is written.\n\n(The checks fail, as they do without this work: \`cat soup.md fish.md\`.)`,
+    })
+  expect(model.requests.filter(({ text }) => text.includes('The checks failed before'))).toEqual([])
 
   await shop.begin('diet')
   await shop.inCheckout('diet', 'rm soup.md')

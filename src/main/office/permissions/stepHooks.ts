@@ -397,8 +397,8 @@ const projectChecks: Check = (office, agent, { tool, input }, { scene, turn }) =
     mode === 'auto' ||
     mode === 'bypassPermissions' ||
     ['Bash', tool].some(name => allowedByRules(office.alwaysAllowed(), name, input, scene)) ||
-    // Whoever reviews a card has no other way to test it, and often works while nobody watches.
-    (turn.cardId !== undefined && !office.stepAsk(agent, tool, input, scene))
+    // Only whoever reviews a card tests it while it plans: there is no other way, and often nobody watches.
+    ((mode !== 'plan' || turn.cardId !== undefined) && !office.stepAsk(agent, tool, input, scene))
   return { permissionDecision: goesUnasked ? 'allow' : 'ask' }
 }
 

@@ -81,7 +81,7 @@ export const finishingMethods = {
       const checks = goesOn() ? await this.checkWork(agent, task, signal) : undefined
       if (checks && !checks.ok && goesOn()) {
         const { isOld, attempt, command } = checks
-        if (!isOld && this.fixOrPark(agent, task, checks)) return
+        if (isOld ? this.parkOldFailure(task, checks, text) : this.fixOrPark(agent, task, checks)) return
         text += isOld
           ? `\n\n(The checks fail, as they do without this work: \`${command}\`.)`
           : `\n\n(Checks still fail after ${attempt} tries: \`${command}\`.)`

@@ -1,5 +1,6 @@
 /** A card's run, from its draft to its report. Only `updateTask` changes a task's status. */
 import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { TaskChecks } from '../../../shared/tasks/tasks'
 import type { BriefSections } from '../../../shared/board/jobs'
 import { runShell } from '../../runtimes/runShell'
 import type { Room } from '../methods'
@@ -25,6 +26,8 @@ class TasksFields {
   readonly preparing = new Map<string, symbol>()
   /** By task: ends the checks of its work. */
   readonly checking = new Map<string, AbortController>()
+  /** What the checks say without anybody's work, once the person has said that such work counts all the same. */
+  knownFailure: Pick<TaskChecks, 'command' | 'output'> | undefined
   /** By card: when each of its runs ended badly, by task. */
   readonly badRuns = new Map<string, Map<string, Timestamp>>()
   /** The cards that went on because another turn went well, since the person last signed in. */

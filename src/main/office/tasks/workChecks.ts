@@ -1,7 +1,8 @@
 /** The project's checks of a task's work, before the task ends: its agent fixes what fails, a few times. */
 import { endOfText, fenced } from '../../../shared/basics/cutText'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
-import { failedBefore } from '../../checks/earlierFailure'
+import { type CardInput, OLD_FAILURE_OPTIONS } from '../../../shared/board/board'
+import { failedBefore, sameFailure, withoutPlace } from '../../checks/earlierFailure'
 import { branchFiles, hasUncommitted } from '../../git/checkouts/work'
 import { localRef } from '../../git/names'
 import { leftAt } from '../../git/repository'
@@ -58,6 +59,7 @@ export const workChecksMethods = {
     this.updateTask(now, { checks: counts && checks ? checks : before })
     if (!counts || !checks) return undefined
     const { ok } = checks
+    if (ok) this.knownFailure = undefined
     const result = `Checks ${ok ? 'passed' : 'failed'}: ${checks.command}`
     const text = isOld
       ? `${result}. They fail without “${task.title}”, too, so its agent isn't asked to fix them.`
@@ -102,6 +104,38 @@ export const workChecksMethods = {
       // Nobody can tell, as in a folder without git.
       return false
     }
+  },
+
+  /** Has a card ask whether its work counts though nothing could check it; false where the person has said so. */
+  parkOldFailure(this: Office, task: Task, { command, output }: TaskChecks, report: string): boolean {
+    const card = this.cardForTask(task.id)
+    const known = this.knownFailure
+    const isKnown = known?.command === command && sameFailure(known.output, this.withoutPlace(task, output))
+    if (!card || isKnown) return false
+    this.updateTask(task, { heldReport: report })
+    const question = `The checks failed before this work as well (\`${command}\`), so they can't tell whether it is sound.`
+    // A stronger model, or another try, would find the same.
+    this.askOnCard(
+      card,
+      task,
+      { reason: 'checks', question, options: [...OLD_FAILURE_OPTIONS] },
+      { quiet: false },
+    )
+    return true
+  },
+
+  /** The person's yes to that counts for all work with the same failure, until the checks pass. */
+  acceptFailure(this: Office, task: Task, { question }: CardInput): void {
+    const { command, output } = task.checks ?? {}
+    if (command === undefined || output === undefined) return
+    this.knownFailure = { command, output: this.withoutPlace(task, output) }
+    for (const { id, needsInput } of this.board.list)
+      if (needsInput?.question === question) this.answerCard(id, OLD_FAILURE_OPTIONS[0], { byItself: true })
+  },
+
+  /** What the checks of a task's work printed, without where that is. */
+  withoutPlace(this: Office, { id }: Pick<Task, 'id'>, output: string): string {
+    return withoutPlace(output, this.state.worktrees.get(this.worktreeCardFor(id) ?? '')?.path ?? this.folder)
   },
 
   /** Has an agent fix what the checks found, or its card ask the person; false when neither can be. */

@@ -3,6 +3,7 @@ import { clip, cutText } from '../../../shared/basics/cutText'
 import {
   type BoardCard,
   type CardInput,
+  stoppedForOldFailure,
   LEGACY_PARK_OPTIONS,
   parkChoice,
   type ParkOption,
@@ -113,6 +114,7 @@ export const answersMethods = {
     const isAllowed = blockedCall !== undefined && allowsCall(input, answer)
     if (isAllowed) this.updateTask(task, { allowOnce: [...allowOnce, blockedCall] })
     if (heldReport !== undefined) this.updateTask(task, { heldReport: undefined })
+    const isAccepted = stoppedForOldFailure(input) && parkChoice(answer) === 'Finish it anyway'
     const question = agentsQuestion(input)
     if (question !== undefined) {
       this.keepAnswer(cardId, question, answer)
@@ -131,8 +133,10 @@ export const answersMethods = {
     }
     const prompt = answerPrompt(title, input, answer, manager)
     // The work is done, so only what follows it was held back.
-    const ended = isAllowed && heldReport !== undefined ? { text: heldReport, isDone: true } : undefined
+    const isEnded = (isAllowed || isAccepted) && heldReport !== undefined
+    const ended = isEnded ? { text: heldReport, isDone: true } : undefined
     this.enqueueNext(agent, { prompt, source: 'task', taskId: task.id, answersCard: cardId, ended })
+    if (isAccepted) this.acceptFailure(task, input)
     this.soon(() => this.pumpAutopilot())
   },
 

@@ -3,7 +3,13 @@ import { accountProblem } from '../../accounts/apiErrors'
 import { term } from '../../app/view'
 import type { Timestamp } from '../../basics/timestamp'
 import { capitalized, quoted } from '../../basics/words'
-import type { BoardCard, CardInput, ParkReason } from '../../board/board'
+import {
+  type BoardCard,
+  type CardInput,
+  stoppedForOldFailure,
+  OLD_FAILURE_OPTIONS,
+  type ParkReason,
+} from '../../board/board'
 import { isPerson } from '../../board/people'
 import type { OfficeAction } from '../../channels/actions'
 import { ASK_USER_TOOL } from '../../chat/askUser'
@@ -125,6 +131,10 @@ const parkStop = (
       return stop(`${who} took longer than expected and paused`, carryOn)
     case 'checks':
     case 'loop':
+      if (stoppedForOldFailure(park)) {
+        const [label] = OLD_FAILURE_OPTIONS
+        return stop('Its checks failed before this work, too', { label, action: cardAnswer(id, label) })
+      }
       return stop(stuckReason(reason), { ...carryOn, label: `Have ${next} try again` })
     case 'branch':
       return stop(stuckReason(reason), {

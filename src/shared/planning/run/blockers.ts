@@ -4,7 +4,7 @@ import { clock } from '../../basics/clock'
 import { dollars } from '../../basics/dollars'
 import { unique } from '../../basics/lists'
 import { capitalized, plural } from '../../basics/words'
-import type { BoardCard, CardInput } from '../../board/board'
+import { type BoardCard, type CardInput, stoppedForOldFailure } from '../../board/board'
 import { type Board, type CardLookup, lookupIn } from '../../board/cardIndex'
 import { isStopPark } from '../../tasks/budgetStops'
 import type { AccountPause, AutopilotRun, Blocker, CardRef, PlanEntry } from '../autopilot'
@@ -229,7 +229,15 @@ const causeOf = (
   return { kind: 'review', reason, primary: fix('approve', 'Approve'), secondary: [] }
 }
 
-const parkCause = ({ reason, question, options }: CardInput): Cause | undefined => {
+const parkCause = (park: CardInput): Cause | undefined => {
+  const { reason, question, options } = park
+  const asked: Cause = {
+    kind: 'question',
+    reason: question,
+    primary: fix('answer', 'Answer'),
+    ...(options?.length && { options }),
+  }
+  if (stoppedForOldFailure(park)) return asked
   switch (reason) {
     case 'usage-limit':
       return undefined // It goes on by itself.
@@ -244,12 +252,7 @@ const parkCause = ({ reason, question, options }: CardInput): Cause | undefined 
     case 'budget':
       return { kind: 'budget', reason: question, primary: RAISE }
     default:
-      return {
-        kind: 'question',
-        reason: question,
-        primary: fix('answer', 'Answer'),
-        ...(options?.length && { options }),
-      }
+      return asked
   }
 }
 
