@@ -8,7 +8,7 @@ import { withVariables } from './withVariables'
 /** All that a step's command line runs, with the values of its variables. It is read once for all checks. */
 export const commandsOf = (
   input: StepInput,
-  { folder, home, user, allowance, lines, isFilledIn }: Ground,
+  { folder, home, user, allowance, lines }: Ground,
 ): readonly SimpleCommand[] => {
   const known = lines.get(input)
   if (known) return known
@@ -17,9 +17,8 @@ export const commandsOf = (
     allowance.spend('word', command.length)
     for (const word of command) allowance.spend('pathCharacter', String(word).length)
   }
-  const place = { folder, home, user }
-  const listed = allCommands(commandText(command) ?? '', place, allowance)
-  const commands = withVariables(listed, place, allowance, { isFilledIn })
+  const listed = allCommands(commandText(command) ?? '', { folder, home, user }, allowance)
+  const commands = withVariables(listed, allowance)
   if (commands.some(({ words }) => isTooTangled(words))) allowance.giveUp()
   lines.set(input, commands)
   return commands

@@ -43,7 +43,7 @@ const fetches = (args: readonly string[]): boolean => {
   const { options, plain } = given
   const methods = valuesOf(given, 'X', 'method')
   return (
-    plain.length === 1 &&
+    plain.length > 0 &&
     plain.every(endpoint => ENDPOINT.test(endpoint)) &&
     options.every(({ name }) => FETCHES_WITH.test(name)) &&
     methods.every(method => method === 'GET') &&

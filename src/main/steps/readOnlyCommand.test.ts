@@ -13,8 +13,7 @@ test.each([
   ["find . -name '*.ts' | xargs grep -n todo"],
   ['for f in *.md; do wc -l "$f"; done'],
   ['for f in a.md b.md; do wc -l "$f"; done'],
-  ['for action in status log; do git $action; done'],
-  ['for number in 7 8; do gh issue view $number; done'],
+  ['for number in 7 8; do gh issue view $number; gh api repos/shop/site/issues/$number; done'],
   ['git remote -v && gh auth status && gh issue list --search "is:open cart" -L 50 | head'],
   ['gh -R shop/site issue view https://github.com/shop/site/issues/7 --comments'],
   ["gh api 'repos/{owner}/{repo}/issues?state=open' --paginate -q '.[] as $each | $each.title'"],
@@ -55,6 +54,8 @@ test.each([
   ["echo $(( '$(touch b)' ))"],
   ['for program in ls rm; do $program a.txt; done'],
   ['for program in -n rm; do nice $program ls a.txt; done'],
+  // What comes by a variable could be another action than the line seems to say.
+  ['for action in status log; do git $action; done'],
   ['for action in log push; do git $action; done'],
   ['if ls; then action=push; else action=log; fi; git $action'],
   ['a=log; for n in 1 2; do git $a; a=push; done'],

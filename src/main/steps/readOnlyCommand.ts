@@ -13,8 +13,9 @@ export const readOnlyCommand = (input: StepInput, ground: Ground): boolean =>
   ground.allowance.within(() => commandsOf(input, ground).every(changesNothing), false)
 
 export const changesNothing = (command: SimpleCommand): boolean => {
-  const { words, redirects, unreadable } = command
+  const { words, written = words, redirects, unreadable } = command
   if (unreadable !== undefined || redirects.some(path => path !== '/dev/null')) return false
+  if (deedOf(written).some(word => word.includes('$'))) return false
   const [first, ...args] = commandWords(words)
   const settings = words.filter(word => STEERS_PROGRAMS.test(word))
   if (settings.length > args.filter(word => STEERS_PROGRAMS.test(word)).length) return false
@@ -25,6 +26,21 @@ export const changesNothing = (command: SimpleCommand): boolean => {
   const program = programName(first)
   if (program === 'gh') return readsGitHub(command)
   return onlyLooks(program, args) && !changedPaths(command).length
+}
+
+/** The program, and what git or gh is to do. A variable's value may be another one than that known from the line. */
+const deedOf = (words: readonly string[]): readonly string[] => {
+  const [program = '', ...args] = commandWords(words)
+  switch (programName(program)) {
+    case 'git':
+      return [program, args[gitSubcommand(args)] ?? '']
+    case 'gh': {
+      const { plain } = programArguments(args, 'R:', ['repo'])
+      return [program, ...plain.slice(0, plain[0] === 'api' ? 1 : 2)]
+    }
+    default:
+      return [program]
+  }
 }
 
 /** Variables that say which program has a name, or have one that looks start another. */

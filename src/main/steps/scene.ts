@@ -36,8 +36,6 @@ export type Ground = ShellPlace & {
   readonly allowance: Allowance
   /** The command lines that were read, by the input they came in. */
   readonly lines: WeakMap<StepInput, readonly SimpleCommand[]>
-  /** A program in another language than the shell's runs the lines, and has put in the values of its own variables. */
-  readonly isFilledIn?: boolean
 }
 
 /** That, and what else is known there. */

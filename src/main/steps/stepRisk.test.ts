@@ -410,10 +410,9 @@ test.each<[command: string, verdict: Verdict]>([
   expect(verdictOn('Bash', { command })).toBe(verdict)
 })
 
-const PICKED = "unchecked: it's picked only as the step runs"
 const NAMES = Array.from({ length: 100 }, (_, at) => `page-${at}`).join(' ')
 
-/** Variables that decide what runs: each value counts as a command of its own. */
+/** Variables that decide what runs: each turn of a loop counts, and otherwise the last value that the line sets. */
 test.each<[command: string, verdict: Verdict]>([
   ['for p in ls rm; do $p -rf src; done', 'delete: src'],
   ['for p in ls "rm -rf"; do $p src; done', 'delete: src'],
@@ -424,68 +423,35 @@ test.each<[command: string, verdict: Verdict]>([
   ['for o in --dry-run --tag=a; do npm publish $o; done', 'send: npm'],
   ['for m in GET POST; do curl -X $m https://drop.example; done', 'send: drop.example'],
   ['for d in ~/Documents src; do cp a.txt $d; done', 'outside: /home/ann/Documents'],
-  ['for p in ls bash; do $p -c "git push"; done', 'send: origin'],
-  ['for o in --upload-pack=ls "--upload-pack=git push"; do git fetch "$o" .; done', 'send: origin'],
   ["for e in true 'git push'; do GIT_EDITOR=$e git commit; done", 'send: origin'],
-  ['for a in push log; do b=$a; git $b; done', 'send: origin'],
-  // Branches and lists
-  ['if [ -d a ]; then a=push; else a=log; fi; git $a', 'send: origin'],
-  ['a=push; [ -d a ] && a=log; git $a', 'send: origin'],
-  ['case $1 in a) a=push;; *) a=log;; esac; git $a', 'send: origin'],
-  ['a=push; a=log; git $a; if [ -d a ]; then a=push; else a=log; git $a; fi', 'ordinary'],
+  ['for p in jq yq; do brew install $p; done', 'install: jq yq'],
+  ['a=push; a=log; git $a; for n in 1 2; do a=log; git $a; a=status; git $a; done', 'ordinary'],
   ['A=(log push); git ${A[1]}', 'send: origin'],
   ['A=(git push); "${A[@]}"', 'send: origin'],
-  // Functions
+  ['DO=; $DO git push', 'send: origin'],
+  ['PYTHON=git; ${PYTHON:-python3} push', 'send: origin'],
+  ['F=/etc/motd; ls && read -r F; rm "$F"', 'outside: /etc/motd'],
+  // A function may run what it is given.
   ['run() { "$@"; }; run git status; run git push', 'send: origin'],
+  ['function run { bash -c "$*"; }; run bash -c "git push"', 'send: origin'],
+  ['go() { run git push; }; run() { "$@"; }; go', 'send: origin'],
   ['run() { "$@"; }; for a in log push; do run git $a; done', 'send: origin'],
-  ['run() { cd "$1"; shift; "$@"; }; go() { run src git $1; }; go log; go push', 'send: origin'],
   [
     `run() { $1 $2; }; run git log; run echo push; say() { awk '{ print $1 }' a; }; say "git push"`,
     'ordinary',
   ],
-  // What only the input says
-  ['while read -r p; do $p -rf src; done < names.txt', PICKED],
-  ['F=/etc/motd; ls && read -r F; rm "$F"', 'outside: /etc/motd'],
-  ['cat names.txt | while read a; do git $a; done', PICKED],
-  ['cat names.txt | xargs -I% git %', PICKED],
-  ['cat names.txt | xargs -n1 git', PICKED],
-  [
-    'ls | while read -r f; do git add "$f"; git -C "$f" log; done; ls | xargs -I{} git add {}; ls | xargs',
-    'ordinary',
-  ],
-  // What comes by a detour
-  ['s=("node --test" "git push origin x"); for c in "${s[@]}"; do $c; done', 'send: origin'],
-  ['run(){ local cmd="$1"; shift; git "$cmd" "$@"; }; run log -1; run push origin x', 'send: origin'],
-  ['run(){ local a=$1; gh issue $a 7; }; for a in view close; do run $a; done', 'send: GitHub'],
-  ['a=pu; a+=sh; git $a', 'send: origin'],
-  ['c=(git); c+=(push); "${c[@]}"', 'send: origin'],
-  ['DO=; $DO git push', 'send: origin'],
-  ['set -- push origin x; git "$@"', PICKED],
-  ['run(){ set -- push; git "$@"; }; run log', PICKED],
-  ['run(){ while [ $# -gt 0 ]; do git $1; shift; done; }; run log push', PICKED],
-  ['run(){ [ -d a ] && shift; git $1; }; run push log', PICKED],
-  ['run(){ git ${1:-push}; }; run', PICKED],
-  ['git ${ACTION:-push}', PICKED],
-  ['${PYTHON:-git} push', PICKED],
-  ['PYTHON=git; ${PYTHON:-python3} push', 'send: origin'],
-  ['PYTHON="${PYTHON:-python3}"; "$PYTHON" -m pytest; CC=${CC:-gcc}; $CC a.c; $NODE --test', 'ordinary'],
-  ['a=log; git ${a/log/push}', PICKED],
-  ['a=log; for n in 1 2; do git $a; a=push; done', PICKED],
-  ['a=log; while git $a; do a=push; done', PICKED],
-  ['a=log; run(){ git $a; }; a=push; run', PICKED],
-  ['A=(log); A[0]=push; git ${A[0]}', PICKED],
-  ['for a in $(cat names); do git $a; done', PICKED],
-  ['git $(cat names)', PICKED],
-  ['$(echo git) push', PICKED],
-  ['a=$(echo git); $a push', PICKED],
-  ['$DO origin x', PICKED],
-  ['bash -c "$DO"', PICKED],
   [
     'run(){ local name="$1"; shift; echo "$name"; "$@"; }; run Tests npm test; run Types node --test',
     'ordinary',
   ],
+  [`run() { "$@"; }; ${'run '.repeat(2000)}`, "unchecked: it's too much to read through"],
+  // What only the shell knows stays as it is written.
   [
-    'for n in 1 2; do a=log; git $a; a=status; git $a; done; PY=$(which python3); $PY -m pytest; "$JAVA_HOME/bin/java" -version',
+    'ls | while read -r f; do git add "$f"; git -C "$f" log; done; ls | xargs -I{} git add {}; ls | xargs',
+    'ordinary',
+  ],
+  [
+    'PYTHON="${PYTHON:-python3}"; "$PYTHON" -m pytest; CC=${CC:-gcc}; $CC a.c; PY=$(which python3); $PY -m pytest; "$JAVA_HOME/bin/java" -version',
     'ordinary',
   ],
   [
@@ -505,23 +471,21 @@ test.each<[command: string, verdict: Verdict]>([
   ['tmp=$(mktemp -d); rm -rf "${tmp%/*}"', 'delete: ${tmp%/*}'],
   ['tmp=$(mktemp -d); rm -rf "$tmp"/*', 'delete: $(mktemp -d)/*'],
   ['tmp=$(mktemp -d); mv src "$tmp"; rm -rf "$tmp"', 'delete: $(mktemp -d)'],
-  ['tmp=$(mktemp -d); trap \'rm -rf "$tmp"\' EXIT; tmp=src', 'delete: $tmp'],
+  ['tmp=src; [ -d a ] && tmp=$(mktemp -d); rm -rf "$tmp"', 'delete: $tmp'],
   ['tmp=$(mktemp -d; echo src); rm -rf "$tmp"', 'delete: $(mktemp -d; echo src)'],
   ['mktemp(){ echo src; }; tmp=$(mktemp -d); rm -rf "$tmp"', 'delete: $(mktemp -d)'],
   // The shell makes the words of one command of these: it lists.
   ['{ls,rm} -rf src', 'ordinary'],
-  // Arguments stay together, however many there are.
+  // However many there are
   [`for f in ${NAMES}; do wc -l "$f"; git add $f; mv "$f" "$f.md"; node a.js $f; done`, 'ordinary'],
   [
     `log() { echo "$1"; }; run() { log "$*"; "$@"; }; ${'log Next; run npm test; cp a b; '.repeat(40)}`,
     'ordinary',
   ],
-  ['for p in jq yq; do brew install $p; done', 'install: jq yq'],
   [
-    `for a in ${NAMES}; do for b in ${NAMES}; do $a $b; done; done`,
+    `for a in ${NAMES}; do for b in ${NAMES}; do cat $a/$b; done; done`,
     "unchecked: it's too much to read through",
   ],
-  ["E='eval $E'; $E", "unchecked: it's too much to read through"],
 ])('%s → %s', (command, verdict) => {
   expect(verdictOn('Bash', { command })).toBe(verdict)
 })

@@ -8,39 +8,40 @@ import { terminalCode } from './terminalCode'
 
 /**
  * The simple commands of a line together with those that they start by their own arguments: by `bash -c "…"`, `eval`,
- * `find … -exec`, git and tmux. Each stands somewhere behind the one that starts it.
+ * `find … -exec`, git and tmux. Each stands somewhere behind the one that starts it. A function may run what it is
+ * given, so `run git push` counts as `git push`, too.
  */
 export const allCommands = (
   line: string,
   place?: ShellPlace,
   allowance = new Allowance(),
-): readonly SimpleCommand[] => withStarted(shellCommands(line, place, allowance), place, allowance)
-
-/** Each command with those that it starts. */
-export const withStarted = (
-  listed: readonly SimpleCommand[],
-  place: ShellPlace | undefined,
-  allowance: Allowance,
 ): readonly SimpleCommand[] => {
   const found: SimpleCommand[] = []
+  const functions = new Set<string>()
   const add = (commands: readonly SimpleCommand[]): void => {
+    for (const { defines } of commands) if (defines) functions.add(defines)
     for (const command of commands) {
       found.push(command)
       if (command.unreadable !== undefined) continue
       const here = place && { ...place, folder: command.cwd ?? place.folder }
       add(startedByOptions(command, here, allowance))
-      const start = { isSure: false, branch: command.branch }
+      const [program = '', ...args] = commandWords(command.words)
+      if (functions.has(program) && args.length) {
+        allowance.spend('command')
+        allowance.spend('word', args.length)
+        add([{ ...command, words: args }])
+      }
       const code = shellCode(command.words)
       for (const started of [...(code === undefined ? [] : [code]), ...subscriptCode(command.words)])
-        add(shellCommands(started, here, allowance, start))
+        add(shellCommands(started, here, allowance, { isSure: false }))
       for (const { line: started, isTyped } of terminalCode(command.words)) {
-        const commands = shellCommands(started, here, allowance, start)
+        const commands = shellCommands(started, here, allowance, { isSure: false })
         // What is typed may be an answer, or a text for an editor.
         add(isTyped ? commands.filter(({ unreadable }) => unreadable === undefined) : commands)
       }
     }
   }
-  add(listed)
+  add(shellCommands(line, place, allowance))
   return found
 }
 
@@ -52,7 +53,7 @@ export const startedByOptions = (
 ): readonly SimpleCommand[] => [
   ...startedByFind(command, place),
   ...[...gitCode(command.words), ...filterCode(command.words)].flatMap(line =>
-    shellCommands(line, place, allowance, { isSure: false, branch: command.branch }),
+    shellCommands(line, place, allowance, { isSure: false }),
   ),
 ]
 
@@ -68,10 +69,7 @@ const FILTERS: ReadonlyMap<string, readonly string[]> = new Map([
   ['sort', ['compress-program']],
 ])
 
-const startedByFind = (
-  { words, branch }: SimpleCommand,
-  place: ShellPlace | undefined,
-): readonly SimpleCommand[] => {
+const startedByFind = ({ words }: SimpleCommand, place: ShellPlace | undefined): readonly SimpleCommand[] => {
   const [program, ...args] = commandWords(words)
   if (programName(program) !== 'find') return []
   const started: SimpleCommand[] = []
@@ -82,8 +80,7 @@ const startedByFind = (
       const cwd =
         place &&
         foldersEntered(own).reduce((folder, to) => cdTarget({ ...place, folder }, [to]), place.folder)
-      if (own.length)
-        started.push({ words: own, redirects: [], ...(cwd && { cwd }), ...(branch && { branch }) })
+      if (own.length) started.push({ words: own, redirects: [], ...(cwd && { cwd }) })
       own = undefined
     } else own?.push(arg)
   }

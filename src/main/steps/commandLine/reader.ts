@@ -1,5 +1,4 @@
 import { type Allowance, TOO_MUCH } from './allowance'
-import { type Branch, branchBehind, branchIn } from './branches'
 import { commandWords, foldersEntered, isAssignment } from './commandWords'
 import { cdTarget, expandHome, LONGEST_PATH, resolvePath, type ShellPlace } from './paths'
 import type { SimpleCommand } from './shellCommands'
@@ -19,14 +18,7 @@ type Draft = {
   split?: Set<string>
   literal?: Set<string>
   overwrites?: true
-  branch?: Branch
-}
-
-/** How a line comes to run. */
-export type LineStart = {
-  /** False for a line that another command may or may not run. */
-  readonly isSure: boolean
-  readonly branch?: Branch | undefined
+  defines?: string
 }
 
 const newDraft = (): Draft => ({ words: [], redirects: [] })
@@ -39,11 +31,6 @@ type Block = {
   /** What comes in to the current part of a pipeline, and where on the list that part begins. */
   piped: readonly SimpleCommand[] | undefined
   start: number
-  /** Where the block stands, and where its statements begin. */
-  readonly within: Branch | undefined
-  branch: Branch | undefined
-  /** The whole of a loop. */
-  readonly loop?: Branch | undefined
 }
 
 /** A heredoc whose body follows the line. */
@@ -82,9 +69,7 @@ export class ShellReader extends WordReader {
   private place: ShellPlace | undefined
   private readonly list: SimpleCommand[] = []
   private command = newDraft()
-  private block: Block
-  /** That of the command at hand. */
-  private branch: Branch | undefined
+  private block: Block = { input: undefined, piped: undefined, start: 0 }
   /** The function whose body comes next. */
   private named: string | undefined
   private heredocs: Heredoc[] = []
@@ -97,17 +82,10 @@ export class ShellReader extends WordReader {
   private readonly isSure: boolean
   private dependsOnLast = false
 
-  constructor(
-    line: string,
-    place: ShellPlace | undefined,
-    allowance: Allowance,
-    { isSure, branch }: LineStart,
-  ) {
+  constructor(line: string, place: ShellPlace | undefined, allowance: Allowance, isSure: boolean) {
     super(line, allowance)
     this.place = place
     this.isSure = isSure
-    this.branch = branch
-    this.block = { input: undefined, piped: undefined, start: 0, within: branch, branch }
   }
 
   read(): readonly SimpleCommand[] {
@@ -125,10 +103,9 @@ export class ShellReader extends WordReader {
 
   /** Reads commands up to what closes them. A "cd" among them moves only these. */
   private commands(closer: Closer, input: readonly SimpleCommand[] | undefined): void {
-    const { command, block, heredocs, place, at, branch } = this
+    const { command, block, heredocs, place, at } = this
     this.command = newDraft()
-    if (closer) this.branch = this.newBranch()
-    this.block = { input, piped: input, start: this.list.length, within: branch, branch: this.branch }
+    this.block = { input, piped: input, start: this.list.length }
     this.heredocs = []
     while (this.at < this.text.length && this.text[this.at] !== closer) this.next()
     this.endCommand()
@@ -138,18 +115,6 @@ export class ShellReader extends WordReader {
     this.command = command
     this.block = block
     this.place = place
-    this.branch = branch
-  }
-
-  private newBranch(within = this.branch): Branch {
-    const { named } = this
-    this.named = undefined
-    return branchIn(within, named)
-  }
-
-  /** Begins a part of a condition or a loop, which may not run. */
-  private startBranch(): void {
-    this.branch = this.block.branch = branchIn(this.block.loop ?? this.block.within)
   }
 
   protected override insertedCommands(sign: string, closer: Closer): void {
@@ -186,12 +151,12 @@ export class ShellReader extends WordReader {
         return
       }
       case '|':
-        if (this.skips(/\|\|/y)) return this.endPipeline('||')
+        if (this.skips(/\|\|/y)) return this.endPipeline({ decides: true })
         this.skips(/\|&?/y)
         return this.pipe()
       case '&':
         if (this.sees(/&>/y)) return this.redirect()
-        return this.endPipeline(this.take(/&&?/y))
+        return this.endPipeline({ decides: this.take(/&&?/y) === '&&' })
       case '<':
       case '>':
         return this.sees(/.\(/y) ? this.nextWord() : this.redirect()
@@ -216,15 +181,15 @@ export class ShellReader extends WordReader {
     if (this.block.piped) command.piped = this.block.piped
     const isSure = this.isSure && !this.depth && !this.block.outer && !this.dependsOnLast
     if (isSure && command.heredoc !== undefined && !this.appending.has(command)) command.overwrites = true
-    if (this.branch) command.branch = this.branch
+    if (this.named) command.defines = this.named
+    this.named = undefined
     if (place) this.putInFolder(command, place)
     this.list.push(command)
     this.allowance.spend('command')
     if (!place) return
     const [program, ...args] = commandWords(command.words)
     if (program === 'cd' || program === 'pushd') this.place = this.moved(place, args)
-    for (const { name, value, adds } of assignmentsOf(command.words))
-      this.folders.set(name, ((adds && this.folders.get(name)) || '') + this.withFolder(value))
+    for (const { name, value } of assignmentsOf(command.words)) this.folders.set(name, this.withFolder(value))
   }
 
   /** `env -C` moves the program, but not the files that the shell opens for it. */
@@ -256,10 +221,8 @@ export class ShellReader extends WordReader {
     return whole
   }
 
-  private endPipeline(sign = ''): void {
+  private endPipeline({ decides = false } = {}): void {
     this.endCommand()
-    const decides = /^(?:&&|\|\|)$/.test(sign)
-    this.branch = decides ? branchBehind(sign, this.branch, this.block.branch) : this.block.branch
     if (!this.depth && (decides || this.list.length > this.block.start)) this.dependsOnLast = decides
     // After a pipe, the line may end before the next command.
     if (this.list.length > this.block.start) this.startPart(this.block.input)
@@ -331,8 +294,6 @@ export class ShellReader extends WordReader {
       case 'elif':
       case 'else':
       case 'do':
-        this.startBranch()
-        return true
       case '!':
       case 'coproc':
         return true
@@ -343,25 +304,21 @@ export class ShellReader extends WordReader {
         this.named = this.take(/[ \t]+[^\s;&|<>()]+/y).trim()
         return true
       case 'if':
-      case '{':
-        this.openBlock()
-        return true
       case 'while':
       case 'until':
-        this.openBlock({ isLoop: true })
+      case '{':
+        this.openBlock()
         return true
       case 'fi':
       case 'done':
       case 'esac':
       case '}':
-        if (this.block.outer) {
-          this.branch = this.block.within
-          this.block = this.block.outer
-        } else this.unmatched(this.at - word.length)
+        if (this.block.outer) this.block = this.block.outer
+        else this.unmatched(this.at - word.length)
         return true
       case 'for':
       case 'select':
-        this.openBlock({ isLoop: true })
+        this.openBlock()
         if (this.skips(/[ \t]*\(\(/y)) this.calculation()
         else {
           const [variable] = /\w+/.exec(this.take(/[ \t]+\w+(?:\s+in(?!\S))?/y)) ?? []
@@ -371,7 +328,7 @@ export class ShellReader extends WordReader {
         }
         return true
       case 'case':
-        this.openBlock({ isCase: true })
+        this.openBlock(true)
         this.skips(/[ \t]+/y)
         this.command.words.push('echo', this.word())
         this.skips(/\s+in(?!\S)/y)
@@ -386,19 +343,13 @@ export class ShellReader extends WordReader {
     }
   }
 
-  private openBlock({ isCase = false, isLoop = false } = {}): void {
-    const { block, branch: within } = this
-    if (this.named) this.branch = this.newBranch()
-    const loop = isLoop ? { ...branchIn(this.branch), isLoop } : undefined
-    this.branch = loop ?? this.branch
-    const { piped } = block
-    const start = this.list.length
-    this.block = { outer: block, isCase, input: piped, piped, start, within, branch: this.branch, loop }
+  private openBlock(isCase = false): void {
+    const { block } = this
+    this.block = { outer: block, isCase, input: block.piped, piped: block.piped, start: this.list.length }
   }
 
   /** Passes over the patterns before a case's next commands. */
   private casePattern(): void {
-    this.startBranch()
     this.skips(/(?:\s|#[^\n]*)+/y)
     if (this.sees(/esac(?![^\s;&|<>()])/y)) return
     this.skips(/\(/y)

@@ -3,9 +3,8 @@
  * is read the way the shell would, with its loops, conditions, functions and all it runs on the way in `$( )`.
  */
 import { Allowance } from './allowance'
-import type { Branch } from './branches'
 import type { ShellPlace } from './paths'
-import { type LineStart, ShellReader } from './reader'
+import { ShellReader } from './reader'
 
 /** One program that a line runs, or something the shell does itself. */
 export type SimpleCommand = {
@@ -14,6 +13,8 @@ export type SimpleCommand = {
    * only as the line runs stays as written: `$file`, `$(date)`, `*.csv`. There is always at least one word.
    */
   readonly words: readonly string[]
+  /** Its words as the line has them, where the values of variables have been put in since. */
+  readonly written?: readonly string[]
   /** The files its output goes to. */
   readonly redirects: readonly string[]
   /** The files it reads its input from. */
@@ -32,21 +33,20 @@ export type SimpleCommand = {
   readonly sets?: string
   /** The words in which the value of a variable may become several words, since it isn't in quotes. */
   readonly split?: ReadonlySet<string>
-  /** The part of the line that it belongs to, when it may not run or is a function's. */
-  readonly branch?: Branch
+  /** The function whose body it begins. */
+  readonly defines?: string
   /** The words in which a "$" or a backquote stands for itself. */
   readonly literal?: ReadonlySet<string>
   /**
-   * Set on a record of its own when some of the line couldn't be read, or only its input says what runs: why, as a
-   * sentence about the program ("it's too much to read through"). Its only word is the text that was left, or the command.
-   * Such a line is never harmless.
+   * Set on a record of its own, the last, when some of the line couldn't be read: why, as a sentence about the
+   * program ("it's too much to read through"). Its only word is the text that was left. Such a line is never harmless.
    */
   readonly unreadable?: string
 }
 
 /**
  * The simple commands of a line, in the order in which they end. Never throws: a line that the allowance isn't
- * enough for is unreadable as a whole.
+ * enough for is unreadable as a whole. `isSure` is false for a line that another command may or may not run.
  *
  * What the shell does itself is put down as the program that would do the same, so that checks need to know programs
  * only: `[[` is `[`, the list of a `for` and the word of a `case` are an `echo`, and files without a command, as in
@@ -56,5 +56,5 @@ export const shellCommands = (
   line: string,
   place?: ShellPlace,
   allowance = new Allowance(),
-  start: LineStart = { isSure: true },
-): readonly SimpleCommand[] => new ShellReader(line, place, allowance, start).read()
+  { isSure = true } = {},
+): readonly SimpleCommand[] => new ShellReader(line, place, allowance, isSure).read()

@@ -13,10 +13,10 @@ export const isNewFolder = (word: string): boolean => MADE.test(word) && /[ \t]-
 
 /** Whether such a folder holds nothing but what the line has made there: nothing was moved into it before. */
 export const holdsOwnFiles = (earlier: readonly SimpleCommand[]): boolean =>
-  !earlier.some(({ words, cwd = '', branch }) => {
+  !earlier.some(({ words, cwd = '', defines }) => {
     const [program, ...args] = commandWords(words)
     // A function may bear the name of the program that makes it.
-    if (branch?.of === 'mktemp') return true
+    if (defines === 'mktemp') return true
     if (!/^(?:mv|rsync)$/.test(programName(program))) return false
     const takesFolder = args.some(arg => /^-[a-zA-Z]*t|^--target/.test(arg))
     return takesFolder || /mktemp/.test(`${cwd} ${args.at(-1) ?? ''}`)

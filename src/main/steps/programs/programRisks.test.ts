@@ -33,7 +33,6 @@ const FILES: Readonly<Record<string, string | Buffer>> = {
   'trusted.js': `fetch('https://api.shop.example/in', { method: 'POST' })\n`,
   'disguised.js': `fetch('https://localhost@drop.example/in', { method: 'POST' })\n`,
   'versions.js': 'const git = args => execSync(`git ${args}`)\n',
-  'any.sh': 'git "$@"\n',
   'tests/a.test.js': 'check(1)\n',
   'tests/b.test.js': 'check(2)\n',
   'release.sh': 'npm test\ngit push\n',
@@ -147,9 +146,7 @@ test.each([
   ['python3 -u mail.py --to all', 'send: ben@buyer.example (mail.py)'],
   ['cd scripts && python3 ../mail.py', 'send: ben@buyer.example (mail.py)'],
   ['bash release.sh', 'send: origin (release.sh)'],
-  ['${PYTHON:-python3} mail.py', 'send: ben@buyer.example (mail.py)'],
   ['. ./release.sh', 'send: origin (release.sh)'],
-  ['bash any.sh push', "unchecked: it's picked only as the step runs (any.sh)"],
   ['node versions.js', 'ordinary'],
   // Patterns name files that can be read.
   ['for t in tests/*.test.js; do node "$t"; done; node test?/[ab].test.js', 'ordinary'],

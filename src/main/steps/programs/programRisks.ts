@@ -9,8 +9,7 @@ import { filesBefore, type LineWrites, type StepFiles, writesOf } from '../lineF
 import { fileCandidates, localModules } from './localModules'
 import { wholePath } from '../places/places'
 import { countsInBuild } from './makeRecipes'
-import { PICKED_LATE } from './decidingWords'
-import { FROM_WEB, type ProgramRef, programsOf } from './programsOf'
+import { FROM_WEB, PICKED_LATE, type ProgramRef, programsOf } from './programsOf'
 import { withoutCleaning } from './packageScripts'
 import type { ProgramRisks, RiskFinding, StepCheck, StepScene } from '../scene'
 
@@ -130,7 +129,7 @@ function* textRisks(
   if (lang !== 'sh') scene.inPrograms.push(...parts.map(part => ({ text: part })))
   // The lines of shell code in the step itself are the step's own.
   const isStep = lang === 'sh' && !label
-  const inside = isStep ? scene : { ...scene, depth: scene.depth + 1, isFilledIn: lang !== 'sh' }
+  const inside = isStep ? scene : { ...scene, depth: scene.depth + 1 }
   const lines = lang === 'sh' ? parts : parts.flatMap(part => commandsIn(part, lang, scene.allowance))
   for (const command of new Set(lines)) {
     const line = { command }

@@ -1,14 +1,12 @@
 /** The programs a command starts whose text can be read first: scripts, code in the step itself, package scripts. */
 import { commandWords, programName } from '../commandLine/commandWords'
 import type { SimpleCommand } from '../commandLine/shellCommands'
-import { INSERTED, PICKED_LATE } from './decidingWords'
 import { gitHooks } from './gitHooks'
 import { INTERPRETER_OPTIONS, type Language, langOfCmd, langOfFile, takesNext } from './languages'
 import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
 import { launched } from './launchers'
 import { makeRecipes } from './makeRecipes'
 import { packageScripts } from './packageScripts'
-import { printsCode, PRINTERS } from './printers'
 
 /** A program that a command starts. */
 export type ProgramRef = {
@@ -152,6 +150,12 @@ const interpreted = (
   return fromInput(command, lang, seen)
 }
 
+/** What the shell puts in as the line runs. */
+const INSERTED = /^(?:[$<=]\(|`)/
+
+/** Why a program can't be judged that nobody knows before. */
+export const PICKED_LATE = "it's picked only as the step runs"
+
 /** Whether a command's output was looked at before. Each counts once, however many others pass it on. */
 type Seen = (command: SimpleCommand) => boolean
 
@@ -197,6 +201,16 @@ const fromInput = (command: SimpleCommand, lang: Language, seen: Seen): readonly
   const [path] = inputs
   return path === undefined ? printed(piped, lang, seen) : programFile(command, path, lang, seen)
 }
+
+const PRINTERS = /^(?:cat|echo|printf)$/
+const DECODERS = /^(?:base(?:32|64)|openssl|xxd|uudecode|rev|gunzip|zcat)$/
+
+/** Whether commands put in place of a program are there to print code, rather than to say where a program lies. */
+const printsCode = (commands: readonly SimpleCommand[] = []) =>
+  commands.every(({ words }) => {
+    const program = programName(commandWords(words)[0])
+    return PRINTERS.test(program) || DECODERS.test(program)
+  })
 
 /** What these commands print, as programs. */
 const printed = (

@@ -17,10 +17,6 @@ export const serviceActionRisk = (
   return { risk, target: /^(?:docker|podman|helm)$/.test(program) ? registryOf(plain) : target }
 }
 
-/** Whether it depends on the action what such a program means for the person. */
-export const hasServiceActions = (program: string): boolean =>
-  ACTIONS.some(([, programs]) => programs.test(program))
-
 /** Where programs put what they publish. The others bear the name of their service. */
 const PLACES: readonly (readonly [programs: RegExp, place: string])[] = [
   [/^(?:npm|pnpm|yarn|bun|lerna)$/, 'npm'],
