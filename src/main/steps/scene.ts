@@ -12,6 +12,8 @@ export type RiskFinding = {
   readonly risk: Exclude<StepRisk, 'read' | 'brought'>
   /** What it is about: a path, a host, a command, a button, or why a program couldn't be checked. */
   readonly target?: string
+  /** Where else it sends something. */
+  readonly alsoTo?: readonly string[]
   /**
    * The program the step starts in which it was found: a file's name, "the “build” script", or nothing but an empty
    * text for code written into the step. Left out when the finding is about the command itself.

@@ -1,5 +1,6 @@
 /** What an agent's step would do that the person should approve, found before it runs and without running it. */
 import { isText } from '../../shared/basics/shapes'
+import { ORIGIN } from '../../shared/permissions/permissions'
 import { serverTool, WRITE_TOOLS } from '../../shared/permissions/tools'
 import { visitRisk } from './addressContents'
 import { shellCode } from './commandLine/allCommands'
@@ -70,11 +71,20 @@ const lineRisk = (commands: readonly SimpleCommand[], scene: StepScene) => {
   return mostSerious(scene.isBuild ? findings.filter(found => found && countsInBuild(found)) : findings)
 }
 
-/** The first of the most serious kind. */
+/** The first of the most serious kind. What is sent goes to all places that one of them names. */
 export const mostSerious = (findings: readonly (RiskFinding | undefined)[]): RiskFinding | undefined => {
   const rank = RANKS.find(risk => findings.some(found => found?.risk === risk))
-  return rank && findings.find(found => found?.risk === rank)
+  const all = findings.flatMap(found => (found && found.risk === rank ? found : []))
+  // A push can be taken back, unlike what is published or mailed.
+  const first = all.find(({ target }) => target !== ORIGIN) ?? all[0]
+  if (first?.risk !== 'send') return first
+  const { target: to = UNNAMED } = first
+  const places = new Set(all.flatMap(({ target = UNNAMED, alsoTo = [] }) => [target, ...alsoTo]))
+  places.delete(to)
+  return places.size ? { ...first, target: to, alsoTo: [...places] } : first
 }
+
+const UNNAMED = "a place that it doesn't name"
 
 const ownRisk = (
   command: SimpleCommand,

@@ -34,6 +34,9 @@ export const CLIPBOARD = 'the clipboard'
 /** The target of a step by which git throws away what isn't committed. */
 export const UNSAVED = "the folder's unsaved changes"
 
+/** What git calls the place that the work came from. */
+export const ORIGIN = 'origin'
+
 /** A step that waits for the person's answer. */
 export type PermissionRequest = {
   /** A random UUID, whole. */
@@ -48,6 +51,8 @@ export type PermissionRequest = {
   readonly risk?: StepRisk
   /** What the risk is about: a path, a host, a command, a folder. */
   readonly target?: string
+  /** Where else it sends something. */
+  readonly alsoTo?: readonly string[]
   /** That is the folder of another project, which may well have this one's name. */
   readonly isOtherProject?: boolean
   /** It changes a file that decides which programs start in the project, or what agents may do. */

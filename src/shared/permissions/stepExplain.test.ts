@@ -24,6 +24,10 @@ const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [{ risk: 'install', target: 'the web', program: '' }, 'install a tool'],
   [{ risk: 'send', target: 'ann@shop.example' }, 'send something to ann@shop.example'],
   [{ risk: 'send', target: 'origin' }, 'send the work to its online copy'],
+  [
+    { risk: 'send', target: 'npm', alsoTo: ['origin'], program: 'the “release” script' },
+    "send something to npm and the work's online copy",
+  ],
   [{ risk: 'signin', target: 'the clipboard' }, 'read the clipboard'],
   [{ risk: 'outside', target: '/tmp/a' }, "change files outside this business's folder"],
   [{ input: { command: 'python3 make.py' } }, 'run a small program'],
@@ -98,6 +102,22 @@ const explained: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [
     { risk: 'send', target: 'ann@shop.example', program: 'report.py' },
     'Run the program report.py, which would send an email to ann@shop.example, outside your business.',
+  ],
+  [
+    { risk: 'send', target: 'npm', alsoTo: ['origin'], program: 'the “release” script' },
+    "Run the “release” script, which would send something to npm and the work's online copy, outside your business.",
+  ],
+  [
+    { risk: 'send', target: 'origin', program: 'the “release” script' },
+    'Run the “release” script, which would send the work to its online copy.',
+  ],
+  [
+    { ...push, target: 'ann@shop.example', alsoTo: ['git.example/ann/shop'] },
+    'Send something to ann@shop.example and git.example/ann/shop, outside your business.',
+  ],
+  [
+    { risk: 'unchecked', target: "it's a secret", program: 'the “release” script' },
+    "Run the “release” script, which couldn't be checked first: it's a secret. It could do anything a program can, like sending things or changing files.",
   ],
   [{ risk: 'outside', target: '/Users/ann/notes.txt' }, 'Change a file in your home folder: notes.txt.'],
   [

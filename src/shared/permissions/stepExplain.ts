@@ -1,7 +1,7 @@
 /** A step that an agent asks leave for, explained to an owner who isn't technical. */
 import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
-import { andList, capitalized, quoted } from '../basics/words'
+import { andList, andMore, capitalized, quoted } from '../basics/words'
 import {
   connectedHosts,
   firstCommand,
@@ -11,7 +11,7 @@ import {
   plainPlace,
   whatRuns,
 } from './askWords'
-import { CLIPBOARD, type PermissionRequest, type StepRisk, UNSAVED } from './permissions'
+import { CLIPBOARD, ORIGIN, type PermissionRequest, type StepRisk, UNSAVED } from './permissions'
 import { webAddress } from './webHosts'
 
 type StepExplanation = {
@@ -85,7 +85,10 @@ export const exactStep = ({
 const commandOf = ({ command }: PermissionRequest['input']) =>
   Array.isArray(command) ? command.join(' ') : command
 
-const targetOf = ({ target }: PermissionRequest) => target?.trim() ?? ''
+const targetOf = ({ target = '', alsoTo }: PermissionRequest) =>
+  alsoTo
+    ? andMore([target, ...alsoTo].map(place => (place === ORIGIN ? "the work's online copy" : place)))
+    : target.trim()
 
 /** The target of code that is fetched and run at once. */
 const THE_WEB = 'the web'
@@ -128,8 +131,7 @@ const TOOL_USES = new Map([
   ['playwright', 'used to drive a web browser'],
 ])
 
-/** What git calls the place that the work came from, which an owner has never heard of. */
-const ORIGIN = 'origin'
+/** An owner has never heard of git's name for it. */
 const ONLINE_COPY = 'its online copy'
 
 /** What the step wants, where its target can be named. */
@@ -195,15 +197,20 @@ const whatOf = (request: PermissionRequest): string => {
   }
   const what = risk ? RISK_DOES[risk](target, request) : `${capitalized(permissionWhat(request).what)}.`
   if (program === undefined || risk === 'unchecked') return what
-  const runs = program ? `the program ${program}` : 'a short program written into the step'
+  const runs = program ? programWords(program) : 'a short program written into the step'
   const does = (risk && PROGRAM_DOES[risk]?.(target)) ?? `${what.charAt(0).toLowerCase()}${what.slice(1, -1)}`
   return `Run ${runs}, which would ${does}.`
 }
 
+/** Some have no name of their own, such as "the “build” script". */
+const isDescribed = (program: string) => program.startsWith('the ')
+
+const programWords = (program: string) => (isDescribed(program) ? program : `the program ${program}`)
+
 /** What a step of each kind does, by its target if it has one. */
 const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionRequest) => string>> = {
   install: target => installs(target),
-  send: (target, { input }) => sends(target, commandOf(input)),
+  send: (target, { input, alsoTo }) => sends(target, alsoTo ? undefined : commandOf(input)),
   outside: (target, request) =>
     `${capitalized(madeFolder(request) ?? `change ${target ? plainPlace(target) : "a file outside this business's folder"}`)}.`,
   delete: target =>
@@ -230,13 +237,14 @@ const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionR
   brought: target =>
     `Run programs that came with ${broughtBy(target)}, and that you may not have written. They can do all that you can do on this ${SYSTEM.computer}. If you say yes, the team may run them from now on.`,
   unchecked: (target, { program }) =>
-    `Run a program${program ? ` called ${program}` : ''} that couldn't be checked first${target && `: ${target}`}. It could do anything a program can, like sending things or changing files.`,
+    `Run ${program && isDescribed(program) ? `${program}, which` : `a program${program ? ` called ${program}` : ''} that`} couldn't be checked first${target && `: ${target}`}. It could do anything a program can, like sending things or changing files.`,
 }
 
 /** The same of a program that the step runs; reads on after "would". */
 const PROGRAM_DOES: Readonly<Partial<Record<StepRisk, (target: string) => string>>> = {
   send: target => {
     if (!target) return "send something outside your business, to a place it doesn't name"
+    if (target === ORIGIN) return `send the work to ${ONLINE_COPY}`
     return `send ${isMailAddress(target) ? 'an email' : 'something'} to ${target}, outside your business`
   },
   spend: target => (target ? `use ${target} to take or make a payment` : 'take or make a payment'),
@@ -278,4 +286,4 @@ const sends = (target: string, command: unknown) => {
 }
 
 /** The address of a repository may have an "@", too: "git@example.com:shop/site.git". */
-const isMailAddress = (target: string) => target.includes('@') && !/[:/]/.test(target)
+const isMailAddress = (target: string) => target.includes('@') && !/[:/\s]/.test(target)

@@ -16,6 +16,7 @@ const FILES: Readonly<Record<string, string>> = {
       lint: 'eslint .',
       build: 'npm run clean && node scripts/build.js',
       clean: 'rm -rf dist coverage',
+      release: 'git push --follow-tags && npm publish',
       postinstall: 'node scripts/setup.js && patch-package',
       prepare: 'husky || true; npm run build',
     },
@@ -87,7 +88,6 @@ git remote -v
 git worktree list
 git submodule update --init --recursive
 git pull origin main && npm test
-git fetch origin pull/12/head:pr-12 && git switch pr-12 && make
 git checkout -- src/index.ts
 git restore --staged .
 git reset HEAD~1
@@ -307,6 +307,8 @@ const ASKS: readonly (readonly [command: string, what: string])[] = [
   ['gh pr merge 12 --squash', 'send something to GitHub'],
   ['gh issue comment 7 --body Done', 'send something to GitHub'],
   ['npm publish', 'send something to npm'],
+  ['npm run release', "send something to npm and the work's online copy"],
+  ['git push && npm publish', 'send something to npm and git.example/ann/shop'],
   ['docker push ghcr.io/ann/shop:2', 'send something to ghcr.io'],
   ['git remote add upstream https://git.example/shop/site.git', 'change where the work is sent'],
   ['git reset --hard HEAD~1', "throw away the folder's unsaved changes"],

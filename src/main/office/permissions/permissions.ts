@@ -7,10 +7,15 @@ import { clip, cutText } from '../../../shared/basics/cutText'
 import { isText } from '../../../shared/basics/shapes'
 import { capitalized } from '../../../shared/basics/words'
 import { ASK_USER_TOOL } from '../../../shared/chat/askUser'
-import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../../shared/permissions/permissions'
+import {
+  ORIGIN,
+  type PermissionAnswer,
+  type PermissionRequest,
+  type StepRisk,
+} from '../../../shared/permissions/permissions'
 import { permissionTitle } from '../../../shared/permissions/stepExplain'
 import { shortTool, WRITE_TOOLS } from '../../../shared/permissions/tools'
-import { repositoryPlace } from '../../../shared/permissions/webHosts'
+import { repositoryPlace, withoutSignIns } from '../../../shared/permissions/webHosts'
 import type { Asker } from '../../../shared/planning/run/blockers'
 import { appView } from '../../basics/appView'
 import { after } from '../../basics/timers'
@@ -105,6 +110,8 @@ export const permissionsMethods = {
     if (!isQuestion && this.allowedOnce(agent, key, isRead ? undefined : callId)) return { allow: true }
     if (agent.turn?.unanswered) return undefined
     const place = finding?.risk === 'send' ? await this.pushPlace(agent, input, scene) : undefined
+    const pushedTo = place && withoutSignIns(pushedBy(input, scene)?.to ?? ORIGIN)
+    const named = (to: string) => (place && to === pushedTo ? place : to)
     if (signal.aborted) return undefined
     // What can't be checked may do anything.
     const changesWhatRuns =
@@ -124,7 +131,8 @@ export const permissionsMethods = {
       at: Date.now(),
       ...(suggest && { suggest }),
       ...finding,
-      ...(place !== undefined && { target: place }),
+      ...(finding?.target && { target: named(finding.target) }),
+      ...(finding?.alsoTo && { alsoTo: finding.alsoTo.map(named) }),
       ...(changesWhatRuns && { changesWhatRuns }),
       ...(losesFiles && { losesFiles }),
       ...(readsPrivate && { readsPrivate }),

@@ -1,7 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { isText } from '../../../shared/basics/shapes'
-import { capitalized } from '../../../shared/basics/words'
+import { andMore, capitalized } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { permissionWhat } from '../../../shared/permissions/askWords'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
@@ -50,7 +50,8 @@ const PlainCard = ({ request, act, name }: PermissionCardProps) => {
 }
 
 const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
-  const { toolName, input, changesWhatRuns, risk, target } = request
+  const { toolName, input, changesWhatRuns, risk, target, alsoTo = [] } = request
+  const places = risk === 'send' && target ? [target, ...alsoTo] : []
   const { allow, allowAlways, refuse } = answersTo(request, act)
   const web = visitsWeb(toolName)
   const detail = detailOf(request)
@@ -86,9 +87,9 @@ const DetailedCard = ({ request, act, name }: PermissionCardProps) => {
       {risk && risk !== 'brought' && isLong(detail) ? (
         <p className="ask-hint">{visibleText(permissionTitle(request, name))}.</p>
       ) : (
-        risk === 'send' &&
-        target &&
-        !detail.includes(target) && <p className="ask-hint">It goes to {visibleText(target)}.</p>
+        places.some(place => !detail.includes(place)) && (
+          <p className="ask-hint">It goes to {visibleText(andMore(places))}.</p>
+        )
       )}
       {web && (
         <p className="ask-hint">
