@@ -349,7 +349,7 @@ test('an ordinary day of a developer waits for nobody', async () => {
   const held: string[] = []
   for (const command of UNASKED) {
     const verdict = await judge('Bash', { command })
-    const found = office.stepAsk(agent, 'Bash', { command })
+    const found = office.riskOf(agent, 'Bash', { command })
     if (!/^(?:runs|allow)$/.test(verdict))
       held.push(`${command}: ${verdict}, ${found?.risk ?? ''} ${found?.target ?? ''}`)
   }
@@ -368,7 +368,10 @@ test('of a whole day, at most one step in ten asks, and its question names the r
   for (const [command] of ASKS) {
     expect([command, await judge('Bash', { command })]).toEqual([command, 'ask'])
     const stop = new AbortController()
-    void office.askPermission(agent, 'Bash', { command }, stop)
+    const why = await office.whyAsked(agent, [
+      { tool: 'Bash', input: { command }, scene: office.sceneOf(agent) },
+    ])
+    void office.askPermission(agent, 'Bash', { command }, { signal: stop.signal, why })
     await vi.waitFor(() => expect(office.snapshot().permissions).toHaveLength(1))
     for (const request of office.snapshot().permissions)
       asked.push([command, permissionTitle(request, 'Lead').replace('Lead wants to ', '')])

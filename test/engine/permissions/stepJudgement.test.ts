@@ -43,23 +43,26 @@ test.each<
   })
   const { office, agent } = await open()
   agent.info = { ...agent.info, permissionMode }
-  expect(office.goesAhead(agent, 'Bash', LOOK)).toBe(ahead)
-  expect([LOOK, PUSH, HOOK].filter(input => office.mustAsk(agent, 'Monitor', input))).toEqual(mustAsk)
+  expect(office.handsOff(agent)).toBe(ahead)
+  const judge = judgeOf(office, agent)
+  const asked: object[] = []
+  for (const input of [LOOK, PUSH, HOOK]) if ((await judge('Monitor', input)) === 'ask') asked.push(input)
+  expect(asked).toEqual(mustAsk)
 })
 
 test('what an agent says of itself and its pages doesn’t count', async () => {
   const { office, agent } = await open()
   // A connected service may bear the name of the app's own tools.
-  expect(office.stepAsk(agent, 'mcp__office__send_mail', {})?.risk).toBe('send')
+  expect(office.riskOf(agent, 'mcp__office__send_mail', {})?.risk).toBe('send')
   const page = { url: 'https://shop.example/checkout', title: 'Pay', cardFields: true }
   const click = (input: object): unknown =>
-    office.stepAsk(agent, 'mcp__browser__browser_click', { target: 'Next', ...input })?.risk
+    office.riskOf(agent, 'mcp__browser__browser_click', { target: 'Next', ...input })?.risk
   expect(click({ page })).toBeUndefined()
   office.browser.pageFacts = () => page
   expect(click({ page: { url: 'https://shop.example/', title: '', cardFields: false } })).toBe('spend')
   // The input goes back to the agent, and names the call.
   const input = { target: 'Next' }
-  office.stepAsk(agent, 'mcp__browser__browser_click', input)
+  office.riskOf(agent, 'mcp__browser__browser_click', input)
   expect(input).toEqual({ target: 'Next' })
 })
 
@@ -171,7 +174,7 @@ test('no view and no mode lets too much pass', async () => {
   expect(await verdictOn(office, agent, 'Bash', input)).toContain(TOO_MUCH)
   // Nor does a check that is asked by itself.
   expect(office.changesWhatRuns(agent, 'Bash', input)).toBe(true)
-  expect(office.stepAsk(agent, 'Bash', input)?.risk).toBe('unchecked')
+  expect(office.riskOf(agent, 'Bash', input)?.risk).toBe('unchecked')
 })
 
 test('a key that goes out by an address counts in a program that an agent made', async () => {
@@ -213,7 +216,8 @@ test('the person sees where a file outside lies, however the step names it', asy
   const agent = office.mustGet('lead')
   setEnvironment({ HOME: '/home/ann' })
   const input = { file_path: '~/Desktop/a.txt' }
-  void office.askPermission(agent, 'Write', input, { signal: new AbortController().signal })
+  const why = await office.whyAsked(agent, [{ tool: 'Write', input, scene: office.sceneOf(agent) }])
+  void office.askPermission(agent, 'Write', input, { signal: new AbortController().signal, why })
   const shown = office.snapshot().permissions.map(request => stepExplain(request, 'Lead').what)
   expect(shown).toEqual(['Change a file in your Desktop folder: a.txt.'])
   const text = "Wants to change files outside this business's folder"

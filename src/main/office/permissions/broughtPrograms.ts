@@ -57,8 +57,8 @@ export const broughtProgramsMethods = {
     options: AskOptions,
   ): Promise<boolean> {
     const ask = async (): Promise<SharedAnswer> => {
-      const finding = { risk: 'brought', target: heldPrograms(folder)?.from || folder } as const
-      const answer = await this.askPerson(agent, toolName, input, { ...options, finding })
+      const why = { risk: 'brought', target: heldPrograms(folder)?.from || folder } as const
+      const answer = await this.askPerson(agent, toolName, input, { ...options, why })
       if (answer) this.letFolderRun(folder, answer.allow)
       return answer?.allow
     }
@@ -86,9 +86,11 @@ export const broughtProgramsMethods = {
     const areForeign = await Promise.all(pulls.map(isFromFork))
     const names = pulls.flatMap(({ named }, at) => (areForeign[at] ? `pull request ${named}`.trim() : []))
     if (!names.length) return true
-    const finding = { risk: 'brought', target: andList(names) } as const
-    const mayFetch = await this.askPermission(agent, toolName, input, { ...options, finding })
-    if (mayFetch && !this.stepAsk(agent, toolName, input, scene)) agent.turn?.allowedCalls.add(options.callId)
+    const others = await this.whyAsked(agent, [{ tool: toolName, input, scene }])
+    // What else it would do is asked about apart.
+    const why = { ...(!others.risk && others), risk: 'brought', target: andList(names) } as const
+    const mayFetch = await this.askPermission(agent, toolName, input, { ...options, why })
+    if (mayFetch && !others.risk) agent.turn?.allowedCalls.add(options.callId)
     return mayFetch
   },
 

@@ -11,7 +11,6 @@ import {
   ORIGIN,
   type PermissionAnswer,
   type PermissionRequest,
-  type StepRisk,
 } from '../../../shared/permissions/permissions'
 import { permissionTitle } from '../../../shared/permissions/stepExplain'
 import { shortTool, WRITE_TOOLS } from '../../../shared/permissions/tools'
@@ -25,8 +24,8 @@ import { pushAddress } from '../../git/remote'
 import { commandText } from '../../steps/commandLine/commandText'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { pushedBy } from '../../steps/pushed'
-import type { RiskFinding, StepScene } from '../../steps/scene'
-import { writtenFile } from '../../steps/stepRisk'
+import type { StepScene } from '../../steps/scene'
+import { mostSerious, writtenFile } from '../../steps/stepRisk'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -51,12 +50,25 @@ export type AskOptions = {
   readonly startsIn?: string | undefined
   /** For a question: the manager's suggested answer to each of its texts. */
   readonly suggest?: PermissionRequest['suggest']
-  /** Why the step needs the person, when the caller knows; it is judged otherwise. */
-  readonly finding?: AskFinding
+  readonly why?: Why | undefined
 }
 
-type AskFinding = Omit<RiskFinding, 'risk'> &
-  Pick<PermissionRequest, 'isOtherProject'> & { readonly risk: StepRisk }
+/** What the question says of why a step needs the person. */
+export type Why = Pick<
+  PermissionRequest,
+  | 'risk'
+  | 'target'
+  | 'alsoTo'
+  | 'isOtherProject'
+  | 'program'
+  | 'page'
+  | 'changesWhatRuns'
+  | 'losesFiles'
+  | 'readsPrivate'
+>
+
+/** A step with what it is judged by. */
+export type JudgedStep = { readonly tool: string; readonly input: Input; readonly scene: StepScene }
 
 /** Reads on after "Copy the work to". */
 export const SET_BY_STEP = 'an address that this very step sets'
@@ -99,28 +111,14 @@ export const permissionsMethods = {
     agent: LiveAgent,
     toolName: string,
     input: Input,
-    { signal, callId, startsIn, suggest, finding: known }: AskOptions,
+    { signal, callId, suggest, why }: AskOptions,
   ): Promise<PermissionAnswer | undefined> {
     if (signal.aborted) return undefined
     const isQuestion = toolName === ASK_USER_TOOL
-    const scene = this.sceneOf(agent, startsIn)
-    const finding = isQuestion ? undefined : (known ?? this.stepAsk(agent, toolName, input, scene))
-    const isRead = finding?.risk === 'read'
-    const key = isRead ? readKey(finding.target) : callKey(toolName, input)
+    const isRead = why?.risk === 'read'
+    const key = isRead ? readKey(why.target) : callKey(toolName, input)
     if (!isQuestion && this.allowedOnce(agent, key, isRead ? undefined : callId)) return { allow: true }
     if (agent.turn?.unanswered) return undefined
-    const place = finding?.risk === 'send' ? await this.pushPlace(agent, input, scene) : undefined
-    const pushedTo = place && withoutSignIns(pushedBy(input, scene)?.to ?? ORIGIN)
-    const named = (to: string) => (place && to === pushedTo ? place : to)
-    if (signal.aborted) return undefined
-    // What can't be checked may do anything.
-    const changesWhatRuns =
-      !isQuestion &&
-      !isRead &&
-      finding?.risk !== 'unchecked' &&
-      this.changesWhatRuns(agent, toolName, input, scene)
-    const losesFiles = isQuestion ? undefined : this.losesFiles(agent, input, scene)
-    const readsPrivate = !isQuestion && !isRead && this.readsPrivateAnew(input, scene)
     const job = this.taskById(agent.turn?.taskId)?.title
     const reason = isText(input.description) ? clip(input.description.trim(), LONGEST_REASON) : ''
     const request: PermissionRequest = {
@@ -130,16 +128,36 @@ export const permissionsMethods = {
       input,
       at: Date.now(),
       ...(suggest && { suggest }),
-      ...finding,
-      ...(finding?.target && { target: named(finding.target) }),
-      ...(finding?.alsoTo && { alsoTo: finding.alsoTo.map(named) }),
-      ...(changesWhatRuns && { changesWhatRuns }),
-      ...(losesFiles && { losesFiles }),
-      ...(readsPrivate && { readsPrivate }),
+      ...why,
       ...(job && { job }),
       ...(reason && { reason }),
     }
     return this.waitForPerson(agent, request, signal, isQuestion ? undefined : key)
+  },
+
+  /** Why the person is asked about a step. That of another program may consist of several. */
+  async whyAsked(this: Office, agent: LiveAgent, steps: readonly JudgedStep[]): Promise<Why> {
+    const finding = mostSerious(steps.map(({ tool, input, scene }) => this.riskOf(agent, tool, input, scene)))
+    // What can't be checked may do anything.
+    const changesWhatRuns =
+      finding?.risk !== 'unchecked' &&
+      steps.some(({ tool, input, scene }) => this.changesWhatRuns(agent, tool, input, scene))
+    const losesFiles = steps.flatMap(({ input, scene }) => this.losesFiles(agent, input, scene) ?? [])
+    const readsPrivate = steps.some(({ input, scene }) => this.readsPrivateAnew(input, scene))
+    const places = new Map<string, string>()
+    for (const { input, scene } of finding?.risk === 'send' ? steps : []) {
+      const place = await this.pushPlace(agent, input, scene)
+      if (place !== undefined) places.set(withoutSignIns(pushedBy(input, scene)?.to ?? ORIGIN), place)
+    }
+    const named = (to: string) => places.get(to) ?? to
+    return {
+      ...finding,
+      ...(finding?.target && { target: named(finding.target) }),
+      ...(finding?.alsoTo && { alsoTo: finding.alsoTo.map(named) }),
+      ...(changesWhatRuns && { changesWhatRuns }),
+      ...(losesFiles.length > 0 && { losesFiles }),
+      ...(readsPrivate && { readsPrivate }),
+    }
   },
 
   /** Where a step pushes the work to, with its host: a remote's name says nothing, and agents can give it another address. */
@@ -374,8 +392,8 @@ export const permissionsMethods = {
     const isOtherProject = this.otherProjects().some(
       other => (realPath(other) ?? other) === (realPath(folder) ?? folder),
     )
-    const finding = { risk: 'read', target: folder, ...(isOtherProject && { isOtherProject }) } as const
-    const answer = await this.askPerson(agent, toolName, input, { ...options, finding })
+    const why = { risk: 'read', target: folder, ...(isOtherProject && { isOtherProject }) } as const
+    const answer = await this.askPerson(agent, toolName, input, { ...options, why })
     const { readFolders = [] } = this.settings
     if (answer?.allow && !readFolders.includes(folder)) {
       this.keepAllowed({ readFolders: [...readFolders, folder] })

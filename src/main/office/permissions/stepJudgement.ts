@@ -9,7 +9,6 @@ import type { CardInput } from '../../../shared/board/board'
 import { DESTRUCTIVE_OPTIONS } from '../../../shared/board/board'
 import { plainPlace } from '../../../shared/permissions/askWords'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
-import { RUN_CHECKS } from '../../../shared/permissions/tools'
 import { appView, askBeforeSteps } from '../../basics/appView'
 import { after } from '../../basics/timers'
 import { textInFolder } from '../../files/inFolder'
@@ -18,20 +17,15 @@ import { changesWhatRuns } from '../../steps/programs/changesWhatRuns'
 import { commandText, hasCommand } from '../../steps/commandLine/commandText'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { destructiveReason } from '../../steps/destructiveReason'
-import { usesGitElsewhere, usesGitHub } from '../../steps/gitHubReads'
 import { newCheckouts } from '../../steps/places/newFolders'
 import { LONGEST_PROGRAM, namesPrivatePlace } from '../../steps/places/privatePlaces'
 import { readsProtected } from '../../steps/places/protectedPaths'
 import { programReadsPrivate, programReadsProjects } from '../../steps/programReads'
-import { readOnlyCommand } from '../../steps/readOnlyCommand'
-import { type ReadVerdict, readVerdict, staysInOwn } from '../../steps/places/readPlaces'
+import { type ReadVerdict, readVerdict } from '../../steps/places/readPlaces'
 import { readTargets } from '../../steps/places/readTargets'
 import type { RiskFinding, StepScene } from '../../steps/scene'
 import { sceneForStep } from '../../steps/sceneForStep'
-import { startsAgent } from '../../steps/startsAgent'
-import { startsNothing } from '../../steps/startsNothing'
 import { mostSerious, stepRisk, writtenFile } from '../../steps/stepRisk'
-import { hidesProgram } from '../../steps/toolRules'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { callKey } from './permissions'
@@ -59,7 +53,7 @@ export const stepJudgementMethods = {
   },
 
   /** What a step would do that needs the person; nothing for an ordinary one. */
-  stepAsk(
+  riskOf(
     this: Office,
     agent: LiveAgent,
     toolName: string,
@@ -72,78 +66,6 @@ export const stepJudgementMethods = {
       ? { ...input, page: this.browser.pageFacts(), hits: this.browser.buttonText(onPage) }
       : input
     return mostSerious(judgedAs(toolName, judged).map(call => stepRisk(...call, scene)))
-  },
-
-  /**
-   * Whether a step needs the person even where Claude Code would take it unasked, because of its mode or a rule that
-   * allows such steps. An agent that may do everything is never held up.
-   */
-  mustAsk(
-    this: Office,
-    agent: LiveAgent,
-    toolName: string,
-    input: Input,
-    scene: StepScene = this.sceneOf(agent),
-  ): boolean {
-    if (this.liveMode(agent) === 'bypassPermissions') return false
-    if (this.changesWhatRuns(agent, toolName, input, scene) || startsAgent(input, scene)) return true
-    if (this.losesFiles(agent, input, scene)) return true
-    if (!this.handsOff(agent) && hidesProgram(this.alwaysAllowed(), input, scene)) return true
-    // Whoever reviews a card looks at it and changes nothing.
-    const isOtherCommand = hasCommand(input) && toolName !== RUN_CHECKS && !readOnlyCommand(input, scene)
-    if (agent.turn?.cardId !== undefined && isOtherCommand) return true
-    if (!this.asksByRisk(agent)) {
-      // A teammate who drives an agent would read there with the person's sign-in.
-      const readsForDriver = agent.turn?.driver !== undefined && this.usesGitHub(input, scene)
-      return readsForDriver || this.readsPrivateAnew(input, scene)
-    }
-    const readsElsewhere = () => hasCommand(input) && this.judgeRead(toolName, input, scene) !== undefined
-    return (
-      this.stepAsk(agent, toolName, input, scene) !== undefined ||
-      (appView() !== 'simple' && readsElsewhere())
-    )
-  },
-
-  /** Whether a step runs without asking. */
-  goesAhead(
-    this: Office,
-    agent: LiveAgent,
-    toolName: string,
-    input: Input,
-    scene: StepScene = this.sceneOf(agent),
-  ): boolean {
-    return this.handsOff(agent) && !this.mustAsk(agent, toolName, input, scene)
-  },
-
-  /** Whether a command only reads in the working folders, as the tools for reading may without asking. */
-  onlyReadsOwn(this: Office, agent: LiveAgent, toolName: string, input: Input, scene: StepScene): boolean {
-    const readsOwn = () =>
-      readOnlyCommand(input, scene) &&
-      judgedAs(toolName, input).every(call => staysInOwn(readTargets(...call, scene), scene))
-    return (
-      hasCommand(input) &&
-      scene.allowance.within(readsOwn, false) &&
-      !this.mustAsk(agent, toolName, input, scene)
-    )
-  },
-
-  usesGitHub(this: Office, input: Input, scene: StepScene): boolean {
-    return hasCommand(input) && scene.allowance.within(() => usesGitHub(input, scene), false)
-  },
-
-  /** Whether a command shows what is on GitHub, and does nothing else than to read. */
-  onlyReadsGitHub(this: Office, agent: LiveAgent, toolName: string, input: Input, scene: StepScene): boolean {
-    return (
-      this.usesGitHub(input, scene) &&
-      scene.allowance.within(() => !usesGitElsewhere(input, scene), false) &&
-      this.onlyReadsOwn(agent, toolName, input, scene)
-    )
-  },
-
-  /** Whether a command does no more than the tools for reading and editing may in the working folders. */
-  onlyEditsOwn(this: Office, input: Input, scene: StepScene): boolean {
-    const staysIn = () => staysInOwn(readTargets('Bash', input, scene), scene)
-    return startsNothing(input, scene) && scene.allowance.within(staysIn, false)
   },
 
   /** Whether a step changes a file that decides which programs start in the project, or what agents may do. */

@@ -7,6 +7,7 @@ import { needOfCard } from '../../../../src/shared/standing/cardNeeds'
 import { taskWord } from '../../../../src/shared/standing/taskWords'
 import { atEnd } from '../../../kit/cleanup'
 import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
+import { judgeOf } from '../../../kit/stepHook'
 
 let team: HeldTeam
 beforeEach(async () => {
@@ -360,12 +361,14 @@ test.each(['developer', 'simple'] as const)(
     await team.run([{ a: {} }])
     const { office } = team
     const agent = team.agentAt('a')
+    expect(office.handsOff(agent)).toBe(true)
+    const judge = judgeOf(office, agent, agent.turn?.taskId, agent.turn?.cwd)
     const verdicts = (...commands: readonly string[]) =>
-      commands.map(command => office.goesAhead(agent, 'Bash', { command }))
-    expect(verdicts('npx vitest run', 'git commit -am Soup')).toEqual([true, true])
-    expect(verdicts('git push', 'echo a > .git/hooks/post-commit')).toEqual([false, false])
-    // The Focused view has asked about the folder before.
-    expect(verdicts('cat /var/mail/ann')).toEqual([view === 'simple'])
+      Promise.all(commands.map(command => judge('Bash', { command })))
+    expect(await verdicts('npx vitest run', 'git commit -am Soup')).toEqual(['runs', 'runs'])
+    expect(await verdicts('git push', 'echo a > .git/hooks/post-commit')).toEqual(['ask', 'ask'])
+    // The Focused view asks about the folder instead.
+    if (view === 'developer') expect(await verdicts('cat /var/mail/ann')).toEqual(['ask'])
 
     const input = { command: 'git push' }
     const answer = office.askPermission(agent, 'Bash', input, { signal: new AbortController().signal })
@@ -383,6 +386,6 @@ test.each(['developer', 'simple'] as const)(
 
     // Outside a run, the person has the say over each command in the Advanced view.
     const ben = office.mustGet('ben')
-    expect(office.goesAhead(ben, 'Bash', { command: 'npx vitest run' })).toBe(view === 'simple')
+    expect(office.handsOff(ben)).toBe(view === 'simple')
   },
 )

@@ -7,15 +7,15 @@ import { RUN_CHECKS, SAFE_TOOLS, serverTool } from '../../../../shared/permissio
 import { isText } from '../../../../shared/basics/shapes'
 import { type PermissionOption, textOf } from '../../../runtimes/acp/protocol'
 import { hasCommand } from '../../../steps/commandLine/commandText'
-import { isInside, resolvePath } from '../../../steps/commandLine/paths'
 import { changesPlace } from '../../../steps/places/changedPaths'
-import { readOnlyCommand } from '../../../steps/readOnlyCommand'
 import type { StepScene } from '../../../steps/scene'
-import { mostSerious } from '../../../steps/stepRisk'
-import { allowedByRules, ruleAgainst } from '../../../steps/toolRules'
+import { ruleAgainst } from '../../../steps/toolRules'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { deniedWhy, judged, NOT_FOR_DRIVERS, withCommands } from '../../permissions/stepHooks'
+import { modeLets } from '../../permissions/modeLets'
+import type { JudgedStep } from '../../permissions/permissions'
+import { judged, NOT_FOR_DRIVERS, withCommands } from '../../permissions/stepHooks'
+import { deniedWhy } from '../../permissions/verdict'
 import { type Action, actionOfCall, actionOfHook, refusedCall, type ToolUse } from './actions'
 import { callOf } from './acpUpdates'
 import type { OpenPrompt } from './liveAcp'
@@ -108,9 +108,9 @@ export const acpPermissionMethods = {
 const OVER = "The turn is over, so this step didn't run."
 
 const decide = async (office: Office, agent: LiveAgent, told: Action, asking: Asking): Promise<Decision> => {
-  const judgedSteps = withoutChanged(told.steps, office.sceneOf(agent, told.startsIn))
-  const action = { ...told, steps: await Promise.all(judgedSteps.map(step => withCommands(agent, step))) }
   const { turn } = asking
+  const judgedSteps = withoutPlaces(told.steps, office.sceneOf(agent, told.startsIn), turn.cwd)
+  const action = { ...told, steps: await Promise.all(judgedSteps.map(step => withCommands(agent, step))) }
   const { callId, steps, shown, startsIn, server, changes = [], deletes = 0 } = action
   const ban = banOn(office, agent, action, turn)
   if (ban) return { allow: false, why: ban }
@@ -124,14 +124,13 @@ const decide = async (office: Office, agent: LiveAgent, told: Action, asking: As
 
   const mayAsk = office.liveMode(agent) !== 'dontAsk'
   const signal = mayAsk ? asking.signal : AbortSignal.abort()
-  const unsettled: ToolUse[] = []
+  const unsettled: JudgedStep[] = []
   let mustAsk = deletes > FEW_FILES || steps.some(saysTooLittle)
   for (const step of steps) {
-    const verdict = await judged(office, agent, { ...step, callId, startsIn, signal }, turn)
-    const { permissionDecision, permissionDecisionReason: why = deniedWhy(turn), byPerson } = verdict ?? {}
-    if (permissionDecision === 'deny') return { allow: false, why, byPerson }
-    if (permissionDecision === 'ask') mustAsk = true
-    if (permissionDecision !== 'allow') unsettled.push(step)
+    const { verdict, scene } = await judged(office, agent, { ...step, callId, startsIn, signal }, turn)
+    if (!scene) return { allow: false, why: verdict.why, byPerson: verdict.byPerson }
+    if (verdict?.does === 'ask') mustAsk = true
+    if (verdict?.does !== 'run') unsettled.push({ ...step, scene })
   }
   if (!unsettled.length) {
     // Only a site is settled by the checks, and nobody is asked about it twice.
@@ -139,19 +138,17 @@ const decide = async (office: Office, agent: LiveAgent, told: Action, asking: As
     return ALLOW
   }
   if (office.liveMode(agent) === 'bypassPermissions' || turn.allowedCalls.has(callId)) return ALLOW
-  if (!mustAsk && unsettled.every(step => goesUnasked(office, agent, step, action, asking))) return ALLOW
+  const asker = { isRead: action.isRead, isEveryStep: asking.isEveryStep }
+  if (!mustAsk && unsettled.every(step => modeLets(office, agent, step, asker))) return ALLOW
   if (!mayAsk)
     return { allow: false, why: "This step needs the user's OK, and this agent is set not to ask." }
 
-  const risks = unsettled.map(({ tool, input }) =>
-    office.stepAsk(agent, tool, input, office.sceneOf(agent, startsIn)),
-  )
-  const many = deletes > FEW_FILES ? ({ risk: 'delete', target: `${deletes} files` } as const) : undefined
-  const finding = mostSerious(risks) ?? many
+  const why = await office.whyAsked(agent, unsettled)
+  const many = deletes > FEW_FILES && !why.risk && ({ risk: 'delete', target: `${deletes} files` } as const)
   // Until they say yes, the files are the person's: they may edit them meanwhile.
   for (const path of changes) office.forgetUnchanged(turn, path)
   office.settleAtStake(turn, callId)
-  const options = { signal, callId, startsIn, finding }
+  const options = { signal, callId, startsIn, why: { ...why, ...many } }
   const { tool, input } = checks ?? shown
   const { allow, always } = await office.askPermissionFull(agent, tool, input, options)
   if (!allow) return { allow: false, why: deniedWhy(turn), byPerson: true }
@@ -161,13 +158,18 @@ const decide = async (office: Office, agent: LiveAgent, told: Action, asking: As
   return { allow, always }
 }
 
-/** Programs name the places that a command touches. One that it changes is asked about as that, not as something to read. */
-const withoutChanged = (steps: readonly ToolUse[], scene: StepScene): readonly ToolUse[] => {
+/**
+ * Programs name the places that a command touches. One that it changes is asked about as that, not as something to read, and
+ * the turn's folder, as the place where it runs, adds nothing to it.
+ */
+const withoutPlaces = (steps: readonly ToolUse[], scene: StepScene, folder: string): readonly ToolUse[] => {
   const commands = steps.filter(({ input }) => hasCommand(input))
   const isChanged = (place: unknown) =>
     isText(place) &&
     commands.some(({ input }) => scene.allowance.within(() => changesPlace(place, input, scene), false))
-  return steps.filter(({ tool, input }) => tool !== 'Read' || !isChanged(input.file_path))
+  const adds = ({ tool, input: { file_path: place } }: ToolUse) =>
+    tool !== 'Read' || !((place === folder && steps.length > 1) || isChanged(place))
+  return steps.filter(adds)
 }
 
 /** What no mode and no answer allows. */
@@ -191,33 +193,6 @@ const saysTooLittle = ({ tool, input }: ToolUse): boolean =>
   tool === 'Edit'
     ? !input.file_path
     : serverTool(tool)?.server === 'browser' && !SAFE_TOOLS.includes(tool) && !Object.keys(input).length
-
-const goesUnasked = (
-  office: Office,
-  agent: LiveAgent,
-  { tool, input }: ToolUse,
-  { startsIn, steps, isRead }: Action,
-  { isEveryStep }: Asking,
-): boolean => {
-  const scene = office.sceneOf(agent, startsIn)
-  const mode = office.liveMode(agent)
-  if (office.handsOff(agent) || allowedByRules(office.alwaysAllowed(), tool, input, scene)) return true
-  if (mode === 'acceptEdits' || mode === 'auto') {
-    const isEdit = tool === 'Edit' || (hasCommand(input) && office.onlyEditsOwn(input, scene))
-    if (isEdit && !office.stepAsk(agent, tool, input, scene)) return true
-  }
-  if (tool === 'Edit') return false
-  if (serverTool(tool) && SAFE_TOOLS.includes(tool)) return true
-  if (tool === 'Read' && isRead && isOwnFile(textOf(input.file_path), scene)) return true
-  // The project's own folder, as the place where a command runs, adds nothing to that command.
-  if (tool === 'Read' && steps.length > 1 && input.file_path === agent.turn?.cwd) return true
-  if (!isEveryStep) return false
-  // What Codex finds needs more than its sandbox gives comes again, as a request.
-  return mode === 'auto' || (tool === 'Bash' ? readOnlyCommand(input, scene) : !serverTool(tool))
-}
-
-const isOwnFile = (path: string | undefined, { disk, places, folder }: StepScene): boolean =>
-  !!path && isInside(disk.followLinks(resolvePath(folder, path)), places.own, disk)
 
 const optionFor = (decision: Decision, options: readonly PermissionOption[]): string | undefined => {
   const kinds = decision.allow
