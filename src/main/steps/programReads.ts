@@ -13,7 +13,7 @@ export const programReadsPrivate = (input: StepInput, scene: StepScene): boolean
     stepRisk('Bash', input, scene) // That reads the programs.
     return scene.inPrograms.some(found => {
       if ('line' in found) return lineReads(found.line, found.ground)
-      scene.allowance.spend('programCharacter', found.text.length)
+      scene.allowance.spend('character', found.text.length)
       return namesPrivatePlace(found.text, scene.home)
     })
   }

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import { commandWords, programName } from './commandLine/commandWords'
 import { isInside } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'
@@ -40,11 +41,17 @@ export const startsIn = (input: StepInput, scene: StepScene): readonly string[] 
       const programs = programsOf(command, filesBefore(writes, at, { scene: here, outer: undefined }))
       const named = [...foldersGiven(command), ...programs.flatMap(each => ('file' in each ? each.file : []))]
       for (const place of named.map(path => wholePath(path, here)))
-        if (isInside(place, scene.places.writable, scene.disk)) places.add(place)
+        if (isInside(place, scene.places.writable, scene.disk)) places.add(folderOf(place, scene))
     })
   }
   scene.allowance.within(find, undefined)
   return [...places]
+}
+
+/** Where a program really lies, or the folder itself. */
+const folderOf = (place: string, { disk }: StepScene) => {
+  const real = disk.followLinks(place)
+  return disk.isFolder(real) ? real : dirname(real)
 }
 
 /** The folders in which a build tool is told to work. */

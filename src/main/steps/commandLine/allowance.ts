@@ -38,7 +38,7 @@ export const TOO_MUCH = "it's too much to read through"
 
 const SPENT = new Error(TOO_MUCH)
 
-const WHOLE = 4500
+const WHOLE = 5000
 
 /** Roughly in microseconds, and for the worst text of each kind. `npm run bench stepTime` shows whether they hold. */
 const COSTS = {
@@ -60,6 +60,6 @@ const COSTS = {
   programCharacter: 0.014,
   /** Taking a package's file apart. */
   jsonCharacter: 0.04,
-  /** Looking through a lock file for the few places that count. */
-  lockCharacter: 0.001,
+  /** Reading a file, or looking through a lock file for the few places that count. */
+  fileCharacter: 0.001,
 } as const

@@ -123,7 +123,7 @@ test.each([
   ['fewer of them', '"$('.repeat(1000), 'much'],
   ['a long line', `ls ${'a '.repeat(60_000)}`, 'much'],
   ['many commands', 'ls;'.repeat(2000), 'much'],
-  ['choices that multiply', `rm ${'{a,b}'.repeat(11)}`, 'much'],
+  ['choices that multiply', `rm ${'{a,b}'.repeat(12)}`, 'much'],
   ['code in code in code', 'eval '.repeat(500), 'much'],
 ])('%s is never harmless', (_, line, why) => {
   const last = allCommands(line, PLACE).find(({ unreadable }) => unreadable)

@@ -55,6 +55,7 @@ export const diskForStep = (allowance: Allowance, files = THIS_COMPUTER): Disk =
     return kind === 'folder' ? { path, names: new Map() } : { path, isMissing: !kind }
   }
 
+  const links = new Map<string, readonly string[]>()
   const top: Entry = { path: '', names: new Map() }
   /** The last thing on a path that is there, and what is left of the path. */
   const walk = (path: string) => {
@@ -88,8 +89,11 @@ export const diskForStep = (allowance: Allowance, files = THIS_COMPUTER): Disk =
     },
     linksIn: (folder, isDeep = false) => {
       const { entry, rest } = walk(folder)
-      const find = (path: string) => files.linksIn(path || '/', isDeep)
-      return (!rest && entry.names && ask(find, entry.path, SLOW_ANSWER)) || []
+      if (rest || !entry.names) return []
+      const key = `${isDeep} ${entry.path}`
+      const found = links.get(key) ?? ask(path => files.linksIn(path || '/', isDeep), entry.path, SLOW_ANSWER)
+      links.set(key, found ?? [])
+      return found ?? []
     },
   }
 }

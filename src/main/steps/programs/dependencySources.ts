@@ -57,7 +57,7 @@ const readLock = (path: string, { allowance }: StepFiles): string => {
   allowance.spend('question')
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0
   if (!size || size > BIGGEST_LOCK) return ''
-  allowance.spend('lockCharacter', size)
+  allowance.spend('fileCharacter', size)
   try {
     return readFileSync(path, 'latin1')
   } catch {

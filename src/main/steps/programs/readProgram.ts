@@ -20,7 +20,7 @@ export const readProgram = (path: string, ground: Ground): ProgramText | undefin
   // Reading from a pipe or a device may never end.
   if (!found.isFile()) return { why: UNOPENED }
   if (found.size > BIGGEST) return { why: "it's too big to read through" }
-  ground.allowance.spend('character', found.size)
+  ground.allowance.spend('fileCharacter', found.size)
   try {
     const content = readFileSync(path)
     return isCompiled(content)
