@@ -5,7 +5,7 @@ import { programArguments, valuesOf } from './programs/programArguments'
 import { gitCall } from './pushed'
 import type { StepInput, StepScene } from './scene'
 
-export type FetchedPull = {
+type FetchedPull = {
   readonly folder: string
   /** Its number, its branch or its address. */
   readonly named: string

@@ -7,7 +7,7 @@ import {
   dayLabel,
   looksLikeWorkingNotes,
   onceEachJob,
-  plainNoteText,
+  plainParkText,
   plainProblem,
   technicalNote,
   withoutFailedJobs,
@@ -71,10 +71,10 @@ test('notes about branches and earlier runs are technical', () => {
   expect(plainProblem("Couldn't open “Menu” for review: Run “gh auth login”.")).toMatch(
     /^“Menu” is finished, [^:]*\.$/,
   )
-  expect(plainNoteText('That counts. What was done here is kept on the branch halvo/menu-1.')).toBe(
+  expect(plainParkText('That counts. What was done here is kept on the branch halvo/menu-1.')).toBe(
     'That counts. What was done here is kept.',
   )
-  expect(plainNoteText('Wanted to use Bash, and nobody answered for 10 minutes. Go on?')).toBe(
+  expect(plainParkText('Wanted to use Bash, and nobody answered for 10 minutes. Go on?')).toBe(
     'Stopped waiting for an answer: nobody answered for 10 minutes. Go on?',
   )
 })

@@ -60,7 +60,7 @@ const PROBLEMS: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** A note of the app's own, without the names of tools and branches. */
-export const plainNoteText = (text: string): string =>
+export const plainParkText = (text: string): string =>
   text
     .replace(
       /Wanted to use [^,\n]*, and nobody answered for (\d+) minutes\./,

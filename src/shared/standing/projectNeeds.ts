@@ -10,7 +10,7 @@ import { type Limits, needOfCard, type Standings, waitsByItself } from './cardNe
 type Office = Omit<Standings, 'tasks'> & Pick<Snapshot, 'board' | 'tasks' | 'permissions'>
 
 /** `tasks` are the office's own, for a caller that has them by id. */
-export const countOfficeNeeds = (office: Office, tasks: Tasks = office.tasks): number => {
+export const needsYouCount = (office: Office, tasks: Tasks = office.tasks): number => {
   const { board, permissions, autopilot } = office
   const standings = { ...office, tasks }
   const cards = board.filter(card => {

@@ -28,9 +28,10 @@ export type TaskStatus =
 export const isActiveTask = (status: TaskStatus | undefined): boolean =>
   status === 'running' || status === 'queued'
 
-/** Whether a task is the lead's proposal, or one that was put on the board. Either runs with its card's brief of that moment. */
-export const isDraft = (status: TaskStatus | undefined): boolean =>
-  status === 'proposed' || status === 'carded'
+/** The lead's proposals, and those that were put on the board. Either runs with its card's brief of that moment. */
+const DRAFT_STATUSES: ReadonlySet<TaskStatus | undefined> = new Set(['proposed', 'carded'])
+
+export const isDraft = (status: TaskStatus | undefined): boolean => DRAFT_STATUSES.has(status)
 
 /** The column that a task's status puts its card in. Finished work waits in Review for the person. */
 export const columnForTask = (status: TaskStatus): BoardColumn => {
@@ -39,7 +40,7 @@ export const columnForTask = (status: TaskStatus): BoardColumn => {
 }
 
 /** The person also by moving its card away, sending it back or skipping it. */
-export type EndedBy = 'person' | 'itself'
+type EndedBy = 'person' | 'itself'
 
 /** One piece of work for one agent. Plans are named by the runtime they pay for. */
 export type Task = BriefSections &

@@ -5,7 +5,7 @@ import { AvatarShape } from '../ui/signs/AvatarShape'
 import { firstLetter } from '../ui/signs/firstLetter'
 import './AssigneeBadge.css'
 
-type InitialsProps = {
+type PersonChipProps = {
   readonly name: string
   readonly tip?: string
   /** In pixels. */
@@ -13,7 +13,7 @@ type InitialsProps = {
 }
 
 /** Somebody without a picture here: a person, or an agent that only a teammate has. */
-export const Initials = ({ name, tip = name, size = 18 }: InitialsProps) => (
+export const PersonChip = ({ name, tip = name, size = 18 }: PersonChipProps) => (
   <span className="assignee" data-tip={tip}>
     <AvatarShape size={size} letterSize={size * 0.45}>
       {name.trim().split(/\s+/, 2).map(firstLetter).join('')}
@@ -22,14 +22,14 @@ export const Initials = ({ name, tip = name, size = 18 }: InitialsProps) => (
   </span>
 )
 
-type AssigneeBadgeProps = Pick<InitialsProps, 'size'> & {
+type AssigneeBadgeProps = Pick<PersonChipProps, 'size'> & {
   readonly assignee?: string | undefined
   readonly agents: readonly AgentInfo[]
 }
 
 /** Who has a card: a person, or an agent that is still on the team. */
 export const AssigneeBadge = ({ assignee, agents, size = 18 }: AssigneeBadgeProps) => {
-  if (isPerson(assignee)) return <Initials name={personName(assignee)} size={size} />
+  if (isPerson(assignee)) return <PersonChip name={personName(assignee)} size={size} />
   const agent = agents.find(({ id }) => id === assignee)
   return (
     agent && (

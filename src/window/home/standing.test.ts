@@ -7,7 +7,7 @@ import type { BoardCard, ParkReason } from '../../shared/board/board'
 import { needsYouItems } from '../../shared/focused/needs/list'
 import type { Task } from '../../shared/tasks/tasks'
 import { whyNeedsYou } from '../../shared/standing/cardNeeds'
-import { countOfficeNeeds, officeWaitsFor } from '../../shared/standing/projectNeeds'
+import { needsYouCount, officeWaitsFor } from '../../shared/standing/projectNeeds'
 import { asItStands, endedWord } from '../../shared/standing/taskWords'
 import { simpleStatus } from '../../shared/focused/jobs/simpleBoard'
 import { PAUSED } from '../../shared/tasks/budgetStops'
@@ -87,7 +87,7 @@ test.each(CASES)('a card that is %s', (_, fields, { run, ...more }, why, word) =
   expect(whyNeedsYou(it, office, 'developer')).toBe(why)
   // Both views count the same.
   const count = why ? 1 : 0
-  expect([countOfficeNeeds(office), needsYouItems(office).length]).toEqual([count, count])
+  expect([needsYouCount(office), needsYouItems(office).length]).toEqual([count, count])
   expect(endedWord({ ok: true, summary: '' }, it, office).word).toBe(word)
   // Nothing green waits.
   for (const run of office.tasks) if (why) expect(asItStands(run, it, office).status).not.toBe('done')
@@ -114,7 +114,7 @@ test('a card that waits in vain needs the person, unless the one in its way does
       tasks: [task('t', 'waiting', { agentId: lead.id }), task('u', status, { agentId: lead.id })],
     } satisfies OfficeState
     const ids = office.board.flatMap(each => (whyNeedsYou(each, office, 'developer') ? each.id : []))
-    expect([countOfficeNeeds(office), needsYouItems(office).length]).toEqual([ids.length, ids.length])
+    expect([needsYouCount(office), needsYouItems(office).length]).toEqual([ids.length, ids.length])
     return ids.join()
   }
   expect(needs({}, 'declined')).toBe('a')
@@ -175,7 +175,7 @@ test('a failure counts until the person puts its report away, and what they stop
           ],
       ...more,
     } satisfies OfficeState
-    return [countOfficeNeeds(office), needsYouItems(office).length]
+    return [needsYouCount(office), needsYouItems(office).length]
   }
   expect(failed('It broke.')).toEqual([1, 1])
   expect(failed('It broke.', true)).toEqual([0, 0])

@@ -5,7 +5,7 @@ import { oncePer } from '../../shared/basics/oncePer'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { OlderTask } from '../../shared/channels/officeEvents'
 import type { Standings } from '../../shared/standing/cardNeeds'
-import { countOfficeNeeds, officeWaitsFor } from '../../shared/standing/projectNeeds'
+import { needsYouCount, officeWaitsFor } from '../../shared/standing/projectNeeds'
 import { asItStands } from '../../shared/standing/taskWords'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
 import { findTask } from '../../shared/tasks/taskStates'
@@ -41,7 +41,7 @@ const summaryOf = oncePer((office: OfficeState): ProjectSummary => {
   return {
     agents: agents.filter(({ builtIn }) => !builtIn),
     working: agents.filter(({ status }) => status === 'working').length,
-    needsYou: countOfficeNeeds(office, tasksById(tasks)),
+    needsYou: needsYouCount(office, tasksById(tasks)),
     waitsFor: officeWaitsFor(office),
     running: countOf(tasks, 'running'),
     done:

@@ -52,7 +52,7 @@ export const landingCommit = async (
   )
 }
 
-export type BroughtCommit = { readonly sha: string; readonly subject: string; readonly author: string }
+type BroughtCommit = { readonly sha: string; readonly subject: string; readonly author: string }
 
 /** What others have committed to a branch since a moment, the newest first. Git remembers which commits were made here. */
 export const broughtSince = async (

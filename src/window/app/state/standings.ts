@@ -23,7 +23,7 @@ export const whileSame = <Result>(
 }
 
 /** All of an office that says how a card stands. */
-export const STANDING_FIELDS = [
+const STANDING_FIELDS = [
   'agents',
   'board',
   'tasks',

@@ -16,7 +16,7 @@ import { standingsOf } from '../../app/state/standings'
 import { tasksById } from '../../app/state/taskList'
 import { DevOnly, useTerm } from '../../app/view'
 import { Chip } from '../../ui/signs/Chip'
-import { AssigneeBadge, Initials } from '../AssigneeBadge'
+import { AssigneeBadge, PersonChip } from '../AssigneeBadge'
 import { cardAgent, cardOwner, isElsewhere, teammatesHire } from '../cardPeople'
 import { ChecksChip, CostChip, ModelChip, ReviewChip, startModelLabel, TaskChip } from '../status/chips'
 
@@ -114,7 +114,7 @@ export const CardFacts = ({ card, task, wait, waiters, tellsStep, office }: Card
       {noteIds.length > 0 && <Fact icon="note">{noteIds.length}</Fact>}
       {(worker || theirs || (owner && owner !== 'me')) && (
         <span className="card-who">
-          {theirs && <Initials name={theirs} tip={`${theirs}, whom a teammate hired`} />}
+          {theirs && <PersonChip name={theirs} tip={`${theirs}, whom a teammate hired`} />}
           <AssigneeBadge assignee={worker} agents={agents} />
           {owner !== 'me' && <AssigneeBadge assignee={owner} agents={agents} />}
         </span>

@@ -22,7 +22,11 @@ const Explained = ({ request, name, lead }: StepWhyProps) => {
   return (
     <div className="step-why">
       <p className="muted">
-        {lead && `${visibleText(lead)} `}
+        {lead && (
+          <>
+            {visibleText(lead)} <span aria-hidden>·</span>{' '}
+          </>
+        )}
         <Button
           kind="quiet-link"
           icon="chevron-right"

@@ -1,7 +1,7 @@
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { NoteMessage } from '../../../shared/chat/chat'
 import { plainTurnError } from '../../../shared/chat/turnErrors'
-import { plainNoteText, plainProblem } from '../../../shared/focused/focusedChat'
+import { plainParkText, plainProblem } from '../../../shared/focused/focusedChat'
 import { plainStop } from '../../../shared/focused/plainSteps'
 import { useView } from '../../app/view'
 import { CardText } from '../../markdown/CardText'
@@ -22,7 +22,7 @@ type NoteLineProps = {
 export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
   const { id, text, tone = 'info', needs, lesson, at } = note
   const focused = useView() === 'simple'
-  const plain = tone === 'error' && !needs ? plainProblem(text) : plainNoteText(plainStop(text))
+  const plain = tone === 'error' && !needs ? plainProblem(text) : plainParkText(plainStop(text))
   const said = focused ? plain : text
   const fullTime = useFullTime(at)
 
