@@ -296,7 +296,11 @@ const checksOf = (hub: Hub, pull: PullRequest): readonly Fields[] =>
   pull.checks.filter(({ oid }) => oid === undefined || oid === headOf(hub, pull))
 
 const reviewsOf = ({ reviews }: PullRequest): readonly Review[] =>
-  reviews.map((review, at) => ({ id: `review-${at}`, ...review }))
+  reviews.map((review, at) => ({
+    id: `review-${at}`,
+    commit: review.oid ? { oid: review.oid } : null,
+    ...review,
+  }))
 
 /** Each reviewer's last word, as far as it still counts. */
 const opinionsOf = (hub: Hub, pull: PullRequest): readonly Review[] => {

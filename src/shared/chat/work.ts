@@ -108,10 +108,8 @@ export type WorktreeRecord = {
   readonly remote?: string | undefined
   /** How its pull request stood when GitHub was last asked. */
   readonly pr?: PrStanding | undefined
-  /** A person has approved it as it is, over these reviews that had asked for changes on GitHub. */
-  readonly approved?: { readonly over: readonly string[] } | undefined
-  /** GitHub has yet to hear that it isn't to merge by itself any more. */
-  readonly holds?: true | undefined
+  /** A person has approved it as it is, also over those who ask for changes on GitHub. */
+  readonly approved?: true | undefined
   /** The agent session to resume here, by agent. */
   readonly sessions: Readonly<Record<string, string>>
   /** How it was set up, in a line. */

@@ -52,7 +52,7 @@ export const canApprove = (
   worktrees: Checkouts,
 ): boolean =>
   card.column === 'review' &&
-  (!isLanding(card, worktrees) || checkoutOf(worktrees, card.id)?.pr?.isUnseen === true)
+  (!isLanding(card, worktrees) || checkoutOf(worktrees, card.id)?.pr?.waitsFor === 'look')
 
 /** What a card's pull request waits for on GitHub, in words; nothing when that isn't what the card waits for. */
 export const waitsOnGitHub = (
@@ -68,8 +68,8 @@ export const changesAskedOnGitHub = (
   { id, column }: Pick<BoardCard, 'id' | 'column'>,
   worktrees: Checkouts,
 ): string | undefined => {
-  const wishes = checkoutOf(worktrees, id)?.pr?.wishes
-  return column === 'review' && wishes ? changesAsked(wishes) : undefined
+  const objectors = checkoutOf(worktrees, id)?.pr?.objectors
+  return column === 'review' && objectors ? changesAsked(objectors) : undefined
 }
 
 /** Whether a card's work lies in its parent's checkout, and lands with that. */

@@ -1,11 +1,11 @@
 /** Cards that land through GitHub. */
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { newId } from '../../../src/shared/basics/newId'
 import { needsMyReview } from '../../../src/shared/board/people'
-import { waitsOnGitHub } from '../../../src/shared/landing/outcome'
+import { changesAskedOnGitHub, waitsOnGitHub } from '../../../src/shared/landing/outcome'
 import { ON_BRANCHES, openShop, REVIEWER_FILES, shell, shopOf, writeHook } from '../../kit/branches'
 import { standInGitHub } from '../../kit/github'
 import { GITHUB_REMOTE } from '../../kit/githubServer'
@@ -71,6 +71,35 @@ withGitHub(
     await shop.review('menu', 'VERDICT: PASS')
     expect(await shop.subjects()).toEqual(['menu (#2)', 'menu (#1)', 'First commit'])
     expect([await shop.leftovers(), github.tipOf('halvo/menu-menu')]).toEqual([[], ''])
+  },
+)
+
+withGitHub.each([true, false])(
+  'in a fresh clone, finished cards wait for the answer whether work is pushed, and go their way then: %s',
+  async push => {
+    const { shop, github } = await open()
+    const { office } = shop
+    await rm(join(shop.folder, '.git/logs/refs/remotes'), { recursive: true })
+    office.state.pushPlaces = undefined
+    await office.learnOrigin()
+    await office.foreseeLanding()
+    expect(office.getSettings().landingResolved).toBe('pr')
+    for (const id of ['menu', 'sign']) {
+      await shop.finish(id, { [`${id}.md`]: 'Soup\n' })
+      await shop.review(id, 'VERDICT: PASS')
+    }
+    expect(shop.cardOf('sign').column).toBe('review')
+    expect([github.pulls, await shop.subjects()]).toEqual([[], ['First commit']])
+    const offers = office.chatOf('lead').list.filter(({ kind }) => kind === 'push_offer')
+    expect(offers).toHaveLength(1)
+    const waits = ['menu', 'sign'].map(id => waitsOnGitHub(shop.cardOf(id), office.state.worktrees))
+    expect(waits).toEqual(['Waits for your answer in the chat', 'Waits for your answer in the chat'])
+
+    office.act({ type: 'push_offer_decide', messageId: offers[0]?.id ?? '', push })
+    for (const id of ['menu', 'sign']) await shop.columnIs(id, 'done')
+    expect(github.pulls.map(({ state }) => state)).toEqual(push ? ['MERGED', 'MERGED'] : [])
+    expect(github.tipOf('dev') !== '').toBe(push)
+    expect((await shop.subjects()).length).toBe(3)
   },
 )
 
@@ -258,12 +287,15 @@ withGitHub(
     github.review(1, 'CHANGES_REQUESTED', 'In euros')
     expect(await look()).toContain('kim asked for changes')
 
-    // Its agent has heard nothing of what somebody else asks for meanwhile.
+    // What somebody else asks for meanwhile calls nobody, and is on the card.
     office.decideReview('menu', 'send_back', 'In euros')
     await shop.run('menu', { 'menu.md': 'Soup, 4 €\n' })
     github.review(1, 'CHANGES_REQUESTED', 'No allergens', 'lee')
     await shop.end('menu')
-    expect(await look()).toContain(': lee asked for changes')
+    expect(await look()).toBe('Waits for its approval on GitHub')
+    expect(changesAskedOnGitHub(shop.cardOf('menu'), office.state.worktrees)).toBe(
+      'kim and lee asked for changes on GitHub',
+    )
 
     // A conflict comes between the answer and its way there.
     office.decideReview('menu', 'send_back', 'No allergens')
@@ -279,7 +311,7 @@ withGitHub(
     await shop.end('menu')
     await look()
     expect(github.pulls[0]?.comments.at(-1)).toMatchObject({
-      body: '## What changed since\n\nmenu is written.\n\nmenu is written.',
+      body: '## What changed since\n\nmenu is written.',
     })
   },
 )
@@ -378,11 +410,6 @@ withGitHub(
     office.decideReview('menu', 'approve')
     await shop.quiet()
     expect(stands()).toBe('Waits for its approval on GitHub')
-    // The person knew only of the first.
-    github.review(1, 'CHANGES_REQUESTED', 'It logs the password')
-    expect(await look()).toContain('kim asked for changes')
-    office.decideReview('menu', 'approve')
-    await shop.quiet()
 
     github.close(1)
     expect(await look()).toContain('was closed')
@@ -390,7 +417,7 @@ withGitHub(
     expect(await look()).toBe('Waits for its approval on GitHub')
     const asked = shop.office.messages.get('lead')?.list.filter(note => note.kind === 'note' && note.needs)
     expect(asked?.map(note => note.kind === 'note' && note.needs?.outcome)).toEqual(
-      Array(4).fill('No longer needed'),
+      Array(3).fill('No longer needed'),
     )
   },
 )
@@ -497,32 +524,20 @@ withGitHub("a fork's cards are offered to the team's repository", async () => {
   ])
 })
 
-withGitHub('where branches must be up to date, only the card is updated that merges next', async () => {
+withGitHub('where branches must be up to date, all cards that wait land one after another', async () => {
   const { shop, github } = await open()
-  const { office } = shop
   const ids = ['menu', 'sign', 'maps']
-  const heads = (): readonly string[] => ids.map(id => github.tipOf(`halvo/${id}-${id}`))
-  const pass = async (number: number): Promise<void> => {
-    github.check(number, 'tests', 'SUCCESS')
-    await office.lookAtPullRequests()
-    await shop.quiet()
-  }
   for (const id of ids) await shop.finish(id, { [`${id}.md`]: id })
   github.protect('dev', { checks: ['tests'], upToDate: true })
   for (const id of ids) await shop.review(id, 'VERDICT: PASS')
-  const [, sign, maps] = heads()
-  await pass(1)
-  await shop.columnIs('menu', 'done')
-  await expect
-    .poll(() => waitsOnGitHub(shop.cardOf('maps'), office.state.worktrees))
-    .toBe('Waits for the card before it to merge')
-  expect([heads()[1] === sign, heads()[2]]).toEqual([false, maps])
-  await pass(2)
-  await shop.columnIs('sign', 'done')
-  await expect.poll(() => heads()[2]).not.toBe(maps)
-  await shop.quiet()
-  await pass(3)
-  await shop.columnIs('maps', 'done')
+  for (const [at, id] of ids.entries()) {
+    await vi.waitFor(async () => {
+      github.check(at + 1, 'tests', 'SUCCESS')
+      await shop.office.lookAtPullRequests()
+      await shop.quiet()
+      expect(shop.cardOf(id).column).toBe('done')
+    })
+  }
 })
 
 /** Another person's computer, with a clone of what is on GitHub. */

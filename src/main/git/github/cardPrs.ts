@@ -1,5 +1,4 @@
 /** How cards' pull requests stand. GitHub is asked for many at once, by their branches: anybody may have opened one there. */
-import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { PrWait } from '../../../shared/landing/onGitHub'
 import { ProgramFailure } from '../../runtimes/runProgram'
 import { root } from '../repository'
@@ -21,8 +20,6 @@ export type CardPr = {
   readonly waitsFor?: PrWait | undefined
   /** It conflicts with its base, or lacks some of it where it must have all. */
   readonly isOutdated: boolean
-  /** Only the latter, so that it could merge at once after that. */
-  readonly isBehind: boolean
   /** Checks that it has to pass have failed. */
   readonly hasFailed: boolean
   /** GitHub merges it without being asked again: once it may, or when its turn in the queue comes. */
@@ -30,15 +27,12 @@ export type CardPr = {
   readonly isQueued: boolean
   /** To merge it is to put it in a queue. */
   readonly hasQueue: boolean
-  /** The last word of each of its reviewers. */
-  readonly opinions: readonly Opinion[]
-}
-
-export type Opinion = {
-  readonly id: string
-  readonly by: string
-  readonly isApproval: boolean
-  readonly at: Timestamp
+  /** Those whose last word on it asks for changes, */
+  readonly objectors: readonly string[]
+  /** and whether one of them has seen its newest commit. */
+  readonly isObjectedTo: boolean
+  /** Somebody has approved its newest commit. */
+  readonly isApproved: boolean
 }
 
 /** The newest pull request of each branch, an open one before others. Branches that have none are left out. */
@@ -79,9 +73,8 @@ type Pull = Pick<CardPr, 'id' | 'number' | 'url' | 'state'> & {
   readonly autoMergeRequest: object | null
   readonly latestOpinionatedReviews: {
     readonly nodes: readonly {
-      readonly id: string
       readonly state: string
-      readonly submittedAt: string | null
+      readonly commit: { readonly oid: string } | null
       readonly author: { readonly login: string } | null
     }[]
   } | null
@@ -108,7 +101,7 @@ const queryFor = (count: number): string => {
 fragment standing on PullRequest {
   id number url state headRefOid baseRefName mergeCommit { oid } headRepositoryOwner { login } isDraft mergeStateStatus reviewDecision
   isInMergeQueue isMergeQueueEnabled autoMergeRequest { enabledAt }
-  latestOpinionatedReviews(first: 30) { nodes { id state submittedAt author { login } } }
+  latestOpinionatedReviews(first: 30) { nodes { state commit { oid } author { login } } }
   commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }
 }`
 }
@@ -124,6 +117,9 @@ const standingOf = async (top: string, pull: Pull): Promise<CardPr> => {
   const isBlocked = state === 'OPEN' && status === 'BLOCKED'
   // As long as it waits for a reviewer, its base may move on again and again.
   const isBehind = status === 'BEHIND' && !isUnapproved
+  const reviews = pull.latestOpinionatedReviews?.nodes ?? []
+  const objections = reviews.filter(review => review.state === 'CHANGES_REQUESTED')
+  const isOfHead = ({ commit }: (typeof reviews)[number]): boolean => commit?.oid === head
   const waits: readonly (readonly [boolean, PrWait])[] = [
     [pull.isInMergeQueue, 'queue'],
     [pull.isDraft, 'draft'],
@@ -141,21 +137,13 @@ const standingOf = async (top: string, pull: Pull): Promise<CardPr> => {
     mergeCommit: pull.mergeCommit?.oid,
     waitsFor: waits.find(([isSo]) => isSo)?.[1],
     isOutdated: status === 'DIRTY' || isBehind,
-    isBehind,
     hasFailed: isBlocked && /FAILURE|ERROR/.test(checks ?? '') && (await hasFailedRequired(top, number)),
     mergesLater: pull.autoMergeRequest !== null,
     isQueued: pull.isInMergeQueue,
     hasQueue: pull.isMergeQueueEnabled,
-    opinions: (pull.latestOpinionatedReviews?.nodes ?? []).flatMap(({ id, author, state, submittedAt }) =>
-      /^(?:APPROVED|CHANGES_REQUESTED)$/.test(state)
-        ? {
-            id,
-            by: author?.login ?? '',
-            isApproval: state === 'APPROVED',
-            at: Date.parse(submittedAt ?? '') || 0,
-          }
-        : [],
-    ),
+    objectors: objections.map(({ author }) => author?.login ?? 'Somebody'),
+    isObjectedTo: objections.some(isOfHead),
+    isApproved: reviews.some(review => review.state === 'APPROVED' && isOfHead(review)),
   }
 }
 

@@ -79,7 +79,6 @@ export const conflictsMethods = {
         `“${title}” doesn't merge into ${base}, and no agent has it any more. It needs you.`,
       )
     }
-    this.keepReport(card)
     this.saveCard({ id, description: withConflict(description, base, said, tries, since) })
     this.moveCard(id, 'todo')
     tellLead(

@@ -1,5 +1,4 @@
 /** A card's checkout, its review and its way onto the work branch. What git is asked stands in `src/main/git`. */
-import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Room } from '../methods'
 import { checkoutsMethods } from './checkouts'
@@ -44,8 +43,6 @@ class LandingFields {
 
   /** The look at the cards' pull requests that is under way. */
   prLook: Promise<void> | undefined
-  /** When pull requests were brought up to date to merge, by card. */
-  readonly prUpdates = new Map<string, Timestamp>()
   /** The person has heard that a merge on GitHub couldn't be brought to their own branch. */
   isBehindGitHub = false
 

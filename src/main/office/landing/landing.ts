@@ -4,7 +4,7 @@
  */
 import { messageOf } from '../../../shared/basics/messageOf'
 import { capitalized } from '../../../shared/basics/words'
-import { type BoardCard, type BoardColumn, isFinishedColumn } from '../../../shared/board/board'
+import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import { NO_CHANGES_NOTE, NOT_MERGED_NOTE } from '../../../shared/board/doneNotes'
 import { isPerson } from '../../../shared/board/people'
 import type { WorktreeRecord } from '../../../shared/chat/work'
@@ -80,14 +80,10 @@ export const landingMethods = {
   callOffLanding(this: Office, cardId: string): void {
     this.endLanding(cardId)
     const record = this.state.worktrees.get(cardId)
-    const holds = this.board.get(cardId)?.prUrl ? true : undefined
-    if (!record || record.merged || !(record.approved ?? holds)) return
-    this.state.worktrees.set(cardId, { ...record, approved: undefined, holds })
-    this.soon(() => {
-      this.flushBoard()
-      this.changeCheckout(cardId, {})
-      return this.holdOnGitHub(cardId)
-    })
+    if (!record || record.merged) return
+    this.queueAnew(cardId)
+    if (record.approved) this.changeCheckout(cardId, { approved: undefined })
+    this.soonOnce(`hold ${cardId}`, () => this.holdOnGitHub(cardId))
   },
 
   /** A landing has failed, or isn't wanted any more. */
@@ -246,12 +242,11 @@ export const landingMethods = {
     this.dropCheckout(cardId)
   },
 
-  /** Somebody takes a card's work as it is, also over the changes that are known to have been asked for on GitHub. */
+  /** Somebody takes a card's work as it is, also over the changes that are asked for on GitHub. */
   vouchFor(this: Office, cardId: string): void {
-    const { pr } = this.state.worktrees.get(cardId) ?? {}
     this.endAsking(cardId)
     this.queueAnew(cardId)
-    this.changeCheckout(cardId, { approved: { over: (pr?.wishes ?? []).map(({ id }) => id) } })
+    this.changeCheckout(cardId, { approved: true })
   },
 
   /** The person approves a card by moving it to Done. It waits in Review until it has landed. */
@@ -303,7 +298,6 @@ export const landingMethods = {
     this.endReview(id)
     if (card.column !== 'review') return
     this.callOffLanding(id)
-    if (!isFinishedColumn(to)) this.beginRound(card)
     // Its task may be on its way again by now. Only one that stopped for the conflict still asks.
     if (card.needsInput?.reason === 'conflict' && this.taskById(card.taskId)?.status !== 'input') {
       this.saveCard({ id, needsInput: undefined })

@@ -2,20 +2,18 @@
  * Cards that land by a pull request. Others work on it too: they add commits, ask for changes, merge it or close it. So
  * GitHub is asked how it stands before anything is done to it, and every few minutes while it waits.
  */
-import { HOUR, MINUTE } from '../../../shared/basics/durations'
+import { MINUTE } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { sameValue } from '../../../shared/basics/sameValue'
-import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import type { PrStanding, PrWait } from '../../../shared/landing/onGitHub'
+import type { PrStanding } from '../../../shared/landing/onGitHub'
 import { hasMerged } from '../../../shared/landing/outcome'
 import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
 import { landErrorReason, roundNote } from '../../../shared/landing/texts'
-import type { Task } from '../../../shared/tasks/tasks'
 import { lockCheckout } from '../../git/checkouts/lock'
 import { anotherName } from '../../git/checkouts/places'
-import type { CardPr, Opinion } from '../../git/github/cardPrs'
+import type { CardPr } from '../../git/github/cardPrs'
 import { isAway } from '../../git/github/gh'
 import { currentBranch } from '../../git/repository'
 import type { Office } from '../office'
@@ -24,12 +22,6 @@ import { askedBy, PersonNeeded } from './personNeeded'
 import { tellLead } from './telling'
 
 const LOOK_EVERY_MS = 2 * MINUTE
-/** Checks that take longer may never end, and hold up no other card. */
-const LONGEST_CHECKS_MS = HOUR
-
-/** What GitHub says while checks run. Before they have begun, it only says that something is missing. */
-const OF_CHECKS: ReadonlySet<PrWait | undefined> = new Set(['checks', 'rules', 'answer'])
-
 /** Whether a card's work is in its base already, and how its pull request stood, if nothing had to be sent there. */
 type Offered = { readonly isLanded: boolean; readonly pr?: CardPr }
 
@@ -41,10 +33,7 @@ export const onGitHubMethods = {
     if (card.prUrl && !this.state.worktrees.get(card.id)?.pr?.isClosed) return 'pr'
     const isReviewed = card.review !== undefined || this.isReviewed(card)
     if (landing === 'auto') {
-      const canPr = await this.reachesGitHub()
-      this.landsOnGitHub = canPr && (await this.mayOffer())
-      // Early enough for the answer to count for this card.
-      if (canPr && !this.landsOnGitHub && isReviewed) this.askToPush()
+      this.landsOnGitHub = !this.state.cameFrom?.isKept && (await this.reachesGitHub())
     }
     return landingRoute(landing, { canPr: this.landsOnGitHub, isReviewed })
   },
@@ -75,31 +64,27 @@ export const onGitHubMethods = {
   },
 
   /**
-   * Has an open pull request with all of a card's work, which is committed. In a new round, one that was closed gets a
-   * successor. The caller holds the checkout's lock.
+   * Has an open pull request with all of a card's work, which is committed. One that was closed gets a successor for new work,
+   * or when that `isAsked` for. The caller holds the checkout's lock.
    */
-  async offerCard(this: Office, card: BoardCard, isAskedAnew: boolean): Promise<Offered> {
+  async offerCard(this: Office, card: BoardCard, isAsked: boolean): Promise<Offered> {
     await this.checkOrigin()
     const found = await this.latestPr(this.checkoutToOffer(card.id))
     // First, since its old base may have gone there.
     if (found) this.followBase(card.id, found)
     const standing = await this.standOnGitHub(card.id)
-    const isNewRound = isAskedAnew || standing.pr?.isNewRound === true
-    if (isNewRound) this.queueAnew(card.id)
     const isOthers = found?.state === 'OPEN' && found.url !== card.prUrl
     const isTheirs = isOthers && (await landingOps.isTheirCopy(standing, found.head))
     const record = isTheirs ? await this.renameBranch(card, standing) : standing
     const latest = isTheirs ? undefined : found
     const pr = latest && (await this.isPrOf(card, record, latest)) ? latest : undefined
     if (pr?.state === 'MERGED') return { isLanded: true, pr }
-    if (pr?.state === 'CLOSED' && !isNewRound) throw new PersonNeeded('closed')
+    if (pr?.state === 'CLOSED' && !isAsked && (await landingOps.isSent(record)))
+      throw new PersonNeeded('closed')
     if (!pr && latest?.state === 'MERGED') await landingOps.leaveMerged(record, latest.head)
     else {
       await landingOps.takeInOthers(record)
-      if (pr?.state === 'OPEN' && (await landingOps.isSent(record))) {
-        if (isNewRound) this.keepStanding(card.id, { isNewRound: undefined, workedSince: undefined })
-        return { isLanded: false, pr }
-      }
+      if (pr?.state === 'OPEN' && (await landingOps.isSent(record))) return { isLanded: false, pr }
       await landingOps.rebaseOnBase(record)
     }
     if (pr?.state !== 'OPEN') {
@@ -109,21 +94,11 @@ export const onGitHubMethods = {
       return { isLanded: false }
     }
     // It may have been approved before, and then GitHub would merge what nobody has seen.
-    if (isNewRound && (pr.mergesLater || pr.isQueued)) await landingOps.holdCardPr(this.folder, pr)
+    if (pr.mergesLater || pr.isQueued) await landingOps.holdCardPr(this.folder, pr)
     await this.pushCard(record, card.title)
-    if (isNewRound) {
-      const { workedSince = Infinity } = standing.pr ?? {}
-      const note = roundNote(this.reportFor(card))
-      const isSpent = ({ isApproval, at }: Opinion): boolean => isApproval || at <= workedSince
-      this.keepStanding(card.id, {
-        isNewRound: undefined,
-        workedSince: undefined,
-        reports: undefined,
-        spent: pr.opinions.filter(isSpent).map(({ id }) => id),
-      })
-      // Without it the pull request is as good.
-      if (note) await landingOps.commentOnPr(this.folder, pr, note).catch(() => undefined)
-    }
+    const note = roundNote(this.taskById(card.taskId))
+    // Without it the pull request is as good.
+    if (note) await landingOps.commentOnPr(this.folder, pr, note).catch(() => undefined)
     return { isLanded: false }
   },
 
@@ -176,14 +151,14 @@ export const onGitHubMethods = {
       if (!pr) this.keepStanding(id, { waitsFor: 'answer' })
       return pr
     }
+    if (await this.waitsToPush(id)) return false
     const offered = await this.offerCard(card, false)
     if (offered.isLanded) return this.noteMerge(id, offered.pr)
     let pr = offered.pr ?? (await look())
     const record = this.state.worktrees.get(id)
-    if (pr?.isOutdated && !pr.isQueued && record && !this.waitsForTurn(id, pr)) {
+    if (pr?.isOutdated && !pr.isQueued && record) {
       await landingOps.rebaseOnBase(record)
       await this.pushCard(record, card.title)
-      this.prUpdates.set(id, Date.now())
       pr = await look()
     }
     if (pr?.state === 'MERGED') return this.noteMerge(id, pr)
@@ -213,49 +188,12 @@ export const onGitHubMethods = {
     return false
   },
 
-  /**
-   * Whether a pull request would be brought up to date for nothing, since another one is about to merge: its checks run on
-   * the newest base. All would start theirs anew after every merge.
-   */
-  waitsForTurn(this: Office, cardId: string, { isBehind }: CardPr): boolean {
-    const { worktrees } = this.state
-    const isAhead = ([id, at]: readonly [string, Timestamp]): boolean => {
-      const other = worktrees.get(id)
-      const isUnderWay = OF_CHECKS.has(other?.pr?.waitsFor) && Date.now() - at < LONGEST_CHECKS_MS
-      return id !== cardId && isUnderWay && this.isToLand(id) && other?.base === worktrees.get(cardId)?.base
-    }
-    return isBehind && this.isToLand(cardId) && [...this.prUpdates].some(isAhead)
-  },
-
-  /** A card's agent is to work on its pull request once more, which may take several runs before it is sent there. */
-  beginRound(this: Office, { id, prUrl }: BoardCard): void {
-    if (prUrl && !this.state.worktrees.get(id)?.pr?.workedSince)
-      this.keepStanding(id, { workedSince: Date.now() })
-  },
-
-  /** The work goes back to its agent, whose next report tells of the conflict alone. */
-  keepReport(this: Office, { id, prUrl, taskId }: BoardCard): void {
-    const { remote, pr } = this.state.worktrees.get(id) ?? {}
-    const { result } = this.taskById(taskId) ?? {}
-    const isUnread = remote !== undefined && (!prUrl || pr?.workedSince !== undefined)
-    if (isUnread && result) this.keepStanding(id, { reports: [...(pr?.reports ?? []), result] })
-  },
-
-  /** A card's task, with all that was said of the work since its pull request last got some. */
-  reportFor(this: Office, { id, taskId }: BoardCard): Partial<Task> {
-    const task = this.taskById(taskId)
-    const reports = [...(this.state.worktrees.get(id)?.pr?.reports ?? []), task?.result ?? '']
-    return { ...task, result: reports.join('\n\n') }
-  },
-
   /** What only the person can do about a pull request that is to merge; call it once its standing is noted. */
   personNeededFor(this: Office, cardId: string, pr: CardPr): PersonNeeded | undefined {
-    const { approved, pr: { wishes = [], queued } = {} } = this.state.worktrees.get(cardId) ?? {}
-    // Whoever was overruled may have found something else since.
-    const unheard = wishes.filter(({ id }) => !approved?.over.includes(id))
+    const { approved, pr: { queued } = {} } = this.state.worktrees.get(cardId) ?? {}
     if (pr.state === 'CLOSED') return new PersonNeeded('closed')
     if (pr.hasFailed) return new PersonNeeded('checks')
-    if (unheard.length) return new PersonNeeded('changes', unheard)
+    if (pr.isObjectedTo && !approved) return new PersonNeeded('changes', pr.objectors)
     // In there it would fail again, and have the checks of all behind it start anew each time.
     return pr.hasQueue && !pr.isQueued && queued === pr.head ? new PersonNeeded('queue') : undefined
   },
@@ -283,24 +221,14 @@ export const onGitHubMethods = {
   /** Notes how an open or closed pull request stands, and gives that. */
   seeStanding(this: Office, cardId: string, pr: CardPr): PrStanding {
     this.followBase(cardId, pr)
-    const card = this.board.get(cardId)
-    const { approved, pr: { spent = [], queued } = {} } = this.state.worktrees.get(cardId) ?? {}
-    const opinions = pr.opinions.filter(opinion => !spent.includes(opinion.id))
-    const wishes = opinions.filter(({ isApproval }) => !isApproval).map(({ id, by }) => ({ id, by }))
-    const isSeen =
-      !this.isToLand(cardId) ||
-      approved !== undefined ||
-      card?.review?.verdict === 'pass' ||
-      opinions.some(({ isApproval }) => isApproval)
+    const { approved, pr: { queued } = {} } = this.state.worktrees.get(cardId) ?? {}
+    const hasPassed = pr.isApproved || this.board.get(cardId)?.review?.verdict === 'pass'
+    const isSeen = !this.isToLand(cardId) || approved || (hasPassed && !pr.objectors.length)
     const isOpen = pr.state === 'OPEN'
-    const turn = this.waitsForTurn(cardId, pr) ? 'turn' : undefined
     return this.keepStanding(cardId, {
       isClosed: isOpen ? undefined : true,
-      waitsFor: isOpen
-        ? (pr.waitsFor ?? turn ?? (isSeen || pr.isOutdated ? undefined : 'approval'))
-        : undefined,
-      isUnseen: (isOpen && !pr.waitsFor && !isSeen) || undefined,
-      wishes: wishes.length ? wishes : undefined,
+      waitsFor: isOpen ? (pr.waitsFor ?? (isSeen || pr.isOutdated ? undefined : 'look')) : undefined,
+      objectors: pr.objectors.length ? pr.objectors : undefined,
       // One that left the queue because it lacks something, such as a check, goes back there once it has that.
       queued: pr.isQueued ? pr.head : pr.waitsFor ? undefined : queued,
     })
@@ -321,24 +249,22 @@ export const onGitHubMethods = {
   async holdOnGitHub(this: Office, cardId: string): Promise<void> {
     const card = this.board.get(cardId)
     const record = this.state.worktrees.get(cardId)
-    if (!card || !record?.holds || this.isToLand(cardId)) return
+    if (!card?.prUrl || !record || this.isToLand(cardId)) return
     try {
       const pr = await this.prOf(card, record)
       if (pr?.state === 'OPEN' && (pr.mergesLater || pr.isQueued))
         await landingOps.holdCardPr(this.folder, pr)
-      this.changeCheckout(cardId, { holds: undefined })
     } catch (error) {
-      console.error(`Couldn't keep GitHub from merging “${card.title}”`, error)
-      this.watchPullRequests()
+      const text = `GitHub may still merge “${card.title}” by itself: ${messageOf(error)}\n${card.prUrl}`
+      tellLead(this, 'error', text)
     }
   },
 
   /** The cards whose pull requests others may change while nothing is done to them here. */
   offeredCards(this: Office): readonly (readonly [string, WorktreeRecord])[] {
-    return [...this.state.worktrees].filter(([id, { merged, pr, holds }]) => {
+    return [...this.state.worktrees].filter(([id, { merged, pr }]) => {
       const card = this.board.get(id)
-      const isOffered = card?.column === 'review' && Boolean(card.prUrl ?? pr)
-      return card !== undefined && !merged && (isOffered || holds === true)
+      return card?.column === 'review' && !merged && Boolean(card.prUrl ?? pr)
     })
   },
 
@@ -380,23 +306,17 @@ export const onGitHubMethods = {
 
   async followPr(this: Office, id: string, pr: CardPr | undefined): Promise<void> {
     const card = this.board.get(id)
-    const record = this.state.worktrees.get(id)
-    if (!card || !record || record.merged || this.disposed) return
-    if (record.holds) await this.holdOnGitHub(id)
-    if (card.column !== 'review' || this.landing.has(id) || this.isInUse(id)) return
-    const isApproved = this.isToLand(id)
-    const hadFailed = card.landError?.onGitHub === true && !card.needsInput
-    if (!pr || pr.state === 'MERGED') {
-      if (isApproved || hadFailed) void this.land(id)
-      // GitHub didn't answer when it was to be opened.
-      else if (record.pr?.waitsFor === 'answer') await this.openForReview(card)
-      return
-    }
-    const { waitsFor } = this.seeStanding(id, pr)
-    const canGoOn = !waitsFor || (pr.isOutdated && waitsFor !== 'turn')
-    const needed = this.personNeededFor(id, pr)
-    const isDue = isApproved ? canGoOn || needed : hadFailed && !needed
+    if (!card || this.disposed || this.nextStep(id) === 'nothing') return
+    const open = pr?.state === 'MERGED' ? undefined : pr
+    if (open) this.seeStanding(id, open)
+    const needed = open && this.personNeededFor(id, open)
+    const isNext = this.nextStep(id) === 'land'
+    const isDue = this.isToLand(id)
+      ? isNext || !open || open.isOutdated || needed
+      : isNext && card.landError?.onGitHub && !needed
     if (isDue) void this.land(id)
+    // GitHub didn't answer when it was to be opened.
+    else if (!open && this.state.worktrees.get(id)?.pr?.waitsFor === 'answer') await this.openForReview(card)
     else this.endFailure(id)
   },
 

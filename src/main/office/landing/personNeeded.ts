@@ -1,6 +1,6 @@
 /** Why nothing becomes of a card's pull request until the person does something about it. */
 import { messageOf } from '../../../shared/basics/messageOf'
-import { type ChangeWish, changesAsked } from '../../../shared/landing/onGitHub'
+import { changesAsked } from '../../../shared/landing/onGitHub'
 
 const WHY = {
   closed: {
@@ -35,10 +35,10 @@ export class PersonNeeded extends Error {
   /** It holds up the pull requests of all cards, and the person is asked once. */
   readonly isForAll: boolean
 
-  constructor(why: keyof typeof WHY | 'changes', wishes: readonly ChangeWish[] = []) {
+  constructor(why: keyof typeof WHY | 'changes', objectors: readonly string[] = []) {
     const { reason, advice } =
       why === 'changes'
-        ? { reason: changesAsked(wishes), advice: 'Send the card back, or approve it all the same.' }
+        ? { reason: changesAsked(objectors), advice: 'Send the card back, or approve it all the same.' }
         : WHY[why]
     super(advice)
     this.reason = reason

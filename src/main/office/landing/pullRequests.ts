@@ -18,7 +18,7 @@ export const pullRequestsMethods = {
   async foreseeLanding(this: Office): Promise<void> {
     const { landing, isolation } = this.settings
     if (landing === 'auto' && isolation === 'worktree')
-      this.landsOnGitHub = (await this.reachesGitHub(ghReadyLately)) && (await this.mayOffer())
+      this.landsOnGitHub = !this.state.cameFrom?.isKept && (await this.reachesGitHub(ghReadyLately))
   },
 
   async reachesGitHub(this: Office, isReady = landingOps.ghReady): Promise<boolean> {
@@ -74,8 +74,8 @@ export const pullRequestsMethods = {
     const route = await this.landingRouteNow(card)
     const record = route === 'local' ? await this.restoreBase(id, intact) : intact
     await landingOps.commitAll(record, title)
-    if (route === 'pr') await this.offerCard(card, true)
-    else await landingOps.rebaseOnBase(this.standHere(id, record))
+    if (route === 'local') await landingOps.rebaseOnBase(this.standHere(id, record))
+    else if (!(await this.waitsToPush(id))) await this.offerCard(card, true)
     this.watchPullRequests()
   },
 
@@ -89,7 +89,7 @@ export const pullRequestsMethods = {
       card,
       commits.map(({ subject }) => subject),
     )
-    const body = prBody(card, this.reportFor(card))
+    const body = prBody(card, this.taskById(card.taskId))
     const said = await landingOps.createPrForBranch(this.folder, { base, head: branch, title, body })
     if (this.board.get(id)) this.saveCard({ id, prUrl: said.split('\n').at(-1)?.trim() })
     this.changeCheckout(id, { pr: undefined })

@@ -80,12 +80,15 @@ export const pushPlacesMethods = {
     return isAnswered
   },
 
-  /** The same ahead of a pull request. What is wrong with origin is told once there is something to push. */
-  mayOffer(this: Office): Promise<boolean> {
-    return this.mayPush().catch(() => true)
+  /** Whether a card has to wait for that answer before its work becomes a pull request. */
+  async waitsToPush(this: Office, cardId: string): Promise<boolean> {
+    if (await this.mayPush()) return false
+    this.askToPush()
+    this.keepStanding(cardId, { waitsFor: 'push' })
+    return true
   },
 
-  /** Asks whether finished work goes to where the project came from. Nothing waits for the answer. */
+  /** Asks whether finished work goes to where the project came from, once for all of it. */
   askToPush(this: Office): void {
     const { places, askedAt = 0, isKept } = this.state.cameFrom ?? {}
     const { clearedAt = 0 } = this.state.agents.get(this.leadId) ?? {}
@@ -103,6 +106,14 @@ export const pushPlacesMethods = {
     else this.changeCameFrom({ isKept: true })
     this.changeMessage(this.leadId, { ...offer, resolved: push ? 'pushed' : 'kept' })
     if (push && behind) void lockWorktree(this.folder, () => this.pushLanded(behind))
+    for (const [id, { pr }] of this.state.worktrees) {
+      if (pr?.waitsFor !== 'push') continue
+      // What is still reviewed gets its pull request with the next look at GitHub.
+      const isDue = push && !this.isToLand(id)
+      this.changeCheckout(id, { pr: isDue ? { waitsFor: 'answer' } : undefined })
+    }
+    this.retryLandings(true)
+    this.soon(() => this.lookAtPullRequests())
   },
 
   /** From now on, finished work goes to where the project came from. */

@@ -5,7 +5,6 @@ import { unique } from '../../../shared/basics/lists'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
-import type { WorktreeRecord } from '../../../shared/chat/work'
 import { waitsOnGitHub } from '../../../shared/landing/outcome'
 import { landRetryWait } from '../../../shared/landing/rules'
 import { landErrorReason } from '../../../shared/landing/texts'
@@ -79,24 +78,26 @@ export const retriesMethods = {
     if (landError?.titleRefused && this.board.get(id)?.title !== title) void this.land(id)
   },
 
+  /** What is to be done next to have a card land. Whoever lands cards by themselves asks here. */
+  nextStep(this: Office, cardId: string): 'land' | 'ask GitHub' | 'wait for the person' | 'nothing' {
+    const card = this.board.get(cardId)
+    const { merged, landAsked, pr } = this.state.worktrees.get(cardId) ?? {}
+    if (!card || !this.state.worktrees.has(cardId) || this.landing.has(cardId)) return 'nothing'
+    // Only its end is left.
+    if (merged) return 'land'
+    if (card.column !== 'review' || this.isInUse(cardId)) return 'nothing'
+    if (landAsked) return pr?.waitsFor ? 'ask GitHub' : 'land'
+    const isDue = !card.needsInput && (card.landError ?? card.merging ?? this.landsUnreviewed(card))
+    return isDue ? 'land' : 'wait for the person'
+  },
+
   /** The cards whose work should have landed and hasn't, in the order in which they were to. */
   stuckLandings(this: Office): readonly BoardCard[] {
-    const isStuck = (card: BoardCard, { landAsked, merged, pr }: WorktreeRecord): boolean => {
-      if (this.landing.has(card.id)) return false
-      if (merged) return true
-      // What waits for GitHub goes on once a look there shows that it can.
-      if (card.column !== 'review' || (landAsked && pr?.waitsFor)) return false
-      const isDue = !card.needsInput && (card.landError ?? card.merging ?? this.landsUnreviewed(card))
-      return Boolean(landAsked ?? isDue) && !this.isInUse(card.id)
-    }
-    const last = Date.now() + 1
-    return [...this.state.worktrees]
-      .flatMap(([id, record]) => {
-        const card = this.board.get(id)
-        return card && isStuck(card, record) ? { card, since: record.landAsked ?? last } : []
-      })
-      .toSorted((one, other) => one.since - other.since)
-      .map(({ card }) => card)
+    const since = ({ id }: BoardCard): number => this.state.worktrees.get(id)?.landAsked ?? Infinity
+    return this.board
+      .withIds([...this.state.worktrees.keys()])
+      .filter(({ id }) => this.nextStep(id) === 'land')
+      .toSorted((one, other) => (since(one) < since(other) ? -1 : 1))
   },
 
   /** Whether a card is finished work that nobody reviews, and that nothing else would land. */

@@ -145,10 +145,7 @@ export const undoingMethods = {
     if (undo === 'checkpoints') return this.undoCard(id)
     if (undo !== 'branch' || !record) return
     try {
-      await this.endCheckout(id, record, async () => {
-        await this.holdOnGitHub(id)
-        await this.setCheckoutAside(record, Date.now())
-      })
+      await this.endCheckout(id, record, () => this.setCheckoutAside(record, Date.now()))
     } catch (error) {
       return this.refuseUndo(card, messageOf(error))
     }

@@ -9,7 +9,7 @@ type PushOfferProps = {
   readonly act: (action: OfficeAction) => void
 }
 
-/** Whether finished work leaves this computer. No work waits for the answer. */
+/** Whether finished work leaves this computer. Until there is an answer, nothing does. */
 export const PushOffer = ({ msg: { id, place, resolved }, act }: PushOfferProps) => {
   const { question, about, yes, sent, after } = WORDS[useView()]
   const decide = (push: boolean): void => act({ type: 'push_offer_decide', messageId: id, push })
@@ -45,7 +45,7 @@ export const PushOffer = ({ msg: { id, place, resolved }, act }: PushOfferProps)
 const WORDS = {
   developer: {
     question: (place: string) => `Push finished work to ${place}?`,
-    about: 'Nothing has been pushed there from this computer yet. Until you answer, cards only land here.',
+    about: 'Nothing has been pushed there from this computer yet, and nothing is until you answer.',
     yes: 'Push it there',
     sent: 'Finished work is pushed there.',
     after: 'Push it there after all',

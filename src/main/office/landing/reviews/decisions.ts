@@ -4,6 +4,7 @@ import { appendSection } from '../../../../shared/board/briefs'
 import { NOT_CHECKED_NOTE, NOT_MERGED_NOTE } from '../../../../shared/board/doneNotes'
 import { personName } from '../../../../shared/board/people'
 import type { FieldsOf } from '../../../../shared/channels/actions'
+import { canApprove } from '../../../../shared/landing/outcome'
 import type { Task } from '../../../../shared/tasks/tasks'
 import { isFinished } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
@@ -84,7 +85,7 @@ export const decisionsMethods = {
     const { id, title, review } = card
     const record = this.state.worktrees.get(id)
     // A second press.
-    if (this.isToLand(id) && !record?.pr?.isUnseen) return
+    if (!canApprove(card, this.state.worktrees)) return
     endCall(this, card)
     this.note(fromId ?? this.leadId, `${whoIs(by)} approved “${title}”.`)
     if (this.reviewsFocused()) {

@@ -105,9 +105,8 @@ export const reviewsMethods = {
   /** A finished card that nobody reviews. For one on its own branch, Done means landed. */
   doneUnreviewed(this: Office, card: BoardCard): void {
     const checkoutCard = this.checkoutCardOf(card)
-    // Whoever sent it back spoke of the last round, and so did the reviewers of its pull request.
+    // Whoever sent it back spoke of the last round.
     if (card.review?.verdict === 'fail') this.saveCard({ id: card.id, review: undefined })
-    if (card.prUrl && checkoutCard === card.id) this.keepStanding(card.id, { isNewRound: true })
     if (checkoutCard === card.id) void this.land(card.id)
     if (checkoutCard) return
     const worker = this.agents.get(this.taskById(card.taskId)?.agentId ?? '')?.info.name
