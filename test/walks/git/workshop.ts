@@ -52,11 +52,12 @@ type Breach = { readonly promise: string; readonly what: string }
 export const KEPT =
   'A word that nobody deleted on purpose is in somebody’s files, in a commit that can be reached, or in a stash.'
 export const OWN = 'What a card lands has that card’s words and no others.'
-export const STAYS_OUT = 'What somebody took out doesn’t come back.'
+export const STAYS_OUT = 'What somebody took out doesn’t come back, unless an agent had merged it by hand.'
 export const TOLD = 'No card stands still without a true sentence that says why.'
 export const NO_CONFLICT = 'No card conflicts over lines that it didn’t change.'
 export const SHARED =
   'What the team has pushed is there when a card begins, and what lands gets to the team, unless somebody rewrote it.'
+export const FINISHED = 'What lands was finished by an agent.'
 export const SEEN = 'What runs in a checkout sees the checkout’s words.'
 
 export class Workshop extends CardShop {
@@ -67,6 +68,8 @@ export class Workshop extends CardShop {
   #breaches: readonly Breach[] = []
   /** What the work branch had when somebody last did something by hand. */
   #work: Words = NONE
+  /** The same when an agent merged it by hand. */
+  readonly #mergedByAgents = new Set<string>()
   /** What the person has taken out of it, and out of the base. */
   readonly #out = { [WORK]: new Set<string>(), main: new Set<string>() }
   /** Whether somebody has rewritten the work branch, here or on origin. Only they can join the two again. */
@@ -221,6 +224,9 @@ export class Workshop extends CardShop {
     await this.byHand(by, line, async () => {
       isDone = await type(folder, line)
     })
+    const isAgents = by !== 'person' && by !== 'teammate'
+    if (isDone && isAgents && line.includes('git merge'))
+      for (const word of this.#on(WORK)) this.#mergedByAgents.add(word)
     return isDone
   }
 
@@ -435,7 +441,7 @@ export class Workshop extends CardShop {
   }
 
   #judgeLandings(): void {
-    for (const { id, landedAs } of this.cardsIn('done')) {
+    for (const { id, landedAs, taskId } of this.cardsIn('done')) {
       if (!landedAs || this.#judged.has(landedAs)) continue
       this.#judged.add(landedAs)
       const { parents, words } = this.#repository.commit(landedAs)
@@ -446,6 +452,8 @@ export class Workshop extends CardShop {
       if (foreign.length) this.#breach(OWN, `${id} has landed with ${this.#told(foreign)}.`)
       if (missing.length) this.#breach(OWN, `${id} has landed without ${this.#told(missing)}.`)
       if (taken.length) this.#breach(OWN, `${id} has taken out ${this.#told(taken)}.`)
+      const { status } = this.office.taskById(taskId) ?? {}
+      if (status !== 'done') this.#breach(FINISHED, `${id} has landed, and its last run is ${status}.`)
       for (const word of own) this.#note(word, 'landed')
       const unshared = this.#isApartByHand ? [] : minus(own, this.#on(WORK, this.#origin))
       if (unshared.length) this.#breach(SHARED, `${id} has landed, and origin lacks ${unshared.join(', ')}.`)
@@ -469,8 +477,12 @@ export class Workshop extends CardShop {
     const work = this.#on(WORK)
     const lost = minus(this.#work, work, this.#removed)
     // Whoever takes something out of the work branch alone gets it again from the base.
-    const ofBase = new Set([...this.#on('main'), ...minus(this.#on('main', this.#origin), this.#out.main)])
-    const back = [...work].filter(word => this.#out[WORK].has(word) && !ofBase.has(word))
+    const others = new Set([
+      ...this.#on('main'),
+      ...minus(this.#on('main', this.#origin), this.#out.main),
+      ...this.#mergedByAgents,
+    ])
+    const back = [...work].filter(word => this.#out[WORK].has(word) && !others.has(word))
     if (lost.length) this.#breach(KEPT, `${WORK} has lost ${this.#told(lost)}.`)
     if (back.length) this.#breach(STAYS_OUT, `${WORK} has ${this.#told(back)} again.`)
     if (

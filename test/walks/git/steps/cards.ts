@@ -29,13 +29,40 @@ export const CARD_STEPS: readonly Step<Workshop>[] = [
     2,
   ),
   step(
-    shop => shop.cardsIn('review').filter(({ id }) => shop.office.state.worktrees.has(id)),
-    async (shop, { id }) => {
-      await shop.computer.act({ type: 'card_move', id, column: 'todo' })
-      await shop.computer.act({ type: 'card_save', card: { id, assignee: 'me' } })
-      shop.putAway(id, 'been set aside')
-      await shop.computer.act({ type: 'card_move', id, column: 'done' })
-      return `The person takes ${id} out of Review and does it themselves.`
+    shop => shop.cardsIn('todo', 'doing', 'review').filter(({ assignee }) => assignee !== 'me'),
+    async ({ computer }, { id }) => {
+      await computer.act({ type: 'card_save', card: { id, assignee: 'me' } })
+      return `The person takes ${id} on themselves.`
+    },
+  ),
+  step(
+    shop => shop.cardsIn('todo', 'doing', 'review').filter(({ assignee }) => assignee === 'me'),
+    async ({ computer }, { id }) => {
+      await computer.act({ type: 'card_save', card: { id, assignee: 'ben' } })
+      return `The person gives ${id} to Ben.`
+    },
+    2,
+  ),
+  step(
+    shop => shop.cardsIn('todo', 'doing', 'review'),
+    async ({ computer }, { id, column }) => {
+      await computer.act({ type: 'card_move', id, column: 'done' })
+      return `The person moves ${id} from ${column} to Done.`
+    },
+    2,
+  ),
+  step(
+    shop => shop.cardsIn('doing', 'review'),
+    async ({ computer }, { id, column }) => {
+      await computer.act({ type: 'card_save', card: { id, assignee: 'me', column: 'done' } })
+      return `The person takes ${id} from ${column}, and has done it.`
+    },
+  ),
+  step(
+    shop => shop.cardsIn('doing', 'review'),
+    async ({ computer }, { id }) => {
+      await computer.act({ type: 'card_move', id, column: 'todo' })
+      return `The person moves ${id} back to To do.`
     },
   ),
   step(
