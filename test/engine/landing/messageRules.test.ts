@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { promote } from '../../../src/main/checks/promote'
 import { checkoutBranch } from '../../../src/main/git/branches'
-import { openShop, type Shop, writeHook } from '../../kit/branches'
+import { openShop, type Shop, writeFiles, writeHook } from '../../kit/branches'
 
 const openStrict = async (): Promise<Shop> => {
   const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
@@ -59,4 +59,17 @@ test("the person's edits and the work branch's promote are committed in words th
   await shop.write({ 'menu.md': 'Cake\n' })
   await expect(checkoutBranch(shop.folder, 'dev', 'commit')).rejects.toThrow()
   expect(await shop.read('.git/asked')).toBe('x\n')
+})
+
+test('a card that takes in what somebody else wrote names them', async () => {
+  const shop = await openShop()
+  await shop.begin('menu', { 'soup.md': 'Soup\n' })
+  for (const way of ['', '--allow-empty'])
+    await shop.inCheckout('menu', `git add .; git commit -qm Soup --author 'Kim <kim@shop.example>' ${way}`)
+  await writeFiles(shop.checkoutOf('menu').path, { 'fish.md': 'Fish\n' })
+  await shop.end('menu')
+  await shop.columnIs('menu', 'done')
+  expect((await shop.git('log', '-1', '--format=%B', 'dev')).trim()).toBe(
+    'menu\n\nCo-authored-by: Kim <kim@shop.example>',
+  )
 })

@@ -1,6 +1,7 @@
 /** Landing a card's branch on this computer: as one commit on its base, without moving what the person has open. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { unique } from '../../../shared/basics/lists'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { andMore, capitalized } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
@@ -151,9 +152,10 @@ const squashIn = async (
   // A formatter may lie in a submodule. Before the merge, it could be an older one than the work brings.
   if (await hasCommitHook(top)) await takeOverSubmodules(top, checkout)
   const env = await missingHooks(top, checkout)
+  const others = await otherAuthors(checkout, work)
   // The person's settings could have git take a title such as "#4 Cold soup" for a comment.
   await underRules(messages, (message, options) =>
-    gitCommitting(checkout, ['commit', '-q', '-m', message, '--cleanup=whitespace'], {
+    gitCommitting(checkout, ['commit', '-q', '-m', message, ...others, '--cleanup=whitespace'], {
       ...options,
       env: { ...options.env, ...env },
     }),
@@ -163,6 +165,17 @@ const squashIn = async (
     throw new Error('Its commit came out empty. A hook of the project may undo its changes.')
   }
   return commitOf(checkout, 'HEAD')
+}
+
+/** What names everybody else who wrote some of the work, as in a pull request that a card has taken in. */
+const otherAuthors = async (checkout: string, work: string): Promise<readonly string[]> => {
+  const format = ['--no-merges', '--no-show-signature', '--format=%aN <%aE>']
+  const authors = (await git(checkout, ['log', ...format, `HEAD..${work}`])).split('\n').filter(Boolean)
+  const [own = ''] = /<.*>/.exec(await gitCommitting(checkout, ['var', 'GIT_AUTHOR_IDENT'])) ?? []
+  const lines = unique(authors.filter(author => !author.endsWith(own))).map(
+    author => `Co-authored-by: ${author}`,
+  )
+  return lines.length ? ['-m', lines.join('\n')] : []
 }
 
 /**
