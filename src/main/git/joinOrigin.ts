@@ -133,7 +133,7 @@ export class Unjoined extends Error {}
  * Gives origin what a branch has, joined with what others have pushed. Of two who push at the same moment, git may tell
  * one that origin refuses it. The caller holds the folder's lock.
  */
-export const pushJoined = async (folder: string, branch: string, tries = MOST_PUSHES): Promise<void> => {
+export const pushBase = async (folder: string, branch: string, tries = MOST_PUSHES): Promise<void> => {
   if (!(await originUrl(folder))) return
   const follow = (await hasUpstream(folder, branch)) ? [] : ['-u']
   const newest = (): Promise<string | undefined> => commitOf(folder, originRef(branch))
@@ -148,7 +148,7 @@ export const pushJoined = async (folder: string, branch: string, tries = MOST_PU
     if (isRefused && (await newest()) === known) throw error
     const left = await joinOrigin(folder, branch)
     if (left) throw new Unjoined(left.why, { cause: error })
-    await pushJoined(folder, branch, tries - 1)
+    await pushBase(folder, branch, tries - 1)
   }
 }
 

@@ -3,7 +3,6 @@ import type { Project } from '../app/projects'
 import type { TeamState } from '../server/teamServer'
 import { sameName } from '../basics/words'
 import type { BoardCard } from './board'
-import { isLeftOnGitHub } from './leftWork'
 
 /** Someone on the project. */
 export type Person = {
@@ -97,16 +96,13 @@ export type MyReviews = ReviewSettings & {
 
 /** Whether a card waits for the review of the person at this computer. */
 export const needsMyReview = (
-  card: Pick<
-    BoardCard,
-    'column' | 'reviewer' | 'review' | 'taskId' | 'merging' | 'report' | 'branch' | 'prUrl'
-  >,
+  card: Pick<BoardCard, 'column' | 'reviewer' | 'review' | 'taskId' | 'merging' | 'report'>,
   mine: MyReviews | undefined,
 ): boolean => {
   // One that merges has been approved.
   if (!mine || card.merging) return false
   const name = awaitingPerson(card, mine)
-  if (!name) return isLeftOnGitHub(card) || asksOwner(card)
+  if (!name) return asksOwner(card)
   if (mine.alone || reviewerOf(card, mine) === 'me') return true
   return mine.people.some(person => sameName(person.name, name))
 }

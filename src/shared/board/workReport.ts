@@ -1,7 +1,6 @@
 /** Finished work that lies on another computer: what its reviewer gets to see of it here. */
 import type { Task } from '../tasks/tasks'
 import type { BoardCard } from './board'
-import { isLeftOnGitHub } from './leftWork'
 import { personName } from './people'
 
 /** Comes along with a shared project's card while that is in Review, since its task stays where the work is. */
@@ -16,7 +15,7 @@ export type WorkReport = {
   readonly asks?: true
 }
 
-type Reported = Pick<BoardCard, 'column' | 'taskId' | 'report' | 'branch' | 'prUrl'>
+type Reported = Pick<BoardCard, 'column' | 'taskId' | 'report'>
 
 /** What an agent said of its work on a card, wherever that was done. */
 export const reportOf = ({ report }: Reported, task: Pick<Task, 'result'> | undefined): string | undefined =>
@@ -25,7 +24,6 @@ export const reportOf = ({ report }: Reported, task: Pick<Task, 'result'> | unde
 /** Where the changes of a card in Review are, when they can't be looked at here: "on Ana's computer". */
 export const changesElsewhere = (card: Reported, task: Pick<Task, 'id'> | undefined): string | undefined => {
   const { column, taskId, report } = card
-  if (isLeftOnGitHub(card)) return 'on GitHub'
   if (column !== 'review' || !taskId || task || report?.files.length === 0) return undefined
   if (!report) return 'on another computer'
   return report.at === 'me' ? 'on your other computer' : `on ${personName(report.at)}'s computer`

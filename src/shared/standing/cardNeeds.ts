@@ -11,7 +11,6 @@ import { type BoardCard, type CardInput, type CardWait, type LandError } from '.
 import { cardsById } from '../board/cardIndex'
 import type { TeamBudget } from '../channels/officeEvents'
 import { asksOwner, awaitingPerson, isPerson, type MyReviews, needsMyReview, whoDoes } from '../board/people'
-import { isLeftOnGitHub } from '../board/leftWork'
 import { type Checkouts, isLanding, landsWithParent } from '../landing/outcome'
 import type { AutopilotRun, Blocker } from '../planning/autopilot'
 import { inRun } from '../planning/autopilotFixes'
@@ -173,7 +172,7 @@ export const awaitsMe = (
 ): boolean => {
   const { column, review, taskId } = card
   if (column !== 'review' || review?.verdict === 'running' || isLanding(card, worktrees)) return false
-  if (myReviews && (awaitingPerson(card, myReviews) || isLeftOnGitHub(card)))
+  if (myReviews && awaitingPerson(card, myReviews))
     return needsMyReview(card, myReviews)
   // Once a person has approved it, it lands by itself.
   if (review?.verdict === 'pass' && isPerson(review.by)) return false

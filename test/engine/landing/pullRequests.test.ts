@@ -551,46 +551,6 @@ const teammate = async () => {
   return { project, hers }
 }
 
-withGitHub('a teammate goes on with the pull requests of somebody who has left the team', async () => {
-  const { shop: his, github } = await open()
-  const ids = ['menu', 'sign', 'list', 'hour']
-  his.set({ reviewMode: 'off', landing: 'pr' })
-  for (const id of ids) await his.finish(id, { [`${id}.md`]: 'Done\n' })
-  const left = ids.map(id => {
-    const report = { text: `${id} is written.`, files: [`${id}.md`], at: 'person:Ben' }
-    return { ...his.cardOf(id), taskId: undefined, report }
-  })
-  // His computer doesn't look after them any more either.
-  his.office.dispose()
-
-  const { project, hers } = await teammate()
-  // What she had begun of one herself has given way to his.
-  await project.git('branch', 'halvo/list-list', 'origin/main')
-  await project.git('worktree', 'add', '--quiet', '../own', 'halvo/list-list')
-  await shell(`${project.folder}/../own`, 'git commit --quiet --allow-empty --message Half')
-  await project.git('worktree', 'remove', '../own')
-  hers.office.applyRemote({ cards: left })
-  for (const id of ids) expect(needsMyReview(hers.cardOf(id), hers.office.myReviews())).toBe(true)
-
-  github.merge(2)
-  await hers.office.lookAtPullRequests()
-  expect(hers.cardOf('sign').column).toBe('done')
-
-  hers.office.decideReview('menu', 'approve')
-  await hers.columnIs('menu', 'done')
-  hers.office.act({ type: 'card_move', id: 'list', column: 'done' })
-  await hers.columnIs('list', 'done')
-  expect(github.pulls.map(({ state }) => state)).toEqual(['MERGED', 'MERGED', 'MERGED', 'OPEN'])
-  expect(await project.git('log', '-1', '--format=%s', '--glob=heads/halvo/list-list-undone-*')).toBe('Half')
-
-  hers.office.decideReview('hour', 'send_back', 'Till 9')
-  await hers.columnIs('hour', 'doing')
-  await hers.run('hour', { 'hour.md': 'Till 9\n' })
-  await hers.end('hour')
-  expect(github.git('show', 'halvo/hour-hour:hour.md')).toBe('Till 9')
-  expect(github.pulls).toHaveLength(4)
-})
-
 withGitHub(
   'work that is done anew on another computer leaves the pull request of the first alone',
   async () => {

@@ -472,13 +472,7 @@ it.runIf(hasKeyring)('counts on no work that left the team while somebody was aw
   await expect.poll(() => hers.cardOf('sign')).toMatchObject({ column: 'todo', blocked })
   expect(hers.cardOf('sign').review).toBeUndefined()
 
-  // Whoever takes up what is on GitHub has it from then on.
   await expect.poll(() => hers.cardOf('list').taskId).toBeUndefined()
-  hers.office.ownLeft(hers.cardOf('list'))
-  await hers.office.sync?.push({ card: hers.cardOf('list') })
-  expect(
-    await server.sql('select task_id from cards where project_id = $1 and id = $2', remoteId, 'list'),
-  ).toEqual([{ task_id: hers.taskOf('list').id }])
 })
 
 it.runIf(hasKeyring)(

@@ -47,19 +47,6 @@ export const takeInOthers = async (record: WorktreeRecord): Promise<readonly str
   return differingPaths(top, before, 'HEAD')
 }
 
-/**
- * Has this repository go on with the branch of somebody's pull request. One of that name with work of its own is kept under
- * another one.
- */
-export const takeUpCopy = async (folder: string, branch: string, keptAs: string): Promise<void> => {
-  const copy = originRef(branch)
-  await git(folder, ['fetch', '--quiet', '--no-tags', 'origin', `+${localRef(branch)}:${copy}`], A_MINUTE)
-  const own = await commitOf(folder, localRef(branch))
-  if (own && !(await isAncestor(folder, own, copy)))
-    await git(folder, ['branch', '-m', plainName(branch), plainName(keptAs)])
-  await git(folder, [...following(branch), 'branch', '--force', '--track', plainName(branch), copy])
-}
-
 export const hasNews = async (checkout: Checkout): Promise<boolean> =>
   (await newsOnCopy(checkout)) !== undefined
 

@@ -27,7 +27,7 @@ export const isBranchNow = async (
  * Asks GitHub to merge a card's pull request as it stands. Only GitHub's next answer tells what came of that: it may wait
  * in a queue, and gh can fail a step after the merge.
  */
-export const mergeCardPr = async (
+export const mergePrForBranch = async (
   folder: string,
   { number, head }: Pick<CardPr, 'number' | 'head'>,
 ): Promise<void> => {

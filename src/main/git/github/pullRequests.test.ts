@@ -8,7 +8,7 @@ import { type CardPr, cardPrs } from './cardPrs'
 import { currentPr, listPrs, prFeedback, prSummary } from './feedback'
 import { ghReady } from './gh'
 import { githubIssues } from './issues'
-import { isBranchNow, holdCardPr, mergeCardPr, mergePr } from './merging'
+import { isBranchNow, holdCardPr, mergePrForBranch, mergePr } from './merging'
 import { branchInfo, createPr, createPrForBranch, markPrReady, reviewPrForBranch } from './pullRequests'
 
 const prOf = async (folder: string, branch = 'feature'): Promise<CardPr> =>
@@ -89,7 +89,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     const { folder, github, open } = await onFeature()
     await open()
     github.merges = 'refused'
-    await expect(mergeCardPr(folder, await prOf(folder))).rejects.toThrow('approving review')
+    await expect(mergePrForBranch(folder, await prOf(folder))).rejects.toThrow('approving review')
     github.merges = 'in a queue'
     expect(await mergePr(folder, 'squash', 1)).toBe(false)
     expect(await localBranches(folder)).toContain('feature')

@@ -5,7 +5,6 @@
  */
 import { messageOf } from '../../../shared/basics/messageOf'
 import { type BoardCard, isUnstartedColumn, PARK_OPTIONS, parkChoice } from '../../../shared/board/board'
-import { isLeftOnGitHub } from '../../../shared/board/leftWork'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { cardsInCommits } from '../../../shared/git/promote'
 import { ELSEWHERE_OPTIONS, WORK_ELSEWHERE } from '../../../shared/landing/texts'
@@ -98,16 +97,25 @@ export const elsewhereMethods = {
     if (this.isElsewhere(card) || this.hasGivenWay(card)) return false
     if (this.state.worktrees.has(id)) return true
     return lockWorktree(`${this.folder}#${id}`, async () => {
-      const isLeft = isLeftOnGitHub(card) && isBranchOf(card, card.branch)
-      if (isLeft && !this.state.worktrees.has(id)) await this.fetchLeft(card.branch)
       const branch = await this.branchWithWork(card)
-      if (branch && !this.state.worktrees.has(id)) {
-        const isOwned = isLeft || this.isCopied(card)
-        await this.makeCheckout(card, branch)
-        if (isOwned) this.ownLeft(card)
-      }
+      if (branch && !this.state.worktrees.has(id)) await this.makeCheckout(card, branch)
       return branch !== undefined
     })
+  },
+
+  /**
+   * Lands finished work that came with a copy of the project, without the app's own records of it. Gives whether that is so: no
+   * teammate's computer lands it then. A card that has said already that its work isn't here is none.
+   */
+  landCopied(this: Office, card: BoardCard): boolean {
+    const { id, column, branch, taskId, needsInput } = card
+    const isKnown = this.state.worktrees.has(id) || this.taskById(taskId) || this.isShared()
+    if (isKnown || column !== 'review' || needsInput?.reason === 'elsewhere') return false
+    if (!isBranchOf(card, branch) || this.hasGivenWay(card)) return false
+    this.soon(async () => {
+      if (await this.findWorkOrAsk(card)) this.approveLand(id)
+    })
+    return true
   },
 
   /** Finds a card's work, or has the card ask what is to become of it. Gives whether the card can go on here. */
@@ -208,5 +216,5 @@ export const elsewhereMethods = {
 export class LandedByOther extends Error {}
 
 /** Whether a branch is one that the app made for a card. The board may name any. */
-export const isBranchOf = ({ id }: BoardCard, branch: string | undefined): branch is string =>
+const isBranchOf = ({ id }: BoardCard, branch: string | undefined): branch is string =>
   branch !== undefined && branch.startsWith(BRANCH_PREFIX) && branch.endsWith(idEnding(id))

@@ -6,7 +6,6 @@ import { conflictsMethods } from './conflicts'
 import { elsewhereMethods } from './elsewhere'
 import { landedWorkMethods } from './landedWork'
 import { landingMethods } from './landing'
-import { leftWorkMethods } from './leftWork'
 import { onGitHubMethods } from './onGitHub'
 import { otherVersionsMethods } from './otherVersions'
 import { pullRequestsMethods } from './pullRequests'
@@ -73,7 +72,6 @@ export const landingRoom = {
     teammatesMethods,
     pullRequestsMethods,
     onGitHubMethods,
-    leftWorkMethods,
     pushPlacesMethods,
     landingMethods,
     landedWorkMethods,

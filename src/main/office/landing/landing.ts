@@ -271,7 +271,7 @@ export const landingMethods = {
     const { id, column, assignee } = card
     // Its agent may finish what it is at.
     if (column === 'done' || (this.isRunning(card) && !isPerson(assignee))) return false
-    if (!this.state.worktrees.has(id)) return this.goOnWithLeft(id, 'approve', () => this.approveLand(id))
+    if (!this.state.worktrees.has(id)) return this.landCopied(card)
     if (this.landsWhenDone(card)) this.approveLand(id)
     else this.closeUnmerged(card)
     return true

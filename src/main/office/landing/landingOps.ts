@@ -8,7 +8,6 @@ import {
   pushBranch,
   renameBranch,
   takeInOthers,
-  takeUpCopy,
 } from '../../git/checkouts/offering'
 import { listWorktrees } from '../../git/checkouts/places'
 import { rebaseOnBase } from '../../git/checkouts/rebasing'
@@ -19,9 +18,9 @@ import { commitAll, hasUncommitted, landedIn, lastActivity } from '../../git/che
 import { cardPrs } from '../../git/github/cardPrs'
 import { ghReady, isGitHub } from '../../git/github/gh'
 import { knownBase, publishedBase } from '../../git/github/home'
-import { closeCardPr, holdCardPr, mergeCardPr } from '../../git/github/merging'
+import { closeCardPr, holdCardPr, mergePrForBranch } from '../../git/github/merging'
 import { commentOnPr, createPrForBranch, reviewPrForBranch } from '../../git/github/pullRequests'
-import { isOnOrigin, joinNewest, pushJoined } from '../../git/joinOrigin'
+import { isOnOrigin, joinNewest, pushBase } from '../../git/joinOrigin'
 import { deleteRemoteBranch, pullBase } from '../../git/origin'
 import { originUrl } from '../../git/repository'
 import { ignoredAmong } from '../../git/status'
@@ -46,7 +45,7 @@ export const landingOps = {
   landLocally,
   pullBase,
   joinNewest,
-  pushJoined,
+  pushBase,
   isOnOrigin,
 
   githubRemote: async (folder: string): Promise<boolean> => isGitHub(await originUrl(folder)),
@@ -57,7 +56,6 @@ export const landingOps = {
   cardPrs,
   hasNews,
   takeInOthers,
-  takeUpCopy,
   isTheirCopy,
   renameBranch,
   isSent,
@@ -67,7 +65,7 @@ export const landingOps = {
   createPrForBranch,
   commentOnPr,
   reviewPrForBranch,
-  mergeCardPr,
+  mergePrForBranch,
   holdCardPr,
   closeCardPr,
   deleteRemoteBranch,

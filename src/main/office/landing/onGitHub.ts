@@ -173,7 +173,7 @@ export const onGitHubMethods = {
     if (needed) throw needed
     if (waitsFor) return false
 
-    const failure = await landingOps.mergeCardPr(this.folder, pr).then(
+    const failure = await landingOps.mergePrForBranch(this.folder, pr).then(
       () => undefined,
       (error: unknown) => error,
     )
@@ -269,7 +269,7 @@ export const onGitHubMethods = {
   },
 
   watchPullRequests(this: Office): void {
-    if (this.timers.has('pull requests') || !(this.offeredCards().length || this.leftCards().length)) return
+    if (this.timers.has('pull requests') || !this.offeredCards().length) return
     this.setTimer('pull requests', LOOK_EVERY_MS, () => this.soon(() => this.lookAtPullRequests()))
   },
 
@@ -281,12 +281,10 @@ export const onGitHubMethods = {
 
   async lookOnGitHub(this: Office): Promise<void> {
     const offered = this.offeredCards()
-    const left = this.leftCards().flatMap(({ branch = [] }) => branch)
-    if (!(offered.length || left.length) || this.disposed) return
+    if (!offered.length || this.disposed) return
     try {
-      const branches = [...offered.map(([, { branch }]) => branch), ...left]
+      const branches = offered.map(([, { branch }]) => branch)
       const prs = await landingOps.cardPrs(this.folder, branches)
-      this.closeMergedLeft(prs)
       await this.cleanupMergedPrs(prs)
       for (const [id, { branch }] of offered) await this.followPr(id, prs.get(branch))
     } catch (error) {

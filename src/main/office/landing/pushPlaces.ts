@@ -65,7 +65,7 @@ export const pushPlacesMethods = {
 
   /** Gives origin what has landed, if the person wants that. */
   async pushLandedBase(this: Office, base: string): Promise<void> {
-    if (await this.mayPush()) return landingOps.pushJoined(this.folder, base)
+    if (await this.mayPush()) return landingOps.pushBase(this.folder, base)
     this.changeCameFrom({ behind: base })
     this.askToPush()
   },

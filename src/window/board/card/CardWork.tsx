@@ -5,7 +5,6 @@ import type { BoardCard } from '../../../shared/board/board'
 import { isUnstartedColumn } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import { hasTeammates, personName } from '../../../shared/board/people'
-import { isLeftOnGitHub } from '../../../shared/board/leftWork'
 import { changesElsewhere } from '../../../shared/board/workReport'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import { COMMANDS_STAY, LATER_EDITS, type TurnChanges } from '../../../shared/chat/work'
@@ -59,11 +58,6 @@ export const ReviewChanges = ({ card, task, office, onReview }: Reviewing) => {
         Review changes
       </Button>
     )
-  }
-  if (isLeftOnGitHub(card)) {
-    const name = personName(card.report?.at ?? '')
-    const text = `${name} left the team, and the work is in its pull request. Whoever approves it or sends it back goes on with it.`
-    return <p className="muted">{text}</p>
   }
   // A pull request shows them to everybody.
   const elsewhere = !card.prUrl && changesElsewhere(card, task)

@@ -5,7 +5,6 @@ import { plural } from '../../../shared/basics/words'
 import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BoardCard } from '../../../shared/board/board'
 import { parkChoices } from '../../../shared/board/board'
-import { isLeftOnGitHub } from '../../../shared/board/leftWork'
 import { reportOf } from '../../../shared/board/workReport'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { reportSummary } from '../../../shared/tasks/reports'
@@ -86,8 +85,7 @@ export const CardTaskActions = ({
   agents,
   onOpenAgent,
 }: CardTaskActionsProps) => {
-  if (!task)
-    return (card.taskId || isLeftOnGitHub(card)) && awaitsMe ? <ReviewActions {...{ card, act }} /> : null
+  if (!task) return card.taskId && awaitsMe ? <ReviewActions {...{ card, act }} /> : null
   const isOpen = !isFinished(card, tasks)
   const isAsking = asksPerson(task, agents)
   const { needsInput } = card

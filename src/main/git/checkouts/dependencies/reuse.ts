@@ -26,7 +26,7 @@ type Dependencies = {
   readonly layer: (from: string, to: string, ownCode: OwnCode) => Promise<void>
 }
 
-const DEPENDENCIES: readonly Dependencies[] = [
+const DEP_DIRS: readonly Dependencies[] = [
   {
     name: 'node_modules',
     inPackages: true,
@@ -70,7 +70,7 @@ export const reuseDependencies = async (
     }
   }
   const reused: string[] = []
-  for (const dependencies of DEPENDENCIES) {
+  for (const dependencies of DEP_DIRS) {
     const places = dependencies.inPackages ? unique([below, ...(await packagesIn(top))]) : [below]
     const ways = places
       .map(place => place + dependencies.name)

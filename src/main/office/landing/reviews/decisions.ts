@@ -23,10 +23,8 @@ export const decisionsMethods = {
     if (!card) return
     const task = this.taskById(card.taskId)
     if (!task) {
-      const isLeft = this.goOnWithLeft(cardId, decision === 'approve' ? decision : 'other', () =>
-        this.decideReview(cardId, decision, note),
-      )
-      return isLeft ? undefined : this.decideForTeammate(card, decision, note)
+      if (decision === 'approve' && this.landCopied(card)) return
+      return this.decideForTeammate(card, decision, note)
     }
     const isParked = card.needsInput?.reason === 'review' && task.status === 'input'
     if (decision === 'approve' && isParked) this.useAsItIs(card, task)
