@@ -22,6 +22,7 @@ import { askedBy, PersonNeeded } from './personNeeded'
 import { tellLead } from './telling'
 
 const LOOK_EVERY_MS = 2 * MINUTE
+
 /** Whether a card's work is in its base already, and how its pull request stood, if nothing had to be sent there. */
 type Offered = { readonly isLanded: boolean; readonly pr?: CardPr }
 

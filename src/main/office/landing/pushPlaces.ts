@@ -80,9 +80,9 @@ export const pushPlacesMethods = {
     return isAnswered
   },
 
-  /** Whether a card has to wait for that answer before its work becomes a pull request. */
+  /** Whether a card has to wait for that answer before its work becomes a pull request. The person may have opened it by hand. */
   async waitsToPush(this: Office, cardId: string): Promise<boolean> {
-    if (await this.mayPush()) return false
+    if (this.board.get(cardId)?.prUrl || (await this.mayPush())) return false
     this.askToPush()
     this.keepStanding(cardId, { waitsFor: 'push' })
     return true

@@ -93,11 +93,12 @@ export const retriesMethods = {
 
   /** The cards whose work should have landed and hasn't, in the order in which they were to. */
   stuckLandings(this: Office): readonly BoardCard[] {
-    const since = ({ id }: BoardCard): number => this.state.worktrees.get(id)?.landAsked ?? Infinity
+    const since = ({ id }: BoardCard): number =>
+      this.state.worktrees.get(id)?.landAsked ?? Number.MAX_SAFE_INTEGER
     return this.board
       .withIds([...this.state.worktrees.keys()])
       .filter(({ id }) => this.nextStep(id) === 'land')
-      .toSorted((one, other) => (since(one) < since(other) ? -1 : 1))
+      .toSorted((one, other) => since(one) - since(other))
   },
 
   /** Whether a card is finished work that nobody reviews, and that nothing else would land. */
