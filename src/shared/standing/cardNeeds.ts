@@ -172,8 +172,7 @@ export const awaitsMe = (
 ): boolean => {
   const { column, review, taskId } = card
   if (column !== 'review' || review?.verdict === 'running' || isLanding(card, worktrees)) return false
-  if (myReviews && awaitingPerson(card, myReviews))
-    return needsMyReview(card, myReviews)
+  if (myReviews && awaitingPerson(card, myReviews)) return needsMyReview(card, myReviews)
   // Once a person has approved it, it lands by itself.
   if (review?.verdict === 'pass' && isPerson(review.by)) return false
   const task = findTask(tasks, taskId)
