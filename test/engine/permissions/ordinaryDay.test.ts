@@ -5,6 +5,12 @@ import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { judgeOf } from '../../kit/stepHook'
 
+// The pull requests of the day are colleagues', as GitHub would say.
+vi.mock('../../../src/main/git/github/pullRequests', async importOriginal => ({
+  ...(await importOriginal<object>()),
+  isFromFork: () => Promise.resolve(false),
+}))
+
 const TOOLS = ['vite', 'vitest', 'eslint', 'prettier', 'tsc', 'prisma']
 
 const FILES: Readonly<Record<string, string>> = {
