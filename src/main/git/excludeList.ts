@@ -79,6 +79,8 @@ export const offerNote = async (folder: string, file: string, isOffered: boolean
   const list = listFor(folder)
   const line = list && lineOf(list, pathWithin(folder, file) ?? '')
   if (line) await (isOffered ? removeLine(list.file, line) : addMissing(list.file, [line]))
+  // What is staged is committed all the same.
+  if (line && !isOffered) await tryGit(folder, ['reset', '-q', '--', file])
 }
 
 /**

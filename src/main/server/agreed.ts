@@ -5,7 +5,6 @@
 import { createHash } from 'node:crypto'
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../../shared/basics/shapes'
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { dataDir } from '../files/dataDir'
@@ -175,15 +174,15 @@ const fileIn = (folder: string, id: string): string => {
   return join(folder, name.slice(0, 2), `${name}.json`)
 }
 
-/** Earlier versions kept notes as the server's rows, with what had no answer yet: there nobody knows what both had. */
-type Row = NoteRow & { readonly isOffered?: boolean; readonly sent?: unknown }
+/** Earlier versions kept notes as the server's rows. Of one that was only offered to it, nobody knows whether it is there. */
+type Row = NoteRow & { readonly isOffered?: boolean }
 
 const entriesApart = (folder: string): readonly Synced[] =>
   filesBelow(folder).flatMap(file => {
     const kept = readJson<Synced | Row | null>(file, null)
     if (!kept) rmSync(file, { force: true }) // It was dropped.
     if (!kept || !('updated_at' in kept)) return kept ?? []
-    return kept.isOffered || isRecord(kept.sent) ? [] : fromNoteRow(kept, '')
+    return kept.isOffered ? [] : fromNoteRow(kept, '')
   })
 
 const filesBelow = (folder: string): readonly string[] => {

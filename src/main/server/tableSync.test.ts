@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { standInCopy } from '../../../test/kit/standInCopy'
@@ -139,4 +141,13 @@ it('tells what is a document, also of one that the server has from before it kne
   here.notes = [{ ...fromNoteRow(ROW, 'me'), ...made }]
   await merge()
   expect(server.row('notes', 'menu')).toMatchObject({ body: 'Soup', extra: made })
+})
+
+it('knows still what an earlier version had agreed on, also where a change had no answer yet', async () => {
+  const folder = await temporaryFolder()
+  setUserDataFolder(folder)
+  const place = join(folder, 'team-notes', 'project', 'ab')
+  mkdirSync(place, { recursive: true })
+  writeFileSync(join(place, 'abc.json'), JSON.stringify({ ...ROW, sent: rowAt(2000, 'Hot soup') }))
+  expect(new Agreed<Note>('notes', 'project').get('menu')).toMatchObject({ body: 'Soup', updatedAt: 1000 })
 })

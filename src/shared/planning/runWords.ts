@@ -19,7 +19,7 @@ import type {
   PlanEntry,
 } from './autopilot'
 import { GOES_ON_ELSEWHERE } from './run/blockers'
-import { entriesOf, openDeps, rootSkip, runLive } from './run/runRules'
+import { entriesOf, openDeps, rootSkip, runLive, runsByItself } from './run/runRules'
 
 const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
@@ -121,7 +121,8 @@ export const runsAfter = (
   const entry =
     UNDER_WAY.has(run.status) && isAhead ? run.plan.find(({ cardId }) => cardId === card.id) : undefined
   const task = findTask(tasks, card.taskId)
-  if (entry?.tag !== 'auto' || (task && isActiveTask(task.status))) return undefined
+  if (!entry || entry.excluded || !runsByItself(entry) || (task && isActiveTask(task.status)))
+    return undefined
   const [before] = openDeps(entry, card, board)
   return `Autopilot · ${before ? `runs after ${before.title}` : 'up next'}`
 }

@@ -118,6 +118,15 @@ test('the lead picks someone for a card with nobody on it, and may do so after a
   expect(team.cardOf('c').unassigned).toBeUndefined()
   await team.idle()
 
+  const picking = hold()
+  model.on(/\[Assign\] .* card e /, picking)
+  team.put('e', BRIEF)
+  await press('e')
+  await picking.reached
+  office.act({ type: 'stop', agentId: 'lead' })
+  await team.idle()
+  expect(office.state.toAssign).toEqual([])
+
   model.on(/\[Assign\] .* card d /, failure(400, 'Your credit balance is too low'))
   team.put('d', BRIEF)
   await press('d')

@@ -89,7 +89,7 @@ test('a report costs nothing of its lead’s chat, and both hear of the other', 
     team.start(id)
     await team.taskIs(id, 'done')
     await team.idle()
-    return model.requests.findLast(({ text }) => text.includes(`finished the task "${id}"`))
+    return model.requests.find(({ text }) => text.includes(`finished the task "${id}"`))
   }
   await say('The door is green.')
   const first = await report('doors')
@@ -103,12 +103,11 @@ test('a report costs nothing of its lead’s chat, and both hear of the other', 
   for (const asked of [first, second])
     expect(asked?.body.messages.every(({ role }) => role !== 'assistant')).toBe(true)
 
-  const talk = await say('Which one do you mean?')
-  expect(talk?.text).toMatch(
-    /"doors"[^]*You: Good\.[^]*"signs"[^]*User: Hang them up\.[^]*Which one do you mean\?/,
-  )
+  // Written while the lead read that, it waits for the chat, which knows what it is about.
+  const talk = model.requests.find(({ text }) => text.includes('Hang them up.'))
+  expect(talk?.text).toMatch(/"doors"[^]*You: Good\.[^]*"signs"[^]*Hang them up\.$/)
   expect(talk?.text).not.toContain('The door is green.')
-  expect((await say('And who did it?'))?.text).toBe('And who did it?')
+  expect((await say('Which one do you mean?'))?.text).toBe('Which one do you mean?')
 })
 
 test('after a quit a reply goes on in the chat, and news apart from it', async () => {

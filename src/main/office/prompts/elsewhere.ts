@@ -92,9 +92,10 @@ export const elsewhereMethods = {
    */
   jobsSince(this: Office, { info }: LiveAgent): string {
     const { jobsHeardAt = 0 } = this.state.agents.get(info.id) ?? {}
-    const jobs = this.state.tasks.list.filter(
-      ({ status, updatedAt, finishedAt = updatedAt }) => finishedAt > jobsHeardAt && STANDS_STILL.has(status),
-    )
+    const endOf = ({ updatedAt, finishedAt = updatedAt }: Task): Timestamp => finishedAt
+    const jobs = this.state.tasks.list
+      .filter(job => endOf(job) > jobsHeardAt && STANDS_STILL.has(job.status))
+      .toSorted((a, b) => endOf(a) - endOf(b))
     return paragraphs(
       this.jobLines(
         '[Your tasks since then, each in a session of its own]',
@@ -119,7 +120,7 @@ export const elsewhereMethods = {
       const whole = (question ?? result).trim()
       const report =
         longestOfLatest && job === jobs.at(-1)
-          ? cutText(whole, longestOfLatest)
+          ? cutText(paragraphs(whole, status === 'failed' && howFar(job)), longestOfLatest)
           : shorten(whole.split('\n')[0] ?? '', LONGEST_REPORT)
       return `- “${title}” (${question ? 'waits for the user' : status}): ${report}`
     })
@@ -127,6 +128,10 @@ export const elsewhereMethods = {
     return [heading, ...(more ? [`(${more} earlier ones are left out.)`] : []), ...lines].join('\n')
   },
 }
+
+/** What the person says next may be how a task is to go on that was cut off. */
+const howFar = ({ brief, changedFiles = [] }: Task): string =>
+  `It was to do this:\n${brief}\n\nIt had changed ${changedFiles.join(', ') || 'no files'}.`
 
 /** The statuses of a task that has ended, or that waits for the person. */
 const STANDS_STILL: ReadonlySet<TaskStatus> = new Set(['done', 'failed', 'input'])

@@ -70,7 +70,7 @@ export const turnContextMethods = {
     const notes = this.state.inbox.get(info.id) ?? []
     // What the person said is for no teammate.
     const talks = isTalk(item) && !item.driver && !item.replyTo
-    const news = talks && item.keepSession ? item.prompt : undefined
+    const news = talks && item.keepSession && !item.assigns ? item.prompt : undefined
     const hearsEnd = talks || (item.source === 'system' && item.keepSession)
     agent.telling = { contextHash, settingsHash, promptHash, rosterVersion, notes: notes.length, talks, news }
 

@@ -134,8 +134,10 @@ export const startButtonMethods = {
       assigns: id,
     }
     this.turnDone.set(item, result => {
-      if (!this.board.get(id)?.assigning) return
       const isWanted = this.state.toAssign.includes(id)
+      // Whoever stopped that has taken their Start back.
+      if (result.isStopped) this.mayAssign(id, false)
+      if (!this.board.get(id)?.assigning) return
       this.saveCard({ id, assigning: undefined, unassigned: isWanted ? whyNobody(result) : undefined })
     })
     this.enqueue(this.mustGet(this.leadId), item)

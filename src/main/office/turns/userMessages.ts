@@ -108,9 +108,12 @@ export const userMessagesMethods = {
     return config.orchestrator && !isAlone && isLong
   },
 
-  /** Adds a message to the turn under way, when whoever wrote it had that turn started. */
+  /**
+   * Adds a message to the turn under way, when whoever wrote it had that turn started. One that has a conversation of its own
+   * doesn't know what was said in the chat, so the message waits for its end.
+   */
   steer(this: Office, { info, turn }: LiveAgent, text: string, prompt: string, sent: Sent): boolean {
-    if (!turn?.input?.isOpen || turn.driver !== sent.driver) return false
+    if (!turn?.input?.isOpen || turn.keepSession || turn.driver !== sent.driver) return false
     const { attachments } = sent
     const message = this.addMessage(info.id, { kind: 'user', text, attachments, whileWorking: 'steered' })
     const addedTo = turn.taskId

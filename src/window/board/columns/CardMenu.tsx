@@ -59,7 +59,7 @@ const Entries = ({ card, office, people, act, onOpen, onEdit, onStartAnyway }: C
         {page}
       </MenuItem>
       {options.map(({ value, label }) => (
-        <MenuItem key={value} checked={value === now} onClick={() => pick(value)}>
+        <MenuItem key={value} checked={value === now} onClick={() => value !== now && pick(value)}>
           {label}
         </MenuItem>
       ))}

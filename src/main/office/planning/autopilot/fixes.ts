@@ -18,6 +18,8 @@ export const fixesMethods = {
     if (!runLive(run)) return
     if (blockerId === 'account') {
       if (fix !== 'sign-in' && fix !== 'carry-on') return
+      // They failed for the account, and needn't wait before they are tried again.
+      this.changeEntries(({ failedAt }) => (failedAt ? { failedAt: undefined } : undefined))
       this.clearAccount(true)
       // Its cards wait for the limit themselves.
       if (run.account?.resumeAt && !this.state.autopilot.account) this.tryLimitsNow()
