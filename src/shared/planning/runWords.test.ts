@@ -29,7 +29,7 @@ test("a run's plan speaks on a card only while it counts", () => {
   expect(runsAfter(run('running'), menu, [keys], [])).toBe('Autopilot · runs after keys')
   expect(runsAfter(run('paused'), menu, [{ ...keys, column: 'done' }], [])).toBe('Autopilot · up next')
   expect(runsAfter(run('awaiting'), menu, [keys], [])).toBeUndefined()
-  const failed = [{ cardId: 'menu', tag: 'auto', failed: 'It broke.' }] as const
+  const failed = [{ cardId: 'menu', sprintId: 's', tag: 'auto', failed: 'It broke.' }] as const
   expect(runsAfter(run('running', { plan: failed }), menu, [], [])).toBeUndefined()
 })
 
