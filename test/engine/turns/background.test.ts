@@ -72,7 +72,8 @@ test('a card waits for a silent command however long it takes, also in a session
   model.on(/Do c\./, trains, ends('needs_input', 'How many epochs?'))
   model.on(/Ninety/, trains, 'I wait for the training.')
   model.on(/What you started in the background still runs\./, 'Epoch 12 of 90.')
-  model.on(/<status>completed/, ends('done'), 'The model is there.')
+  const checks = tool('Bash', { command: 'cp model checked' })
+  model.on(/<status>completed/, checks, ends('done'), 'The model is there.')
   const team = await openTeam()
   team.set({ defaults: { permissionMode: 'bypassPermissions' } })
   team.start('c')
@@ -81,7 +82,7 @@ test('a card waits for a silent command however long it takes, also in a session
   // This ends the command, and the session hears of that first when it goes on.
   team.office.act({ type: 'card_answer', id: 'c', answer: 'Ninety.' })
   await team.taskIs('c', 'done')
-  expect(readFileSync(join(team.office.folder, 'model'), 'utf8')).toBe('Trained\n')
+  expect(readFileSync(join(team.office.folder, 'checked'), 'utf8')).toBe('Trained\n')
   expect(team.taskOf('c').result).toMatch(
     /^I wait for the training\.(?:\n\nEpoch 12 of 90\.){2,4}\n\nThe model is there\.$/,
   )

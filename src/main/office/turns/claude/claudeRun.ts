@@ -35,6 +35,9 @@ export const backgroundWait = { ms: 10 * MINUTE }
 const STILL_RUNS =
   'What you started in the background still runs. See whether it gets on. If it does, say so in a few words, and your turn waits on. If it hangs, or is a server that you only forgot, end it and go on with the card.'
 
+/** How long Claude Code has to go on with what the last command in the background brought. It says first that none runs. */
+const FOLLOW_UP_MS = 2000
+
 const MOST_COMPLAINTS = 2000
 /** How long a run that failed is waited for to say why. What it started may keep its output open. */
 const LAST_WORDS_MS = 2000
@@ -157,7 +160,8 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
         if (this.#isStopping) continue
         this.#cancelTimer()
         if (this.awaited.length) this.#waitOn()
-        else if (this.#hasReplied) this.#input.close()
+        else if (message.type === 'result') this.#input.close()
+        else if (this.#hasReplied) this.#setTimer(FOLLOW_UP_MS, () => this.#input.close())
       }
     } catch (error) {
       throw await this.#explained(error)
