@@ -95,6 +95,18 @@ test('a photo and a menu that commands name to change them come back, and what a
   expect(Object.keys(files).map(file => textOf(project, file))).toEqual(['A\0', 'B\0', 'C\0', 'E\0'])
 })
 
+test('a file that a command deletes in the background comes back', async () => {
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files: { 'small.csv': '1' }, git: false }))
+  model.on(/<status>completed/, 'Done.')
+  model.replies(tool('Bash', { command: 'sleep 2; rm small.csv', run_in_background: true }), 'It runs.')
+  say(project, 'Tidy up')
+  await idle(project)
+  expect(textOf(project, 'small.csv')).toBeUndefined()
+  project.office.undoTurn(project.office.state.turns[0]?.id ?? '')
+  expect(textOf(project, 'small.csv')).toBe('1')
+})
+
 test('a folder that a command deleted comes back with all in it', async () => {
   setAppView('developer')
   atEnd(() => setAppView('simple'))

@@ -119,6 +119,11 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     return this.#tasks.map(({ task_id, description }) => ({ description, callId: this.#calls.get(task_id) }))
   }
 
+  /** Whether what a tool call started runs in the background, though the call has come back. */
+  runsOn(callId: string): boolean {
+    return this.#tasks.some(({ task_id }) => this.#calls.get(task_id) === callId)
+  }
+
   /** What it waited for in vain, and ended. */
   get abandoned(): readonly BackgroundWork[] {
     return this.#abandoned

@@ -194,7 +194,7 @@ export const streamMethods = {
   ): void {
     const { commands } = this.state
     const run = commands.find(({ id }) => id === toolUseId)
-    if (agent.turn) this.settleAtStake(agent.turn, toolUseId)
+    if (agent.turn && !agent.turn.run?.runsOn(toolUseId)) this.settleAtStake(agent.turn, toolUseId)
     if (run) {
       if (!result.isError) void this.seePush(agent, run.command)
       const ended = (command: CommandEntry): CommandEntry => ({ ...command, ok: !result.isError })
