@@ -1,8 +1,9 @@
 /** What git ignores, and what must not be in a history, is the person's all the same. */
-import { readdir, stat } from 'node:fs/promises'
+import { readdir, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openShop } from '../../kit/branches'
+import { temporaryFolder } from '../../kit/project'
 
 test.for(['the app', 'its agent'])(
   'a link to the ignored data and a file above 100 MB don’t land, though %s committed them',
@@ -49,6 +50,20 @@ test('trained models and computed data that git ignores come to the project’s 
   expect(await shop.read('local.py')).toBe('Mine\n')
   expect(await readdir(shop.folder)).toContainEqual(expect.stringMatching(/^local \d.+\.py$/))
   expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')
+})
+
+test('a model whose folder is the person’s link to another disk comes to one beside it, and the card says where', async () => {
+  const shop = await openShop({ files: { '.gitignore': 'models\nresults\n' } })
+  const disk = await temporaryFolder()
+  await symlink(disk, join(shop.folder, 'models'))
+  await shop.finish('train', { 'models/churn.pkl': 'Model', 'results/metrics.json': '{}' })
+  const [model = '', ...others] = shop.taskOf('train').madeFiles ?? []
+  expect(model).toMatch(/^models \d.+[\\/]churn\.pkl$/)
+  expect(others).toEqual([join('results', 'metrics.json')])
+  expect(await Promise.all([model, ...others].map(shop.read))).toEqual(['Model', '{}'])
+  expect(await readdir(disk)).toEqual([])
+  expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')
+  expect(await shop.leftovers()).toEqual([])
 })
 
 test('what tools make again stays behind, and so does a copy of the project’s data', async () => {

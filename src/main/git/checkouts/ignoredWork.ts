@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rename } from 'node:fs/promises'
-import { dirname, join, parse, posix, relative } from 'node:path'
+import { basename, dirname, join, parse, posix, relative } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { unique } from '../../../shared/basics/lists'
@@ -32,6 +32,7 @@ export const bringIgnoredWork = async (
   // What was too large for a commit is no tool's, wherever it lies.
   const large = keptOutOfCommits(from).filter(path => !path.startsWith(`${DATA_FOLDER}/`))
   const since = readySince(checkout)
+  const time = timeInName()
   const brought: string[] = []
   const renamed: string[] = []
   for (const path of unique([...(await filesAmong(from, await gitEntries(from, LISTED))), ...large])) {
@@ -39,7 +40,7 @@ export const bringIgnoredWork = async (
     if (name.startsWith('.') || (entryAt(join(from, path))?.ctimeMs ?? 0) < since) continue
     if (isBuilt(from, path) && !large.includes(path) && !saysName(report, name)) continue
     if (!isOwnFile(from, path) || (await isThere(from, folder, path))) continue
-    const target = freePlace(folder, path)
+    const target = freePlace(folder, path, time)
     await mkdir(dirname(target), { recursive: true })
     // The project may be on another drive.
     await rename(join(from, path), target).catch(() => copyFile(join(from, path), target))
@@ -139,10 +140,19 @@ const isOwnFile = (folder: string, path: string): boolean => {
   }
 }
 
-/** What the project has under that name stays. */
-const freePlace = (folder: string, path: string): string => {
-  const place = placeInFolder(folder, path)
-  if (!entryAt(place)) return place
-  const { dir, name, ext } = parse(place)
-  return join(dir, `${name} ${timeInName()}${ext}`)
+/** What the project has under that name stays. Where a link there leads out of the project, the file comes beside that. */
+const freePlace = (folder: string, path: string, time: string): string => {
+  const [first = '', ...rest] = path.split('/')
+  try {
+    const place = placeInFolder(folder, path)
+    return entryAt(place) ? join(dirname(place), timed(basename(place), time)) : place
+  } catch (error) {
+    if (error instanceof FileRefused) return join(folder, timed(first, time), ...rest)
+    throw error
+  }
+}
+
+const timed = (file: string, time: string): string => {
+  const { name, ext } = parse(file)
+  return `${name} ${time}${ext}`
 }
