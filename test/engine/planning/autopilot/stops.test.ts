@@ -78,6 +78,27 @@ test('Undo puts files back and reopens their cards, but leaves alone what has la
   expect(team.working()).toEqual(['a'])
 })
 
+test('Undo that has to wait for an agent says so, and works once that is done', async () => {
+  const { office } = team
+  await team.run([{ a: {} }, { later: {} }])
+  writeFileSync(pathOf('menu.md'), 'old')
+  write('a', 'menu.md', 'a')
+  team.start('other', { assignee: 'cy' })
+  await team.settle()
+  write('other', 'menu.md', 'other')
+  await team.end('a')
+  expect(run().checkpoint).toMatchObject({ title: 'Phase 1' })
+  await team.act({ type: 'autopilot_undo' })
+  expect(lastNote()).toBe(
+    'Nothing was undone: “other” is changing the same files. Try again once that is done.',
+  )
+  expect(run().checkpoint?.kept).toBeUndefined()
+  await team.end('other')
+  office.undoTurn(office.state.turns.at(-1)?.id ?? '')
+  await team.act({ type: 'autopilot_undo' })
+  expect(readFileSync(pathOf('menu.md'), 'utf8')).toBe('old')
+})
+
 test('Undo stops at a file that can’t be put back, and goes on from there when it is pressed again', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   await team.run([{ a: {}, b: {}, c: {} }, { later: {} }])

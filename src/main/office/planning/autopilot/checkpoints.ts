@@ -15,7 +15,7 @@ export const checkpointsMethods = {
   stopAtCheckpoint(this: Office, due: DueCheckpoint): void {
     const { autopilot: run } = this.state
     const results = checkpointResults(run, due, this.board, ({ taskId }) => this.taskById(taskId))
-    const work = undoable(this, this.board.withIds(due.cardIds))
+    const work = unlanded(this, this.board.withIds(due.cardIds))
     const checkpoint = { ...results, ...(!work.length && { kept: ALL_LANDED }) }
     const checked = [...(run.checked ?? []), ...due.cardIds]
     this.saveRun({ status: 'checkpoint', checkpoint, checked, summary: undefined })
@@ -48,7 +48,12 @@ export const checkpointsMethods = {
     const shown = this.board
       .withIds(checkpoint.cards.map(({ cardId }) => cardId))
       .filter(({ column }) => column === 'done')
-    const work = undoable(this, shown)
+    const standing = unlanded(this, shown)
+    const work = undoable(this, standing)
+    if (!work.length) {
+      const why = this.whyNotUndo(standing.flatMap(({ turns }) => turns))
+      return this.tellTechnical(why ? `Nothing was undone: ${why}` : ALL_LANDED, 'error')
+    }
     const { undone, stuck } = this.undoTurns(work.flatMap(({ turns }) => turns))
     const files = new Set(undone.flatMap(turn => turn.files.map(({ path }) => path)))
     const restored = new Set(undone.flatMap(turn => (turn.files.length ? turn.taskId : [])))
@@ -79,10 +84,6 @@ export const checkpointsMethods = {
     ]
       .filter(Boolean)
       .join(' ')
-    if (!reopened.length) {
-      this.saveRun({ checkpoint: { ...checkpoint, kept: note || ALL_LANDED } })
-      return this.tellTechnical(note || ALL_LANDED, 'error')
-    }
     this.saveRun({ checkpoint: { ...checkpoint, undone: { files: files.size, ...(note && { note }) } } })
     this.tellTechnical(undoneText(checkpoint, files.size, note))
   },
@@ -97,15 +98,15 @@ type Work = {
   readonly riders: readonly BoardCard[]
 }
 
-/** The work that can be taken back without losing other work, or writing into a checkout that is gone. */
-const undoable = (office: Office, shown: readonly BoardCard[]): readonly Work[] => {
+/** The work that hasn't landed. An undo in a checkout that is gone would write into nothing. */
+const unlanded = (office: Office, shown: readonly BoardCard[]): readonly Work[] => {
   const turns = office.state.turns.filter(({ undone }) => !undone)
   const done = office.board.withIds(office.doneInRun())
   const isRider = ({ taskId, doneNote = '' }: BoardCard, title = ''): boolean =>
     !taskId && doneNote.startsWith(RAN_WITH + title)
   const ranInCheckout = ({ id, taskId }: BoardCard): boolean =>
     office.changelogFor(id).some(entry => entry.taskId === taskId && entry.diff)
-  let work = shown
+  return shown
     .filter(card => card.column === 'done' && !isRider(card) && !ranInCheckout(card))
     .map((card): Work => {
       const own = office.board.list.filter(({ id, parentId }) => id === card.id || parentId === card.id)
@@ -115,6 +116,12 @@ const undoable = (office: Office, shown: readonly BoardCard[]): readonly Work[] 
         riders: done.filter(other => isRider(other, `“${card.title}”`)),
       }
     })
+    .filter(({ turns }) => !turns.some(turn => office.isInLostCheckout(turn)))
+}
+
+/** What of it can be taken back now without losing other work. */
+const undoable = (office: Office, standing: readonly Work[]): readonly Work[] => {
+  let work = standing
   // A card that stays is other work too, for those that wrote to its files before it.
   for (let known = Infinity; work.length < known;) {
     known = work.length
