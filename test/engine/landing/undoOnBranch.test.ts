@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { LARGEST_FILE } from '../../../src/main/files/project/checkpoints'
 import { headOf } from '../../../src/main/git/headOf'
@@ -77,6 +78,25 @@ test.for([
       ? ['Nothing was undone: “fish” has landed in the same files since, and would be lost there.']
       : [],
   )
+})
+
+test('what a card lands stays in the project’s folder though a turn there is undone before the landing has ended', async () => {
+  const shop = await openShop({ files: { 'menu.md': menu({}) } })
+  const { office } = shop
+  await shop.git('checkout', '-q', '-B', 'dev')
+  const rolls = await edit(shop, ['menu.md', menu({ Bread: 'Rolls' })])
+  await shop.git('commit', '-qam', 'Rolls')
+  await shop.begin('fish')
+  await edit(shop, ['menu.md', menu({ Bread: 'Rolls', Fish: 'Trout' })], { card: 'fish' })
+  let undoing: Promise<void> | undefined
+  office.pushLanded = async () => {
+    undoing = office.undoByHand(rolls)
+    await pause(300)
+  }
+  await shop.end('fish')
+  await undoing
+  expect(await readFile(join(shop.folder, 'menu.md'), 'utf8')).toBe(menu({ Bread: 'Rolls', Fish: 'Trout' }))
+  expect(shop.notesOf('ada')).toEqual([expect.stringContaining('“fish” has landed in the same files since')])
 })
 
 test('what an agent deletes through a link in its checkout is asked about, or comes back, as by its whole path', async () => {

@@ -15,7 +15,7 @@ import { cardOutcome, hasMerged } from '../../../shared/landing/outcome'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
-import { lockCheckout } from '../../git/checkouts/lock'
+import { lockCheckout, lockWorktree } from '../../git/checkouts/lock'
 import { topOf } from '../../git/checkouts/places'
 import { takenInSince } from '../../git/checkouts/work'
 import { isAncestor } from '../../git/repository'
@@ -218,7 +218,8 @@ export const undoingMethods = {
       if (why) this.refuseTurn(turn, why)
       else if (this.undoTurn(turnId).length) this.forgetKept()
     }
-    await (record ? lockCheckout(record, undo) : undo())
+    // A landing holds either lock until its card's turns are known to have landed.
+    await (record ? lockCheckout(record, undo) : lockWorktree(this.folder, undo))
   },
 
   /** Whether a turn edited files in a checkout that has landed or gone since. */
