@@ -80,7 +80,7 @@ export const checkpointsMethods = {
       undone.some(({ ranCommands }) => ranCommands) && "Commands they ran can't be undone from here.",
       missing.length && `No saved copies for ${this.titles(missing)}.`,
       kept.length > 0 &&
-        `Couldn't undo ${this.titles(kept)}: that work has landed, other work builds on it, or its copies are gone.`,
+        `Couldn't undo ${this.titles(kept)}: that work has landed, other work builds on it or is changing its files, or its copies are gone.`,
     ]
       .filter(Boolean)
       .join(' ')
