@@ -1,5 +1,11 @@
 /** The step that a card stopped before, which its task keeps as the tool's name, a space and its input as JSON. */
 import { isRecord, isText } from '../basics/shapes'
+import type { CardInput } from '../board/board'
+import type { Task } from './tasks'
+
+/** Whether a card asks about its finished work, and not about a step that its agent was to take. */
+export const asksAboutWork = ({ reason }: Pick<CardInput, 'reason'>, task: Task | undefined): boolean =>
+  reason === 'destructive' && task?.heldReport !== undefined
 
 /** To be read: a command alone, or the tool and its file. */
 export const blockedCallText = (call: string): string => {

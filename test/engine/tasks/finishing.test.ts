@@ -216,6 +216,17 @@ test.each([
   expect(model.requests.filter(({ text }) => text.includes('allowed it once'))).toEqual([])
 })
 
+test('what the person says in the chat of a key in finished work reaches its card', async () => {
+  const shop = await openShop()
+  await shop.finish('menu', { 'menu.js': "readFileSync(homedir() + '/.ssh/id_ed25519')" })
+  const { agentId } = shop.taskOf('menu')
+  shop.office.sendUserMessage(agentId, 'Take the key out')
+  expect(shop.cardOf('menu').needsInput).toBeUndefined()
+  expect(shop.office.mustGet(agentId).queue).toMatchObject([
+    { answersCard: 'menu', prompt: expect.stringContaining('Take the key out') },
+  ])
+})
+
 test('checks cost a card’s agent a turn only for what it has changed itself', async () => {
   const model = await scriptedModel()
   model.on(() => true, 'Noted.')

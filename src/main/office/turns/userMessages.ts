@@ -12,6 +12,8 @@ import { splitReply } from '../../../shared/chat/reply'
 import { approvedNote, LONG_REQUEST_NOTE } from '../../../shared/chat/turnNotes'
 import { namedNeed } from '../../../shared/focused/needs/items'
 import { changesPlan } from '../../../shared/focused/weekPlan'
+import { asksAboutWork } from '../../../shared/tasks/blockedCall'
+import type { Task } from '../../../shared/tasks/tasks'
 import { appView } from '../../basics/appView'
 import { isWithin } from '../../files/isWithin'
 import { errorCode } from '../../files/replaceFile'
@@ -169,7 +171,7 @@ export const userMessagesMethods = {
     const asking = this.board.list.filter(card => {
       const task = this.taskById(card.taskId)
       const waits = task?.agentId === agentId && task.status === 'input'
-      return waits && isAnswer(card.needsInput, words) && since(card) > clearedAt
+      return waits && isAnswer(card.needsInput, words, task) && since(card) > clearedAt
     })
     const latest = asking.toSorted((a, b) => since(b) - since(a))
     return quotedTask === undefined ? latest[0] : latest.find(({ taskId }) => taskId === quotedTask)
@@ -233,13 +235,13 @@ export const userMessagesMethods = {
 }
 
 /**
- * Whether a chat message is what a parked card waits for: the answer to a question of its agent's, or the words of one of
- * the card's buttons. Anything else may be a question of the person's, and mustn't start work that they pay for.
+ * Whether a chat message is what a parked card waits for: the answer to a question of its agent's, what is to become
+ * of its finished work, or the words of one of the card's buttons. Anything else may be a question of the person's, and mustn't start work that they pay for.
  */
-const isAnswer = (input: CardInput | undefined, words: string): boolean => {
+const isAnswer = (input: CardInput | undefined, words: string, task: Task): boolean => {
   // The person can't see a question while the manager has it.
   if (!input || input.manager === 'asking') return false
-  if (agentsQuestion(input) !== undefined) return true
+  if (agentsQuestion(input) !== undefined || asksAboutWork(input, task)) return true
   const isChoice = input.options?.some(option => sameName(option, words)) ?? false
   return isChoice && !NOT_BY_WORDS.has(input.reason)
 }

@@ -13,7 +13,7 @@ import { isRisky } from '../../permissions/askWords'
 import { permissionTitle } from '../../permissions/stepExplain'
 import type { PlanEntry } from '../../planning/autopilot'
 import { entryReason } from '../../planning/runWords'
-import { blockedCallText, blockedCommand } from '../../tasks/blockedCall'
+import { asksAboutWork, blockedCallText, blockedCommand } from '../../tasks/blockedCall'
 import type { InboxItem, Task } from '../../tasks/tasks'
 import { askedOf } from '../jobs/jobTexts'
 import {
@@ -118,14 +118,15 @@ const parkedAsk = (job: Job, { pending, reason, since }: CardInput): NeedsYouIte
   }
 }
 
-const riskyStep = (job: Job, { question, options = DESTRUCTIVE_OPTIONS }: CardInput): NeedsYouItem => {
+const riskyStep = (job: Job, park: CardInput): NeedsYouItem => {
+  const { question, options = DESTRUCTIVE_OPTIONS } = park
   const exact = blockedCallText(job.task?.blockedCall ?? '')
   const said = plainStop(question)
   return {
     ...asking(job),
     stopped: 'warn',
     question: said,
-    ...(!said.includes(exact) && { exact }),
+    ...(!asksAboutWork(park, job.task) && !said.includes(exact) && { exact }),
     impartial: true,
     buttons: options.map(label =>
       label === 'Back to To do'

@@ -301,6 +301,8 @@ test('a question stands as it was asked, and a step as long as it is', () => {
   const [allow] = needsYouItems(office({ ...parked('permission', { pending: step }), tasks }))
   expect(allow?.step?.input.command).toBe(command)
   expect(needsYouItems(office({ ...parked('destructive'), tasks }))[0]?.exact).toBe(command)
+  const ended = [task('Menu', 'input', { blockedCall: 'Run {"file_path":"menu.txt"}', heldReport: 'Done.' })]
+  expect(needsYouItems(office({ ...parked('destructive'), tasks: ended }))[0]?.exact).toBeUndefined()
 })
 
 test.each([

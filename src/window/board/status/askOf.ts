@@ -1,15 +1,17 @@
 import type { CardInput } from '../../../shared/board/board'
 import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { exactStep } from '../../../shared/permissions/stepExplain'
-import { blockedCallText, blockedCommand } from '../../../shared/tasks/blockedCall'
+import { asksAboutWork, blockedCallText, blockedCommand } from '../../../shared/tasks/blockedCall'
 import type { Task } from '../../../shared/tasks/tasks'
 
 /** The step or the questions that a card stopped with, whose own card in the chat has gone, and the answers to them. */
 export const askOf = (
-  { reason, pending }: CardInput,
+  input: CardInput,
   task: Task | undefined,
 ): { readonly text?: string | undefined; readonly options: readonly string[] } => {
+  const { reason, pending } = input
   const { blockedCall } = task ?? {}
+  if (asksAboutWork(input, task)) return { options: [] }
   if (reason === 'destructive') return { text: blockedCall && blockedCallText(blockedCall), options: [] }
   if (!pending) return { options: [] }
   const questions = pending.toolName === ASK_USER_TOOL ? readQuestions(pending.input) : undefined
