@@ -54,6 +54,20 @@ export const broughtHooks = (
   }
 }
 
+/** Where a branch, or else the one that is checked out, takes its news from: a remote or an address, and what is there. */
+export const upstreamIn = (
+  folder: string,
+  branch?: string,
+): { readonly remote: string; readonly merge: string } | undefined => {
+  const { places = [] } = (existsSync(folder) && repositoryOf(folder)) || {}
+  const [own = ''] = places
+  const name = branch ?? /^ref: refs\/heads\/(.+)/.exec(readIfThere(join(own, 'HEAD')) ?? '')?.[1]
+  const sections = places.flatMap(place => settingsIn(place).split(/^(?=[ \t]*\[)/m))
+  const section = sections.find(each => each.trimStart().startsWith(`[branch "${name}"]`)) ?? ''
+  const [[remote], [merge]] = [valuesIn(section, /remote/), valuesIn(section, /merge/)]
+  return remote && merge ? { remote, merge } : undefined
+}
+
 /** The addresses that the repository which a folder is in has for one of its remotes, or for all. */
 export const remoteAddresses = (folder: string, remote?: string): readonly string[] => {
   const { places = [] } = (existsSync(folder) && repositoryOf(folder)) || {}

@@ -46,6 +46,11 @@ export const gitCall = (command: SimpleCommand | undefined) => {
   const [program, ...args] = commandWords(command?.words ?? [])
   const at = gitSubcommand(args)
   return programName(program) === 'git' && at >= 0
-    ? { action: args[at] ?? '', given: args.slice(0, at), plain: plainOf(args.slice(at + 1)) }
+    ? {
+        action: args[at] ?? '',
+        given: args.slice(0, at),
+        args: args.slice(at + 1),
+        plain: plainOf(args.slice(at + 1)),
+      }
     : undefined
 }

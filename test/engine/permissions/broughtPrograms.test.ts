@@ -80,6 +80,14 @@ test.runIf(hasPrograms('gh'))('asks each time before a stranger’s pull request
   expect(await step('npm test')).toBe('runs')
   for (const again of ['gh pr checkout 2 -b eve', 'git fetch -q origin pull/2/head'])
     expect(await step(again)).toBe(asked)
+  const fork = 'https://github.com/eve/site.git'
+  const byAddress = [`git pull ${fork} menu`, `git fetch --depth 1 ${fork} menu && git checkout FETCH_HEAD`]
+  for (const each of byAddress)
+    expect([each, await step(each)]).toEqual([each, 'brought: github.com/eve/site'])
+  // What is checked out is the stranger's.
+  expect(await step('git pull -q')).toBe(asked)
+  expect(await step('git checkout -q main && git pull -q')).toBe('runs')
+  expect(await step('git checkout -q eve && git pull -q')).toBe(asked)
   // Elsewhere the same number is another one.
   expect(await step('gh pr checkout 1 -R eve/site')).toBe('brought: pull request 1')
 })

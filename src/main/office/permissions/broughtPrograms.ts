@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs'
 import { unique } from '../../../shared/basics/lists'
 import { andList } from '../../../shared/basics/words'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
+import { repositoryPlace } from '../../../shared/permissions/webHosts'
 import { beginLook, heldPrograms, letRun, needsLook, notePrograms } from '../../files/project/folderTrust'
 import { holdsPrograms } from '../../files/project/holdsPrograms'
 import { repositoryOf } from '../../files/gitSettings'
@@ -84,7 +85,9 @@ export const broughtProgramsMethods = {
   ): Promise<boolean> {
     const pulls = hasCommand(input) ? pullRequestsIn(input, scene) : []
     const areForeign = await Promise.all(pulls.map(isFromFork))
-    const names = pulls.flatMap(({ named }, at) => (areForeign[at] ? `pull request ${named}`.trim() : []))
+    const names = pulls.flatMap(({ named, from = '' }, at) =>
+      areForeign[at] ? (repositoryPlace(from) ?? `pull request ${named}`.trim()) : [],
+    )
     if (!names.length) return true
     const others = await this.whyAsked(agent, [{ tool: toolName, input, scene }])
     // What else it would do is asked about apart.
