@@ -8,6 +8,7 @@ import { changesAskedOnGitHub, waitsOnGitHub } from '../../../src/shared/landing
 import { ON_BRANCHES, openShop, REVIEWER_FILES, shopOf, writeHook } from '../../kit/branches'
 import { standInGitHub } from '../../kit/github'
 import { GITHUB_REMOTE } from '../../kit/githubServer'
+import { setEnvironment } from '../../kit/cleanup'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { TEAM_FILES } from '../../kit/team'
@@ -344,6 +345,17 @@ exit 0`
     expect(newest(github.pulls[1]?.headRefName)).toBe('BANK-2 Fish')
   },
 )
+
+withGitHub('a key that was taken out of a card’s work again is in no commit that is pushed', async () => {
+  setEnvironment({ SHOP_KEY: 'made-up-shop-key' })
+  const { shop, github } = await open()
+  shop.set({ reviewMode: 'off', landing: 'pr' })
+  await shop.begin('menu', { 'menu.md': 'Soup\n', 'env.txt': 'made-up-shop-key\n' })
+  await shop.inCheckout('menu', 'git add -A; git commit -qm Menu; git rm -q env.txt; git commit -qm Tidy')
+  await shop.end('menu')
+  expect(github.git('log', '-p', 'halvo/menu-menu')).toContain('Soup')
+  expect(github.git('log', '-p', 'halvo/menu-menu')).not.toContain('made-up-shop-key')
+})
 
 withGitHub('a release gets the work of its cards, and nothing of what is new on the base', async () => {
   const { shop, github } = await open()

@@ -6,7 +6,7 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import { baseName } from '../../../shared/landing/onGitHub'
 import { CARD_SENT, isAboutMessages, originsRefusal } from '../../../shared/landing/texts'
 import { messageOf } from '../../../shared/basics/messageOf'
-import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
+import { A_MINUTE, beginningOf, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
 import { MessageRefused } from '../messageRules'
 import { baseRef, localRef, originRef, plainName } from '../names'
 import { isBranchNow } from '../github/merging'
@@ -111,11 +111,17 @@ export const isSent = async (checkout: Checkout): Promise<boolean> => {
 
 /**
  * Pushes a card's branch over its own earlier pushes, and never over a commit that the branch never had. Where origin refuses
- * its new commits, as for what they are called, they go there as one with this message.
+ * its new commits, as for what they are called, they go there as one with this message. So do those that had one of these
+ * secrets only for a while: whoever has the branch could read it there.
  */
-export const pushBranch = async (record: WorktreeRecord, message: string): Promise<void> => {
+export const pushBranch = async (
+  record: WorktreeRecord,
+  message: string,
+  secrets: readonly string[],
+): Promise<void> => {
   try {
-    await push(record)
+    if (!(await hadSecret(record, secrets))) await push(record)
+    else if (!(await pushAsOne(record, message))) throw new Error(SECRET_IN_HISTORY)
   } catch (error) {
     if (originsRefusal(messageOf(error)) === undefined) throw error
     const refusal = await pushAsOne(record, message).then(
@@ -128,6 +134,23 @@ export const pushBranch = async (record: WorktreeRecord, message: string): Promi
   }
 }
 
+const SECRET_IN_HISTORY =
+  'An earlier commit of this branch has a password or key from your private files, so nothing was pushed. Others have had some of the branch: take the key out of its history first.'
+
+/** Whether a secret is in the branch's new commits, but not in what they change taken together. */
+const hadSecret = async (record: WorktreeRecord, secrets: readonly string[]): Promise<boolean> => {
+  if (!secrets.length) return false
+  const top = topOf(record)
+  const [base, branch] = [baseRef(record), localRef(record.branch)]
+  const since = (await sentOf(top)).sent ?? (await leftAt(top, base, branch))
+  const asText = ['--no-color', '--no-ext-diff', '--no-textconv']
+  const [history, change] = await Promise.all([
+    beginningOf(top, ['log', '-p', ...asText, branch, `^${since}`, `^${base}`, '--']),
+    beginningOf(top, ['diff', ...asText, since, branch, '--']),
+  ])
+  return secrets.some(secret => history.includes(secret) && !change.includes(secret))
+}
+
 /** False where others have had some of the commits, which stay as they are. When it fails, all do. */
 const pushAsOne = async (record: WorktreeRecord, message: string): Promise<boolean> => {
   const top = topOf(record)
@@ -137,7 +160,7 @@ const pushAsOne = async (record: WorktreeRecord, message: string): Promise<boole
   try {
     // All of the work is committed, and stays staged if the app ends here.
     await git(top, ['reset', '--soft', since])
-    await gitCommitting(top, ['commit', '-q', '-m', message, '--cleanup=whitespace'])
+    await gitCommitting(top, ['commit', '-q', '--allow-empty', '-m', message, '--cleanup=whitespace'])
     await push(record)
     return true
   } catch (error) {

@@ -15,6 +15,7 @@ import type { Office } from '../office'
 import type { CameFrom } from '../state/projectState'
 import { SET_BY_STEP } from '../permissions/permissions'
 import { landingOps } from './landingOps'
+import { secretsAround } from '../tasks/unseenWork'
 
 export const pushPlacesMethods = {
   /** The person has seen that the work goes to these places. */
@@ -138,7 +139,7 @@ export const pushPlacesMethods = {
 
   async pushCard(this: Office, record: WorktreeRecord, title: string): Promise<void> {
     await this.checkOrigin()
-    await landingOps.pushBranch(record, title)
+    await landingOps.pushBranch(record, title, await secretsAround(this.folder))
   },
 
   /**

@@ -107,7 +107,7 @@ const withNew = async (
 }
 
 /** The passwords and keys that agents come across: in the project's environment files, and in what they are started with. */
-const secretsAround = async (folder: string): Promise<readonly string[]> => {
+export const secretsAround = async (folder: string): Promise<readonly string[]> => {
   const names = (await readdir(folder)).filter(isEnvFile)
   const texts = await Promise.all(names.map(name => textInFolderSoon(folder, name, LONGEST_PROGRAM)))
   return [process.env, ...texts.map(text => parseEnv(text ?? ''))]
