@@ -46,6 +46,10 @@ export const isLanding = (
   worktrees: Checkouts,
 ): boolean => column === 'review' && (merging === true || checkoutOf(worktrees, id)?.landAsked !== undefined)
 
+/** Whether finished work waits for the person to say if it may leave this computer. The lead's chat asks that. */
+export const waitsToPush = (board: readonly Pick<BoardCard, 'id'>[], worktrees: Checkouts): boolean =>
+  board.some(({ id }) => checkoutOf(worktrees, id)?.pr?.waitsFor === 'push')
+
 /** Whether finished work can be approved here. While it only waits for somebody on GitHub to look at it, it still can. */
 export const canApprove = (
   card: Pick<BoardCard, 'id' | 'column' | 'merging'>,

@@ -5,6 +5,7 @@ import { cardsById } from '../board/cardIndex'
 import type { AutopilotRun, PlanEntry } from '../planning/autopilot'
 import { endsByItself, parkText, runBlockers } from '../planning/runWords'
 import type { Tasks } from '../tasks/taskStates'
+import { waitsToPush } from '../landing/outcome'
 import { type Limits, needOfCard, type Standings, waitsByItself } from './cardNeeds'
 
 type Office = Omit<Standings, 'tasks'> & Pick<Snapshot, 'board' | 'tasks' | 'permissions'>
@@ -20,9 +21,8 @@ export const needsYouCount = (office: Office, tasks: Tasks = office.tasks): numb
   })
   const others = runBlockers(autopilot).filter(blocker => !blocker.cardId && !endsByItself(blocker))
   const drafts = office.tasks.filter(({ status }) => status === 'proposed')
-  return (
-    permissions.length + drafts.length + cards.length + others.length + Number(isUpToYou(autopilot, board))
-  )
+  const questions = Number(isUpToYou(autopilot, board)) + Number(waitsToPush(board, office.worktrees ?? {}))
+  return permissions.length + drafts.length + cards.length + others.length + questions
 }
 
 /** Whether an Autopilot run waits for the person's word: on its plan, or on the phase that it has done. */

@@ -24,6 +24,7 @@ test.each([
   ['finished', 'ada', 'review', MERGED],
   ['finished', 'me', 'doing', 'Done'],
   ['finished', 'me', 'todo', 'Done'],
+  ['finished', 'nobody', 'todo', 'Done'],
   ['finished', 'me', 'review', MERGED],
 ] as const)('work that was %s, with %s on it, ends from %s as “%s”', async (far, who, from, doneNote) => {
   const shop = await openShop({ settings: { reviewMode: 'agent+human' } })
@@ -32,7 +33,9 @@ test.each([
   office.updateTask(shop.taskOf('menu'), { turnsUsed: 1 })
   if (far === 'finished') await shop.end('menu')
   else office.updateTask(shop.taskOf('menu'), { status: 'queued' })
-  if (who === 'me') await give(shop, who)
+  if (who !== 'ada') await give(shop, 'me')
+  // Another owner takes the place of the person who had it.
+  if (who === 'nobody') office.saveCard({ id: 'menu', assignee: undefined, owner: 'person:Ben' })
   if (from !== shop.cardOf('menu').column) office.act({ type: 'card_move', id: 'menu', column: from })
   expect(shop.cardOf('menu').column).toBe(from)
 

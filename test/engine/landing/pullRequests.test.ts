@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { newId } from '../../../src/shared/basics/newId'
+import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { changesAskedOnGitHub, waitsOnGitHub } from '../../../src/shared/landing/outcome'
+import { needsYouCount } from '../../../src/shared/standing/projectNeeds'
 import { ON_BRANCHES, openShop, REVIEWER_FILES, shopOf, writeHook } from '../../kit/branches'
 import { standInGitHub } from '../../kit/github'
 import { GITHUB_REMOTE } from '../../kit/githubServer'
@@ -94,6 +96,8 @@ withGitHub.each([true, false])(
     expect(offers).toHaveLength(1)
     const waits = ['menu', 'sign'].map(id => waitsOnGitHub(shop.cardOf(id), office.state.worktrees))
     expect(waits).toEqual(['Waits for your answer in the chat', 'Waits for your answer in the chat'])
+    expect(needsYouItems(office.snapshot()).map(({ id }) => id)).toEqual(['push'])
+    expect(needsYouCount(office.snapshot())).toBe(1)
 
     office.act({ type: 'push_offer_decide', messageId: offers[0]?.id ?? '', push })
     for (const id of ['menu', 'sign']) await shop.columnIs(id, 'done')

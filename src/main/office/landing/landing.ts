@@ -261,7 +261,8 @@ export const landingMethods = {
 
   /** Whether a card's work lands once somebody calls the card done. What an agent has only begun, nobody has checked. */
   landsWhenDone(this: Office, { column, assignee, taskId }: BoardCard): boolean {
-    return column === 'review' || (this.taskById(taskId)?.status === 'done' && !isPerson(assignee))
+    const isAgents = assignee !== undefined && !isPerson(assignee)
+    return column === 'review' || (isAgents && this.taskById(taskId)?.status === 'done')
   },
 
   /**
@@ -279,7 +280,7 @@ export const landingMethods = {
 
   /** Closes a card whose work stays on its branch, and in its checkout. */
   closeUnmerged(this: Office, card: BoardCard): void {
-    const isPersons = isPerson(card.assignee)
+    const isPersons = isPerson(card.assignee ?? card.owner)
     this.closeWith(card, isPersons ? 'Done' : NOT_MERGED_NOTE)
     if (isPersons) this.soon(() => this.leaveOffer(card))
     this.tellUnmerged(card)

@@ -1,5 +1,8 @@
 /** All that waits on the owner of a business, each thing once, the most pressing first. */
+import type { AgentInfo } from '../../agents/agents'
+import { SYSTEM } from '../../app/systemWords'
 import type { Snapshot } from '../../channels/officeEvents'
+import { waitsToPush } from '../../landing/outcome'
 import { dayIsUsed } from '../../standing/cardNeeds'
 import { isStopPark } from '../../tasks/budgetStops'
 import type { Tasks } from '../../tasks/taskStates'
@@ -78,12 +81,27 @@ export const needsYouItems = (office: NeedsSource, tasks: Tasks = office.tasks):
     ...agents.flatMap(startNeed),
     ...hiringNeeds(proposals, manager),
     ...unsavedNeed(office),
+    ...pushNeed(office, manager),
     ...pauseNeed(office),
   ]
   return [...items, ...dailyNeed(office, items)].toSorted((a, b) => rankOf(a) - rankOf(b))
 }
 
 const rankOf = ({ firstJob, kind }: NeedsYouItem): number => (firstJob ? -1 : NEED_KINDS.indexOf(kind))
+
+const pushNeed = ({ board, worktrees = {} }: NeedsSource, manager: AgentInfo | undefined): Items =>
+  manager && waitsToPush(board, worktrees)
+    ? [
+        {
+          id: 'push',
+          kind: 'question',
+          title: 'Finished work waits for your answer',
+          sentence: `${manager.name}'s chat asks whether it may leave this ${SYSTEM.computer}`,
+          agentId: manager.id,
+          buttons: [{ label: 'Open', open: 'agent' }],
+        },
+      ]
+    : []
 
 const pauseNeed = (office: NeedsSource): Items =>
   office.autoPaused
