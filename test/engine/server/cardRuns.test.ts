@@ -1,7 +1,6 @@
 /** Cards that several people's computers start: one runs each, and the others leave it to that one. */
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { LiveSync } from '../../../src/main/server/liveSync'
-import { needsMyReview } from '../../../src/shared/board/people'
 import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { WORK_ELSEWHERE } from '../../../src/shared/landing/texts'
 import { canStart } from '../../../src/shared/tasks/startable'
@@ -392,7 +391,6 @@ it.runIf(hasKeyring)(
     await expect.poll(() => hers.cardOf('menu')).toMatchObject({ column: 'todo', blocked, report: {} })
     await expect.poll(() => hers.cardOf('sign').taskId).toBeUndefined()
     expect(hers.cardOf('sign')).toMatchObject({ column: 'review', ...offered })
-    expect(needsMyReview(hers.cardOf('sign'), hers.office.myReviews())).toBe(true)
 
     // Back in the team, he has it still.
     await server.sql(

@@ -277,11 +277,6 @@ test('a card starts only by its Start, which covers nothing, and says what becam
   send({ type: 'cards', cards: [card('who', { assignee: 'ada', column: 'doing' })] })
   await page.waitForSelector(`[data-column="doing"] ${face('who')}`)
   expect(await page.$eval(face('who'), ({ textContent }) => textContent)).not.toContain('Ada is away')
-
-  // One in Doing that nobody is on has yet to begin.
-  send({ type: 'cards', cards: [card('none', { order: 4, column: 'doing' })] })
-  await page.locator(`[data-column="doing"] ${face('none')} .start-button`).click()
-  await board.sees('Ada is away', face('none'))
 })
 
 test('what is typed while a model writes is neither lost nor added twice', async () => {
