@@ -6,6 +6,7 @@
  *     test('a menu is written', async () => {
  *       const { app, id, model, act, cardOf } = await openTeam([card('menu', { assignee: 'ada' })])
  */
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll } from 'vitest'
 import type { Settings } from '../../src/shared/app/settings'
@@ -61,6 +62,8 @@ export const sharedApp = (env: Readonly<Record<string, string | undefined>> = {}
   }: Options & { readonly script?: (model: ScriptedModel) => void } = {}) => {
     model.forget()
     script?.(model)
+    // The cards of many tests have the same ids, by which the app knows a removed project again.
+    await rm(join(started.userData, 'removed-projects.json'), { force: true })
     const file = `${below}.halvo/settings.json`
     const own = JSON.parse(String(files[file] ?? '{}')) as object
     const project = await temporaryProject({
