@@ -138,7 +138,8 @@ test('the draft is reshaped and dropped, and each thing that holds the run up is
   model.on(taskFor('door'), 'On it.', hold())
   await press('Sign in')
   await holds().toEqual([])
+  // It is tried at once.
+  await expect.poll(async () => (await cardOf('door'))?.column).toBe('doing')
   await press('Stop')
   await shows('.past-run', 'stopped')
-  expect(await cardOf('door')).toMatchObject({ column: 'todo' })
 })

@@ -87,8 +87,8 @@ test('the keys move a marker, and only the drop moves the card', async () => {
   await expect.poll(() => board.cardsIn('doing')).toEqual(['runs', 'a', 'other'])
   expect(await board.focused()).toBe('a')
 
-  // Past its menu and its Start.
-  await board.keys('Tab', 'Tab', 'Tab')
+  // Past its menu.
+  await board.keys('Tab', 'Tab')
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Add a card to Review')
   await board.keys('Tab', 'Enter')
   await page.waitForSelector('dialog[aria-label=ready]')
