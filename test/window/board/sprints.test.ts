@@ -28,7 +28,8 @@ test('a sprint is planned, paused by its budget, raised, closed and learned from
   const { press, sees, typeInto, keys } = boardOn(page)
   const cards = [planned('=Soup', []), planned('Fish', [0])]
   model.on(
-    /Plan lunch/,
+    // The lead also hears of it with its news.
+    ({ text }) => text.includes('Plan lunch') && !text.includes('[Task update]'),
     tool('mcp__office__plan_sprint', { goal: 'Open for Lunch/Dinner', cards, budgetUsd: 0.05 }),
     'Planned.',
   )
