@@ -53,7 +53,8 @@ test('a kill loses neither a turn’s edits and tokens nor the fix that waits be
 
   await expect.poll(() => isRunning(Number(readFileSync(server, 'utf8')))).toBe(false)
   const prompts = model.requests.slice(asked).map(({ text }) => text)
-  expect(prompts[0]).toBe('You were interrupted by an app restart; continue where you left off.')
+  // What the session may not have heard before the kill follows.
+  expect(prompts[0]).toMatch(/^You were interrupted by an app restart; continue where you left off\./)
   expect(prompts).toContainEqual(expect.stringContaining("The project's checks failed"))
   const { tasks = [], turns = [], messages } = (await office()) ?? {}
   expect(tasks[1]?.changedFiles).toEqual(['a.txt', 'fixed'])
