@@ -235,8 +235,9 @@ export const userMessagesMethods = {
 }
 
 /**
- * Whether a chat message is what a parked card waits for: the answer to a question of its agent's, what is to become
- * of its finished work, or the words of one of the card's buttons. Anything else may be a question of the person's, and mustn't start work that they pay for.
+ * Whether a chat message is what a parked card waits for: the answer to a question of its agent's, what is to become of its
+ * finished work, or the words of one of the card's buttons. Anything else may be a question of the person's, and mustn't
+ * start work that they pay for.
  */
 const isAnswer = (input: CardInput | undefined, words: string, task: Task): boolean => {
   // The person can't see a question while the manager has it.
