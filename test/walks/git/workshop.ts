@@ -51,7 +51,8 @@ type Breach = { readonly promise: string; readonly what: string }
 
 export const KEPT =
   'A word that nobody deleted on purpose is in somebody’s files, in a commit that can be reached, or in a stash.'
-export const OWN = 'What a card lands has that card’s words and no others.'
+export const OWN =
+  'What a card lands has that card’s words and no others, but for what somebody took out that its agent had merged by hand.'
 export const STAYS_OUT = 'What somebody took out doesn’t come back, unless an agent had merged it by hand.'
 export const TOLD = 'No card stands still without a true sentence that says why.'
 export const NO_CONFLICT = 'No card conflicts over lines that it didn’t change.'
@@ -448,7 +449,9 @@ export class Workshop extends CardShop {
       const before = this.#repository.wordsAt(parents[0])
       const own = new Set(this.#ownOf(id))
       const brought = new Set(minus(words, before))
-      const [foreign, missing, taken] = [minus(brought, own), minus(own, brought), minus(before, words)]
+      const cameBack = [...this.#out[WORK]].filter(word => this.#mergedByAgents.has(word))
+      const foreign = minus(brought, own, new Set(cameBack))
+      const [missing, taken] = [minus(own, brought), minus(before, words)]
       if (foreign.length) this.#breach(OWN, `${id} has landed with ${this.#told(foreign)}.`)
       if (missing.length) this.#breach(OWN, `${id} has landed without ${this.#told(missing)}.`)
       if (taken.length) this.#breach(OWN, `${id} has taken out ${this.#told(taken)}.`)
