@@ -37,6 +37,8 @@ const stopModel = await startModel(root, ({ text, calls }) => {
 })
 writeFileSync(join(root, 'config.toml'), codexSettings(process.env.ANTHROPIC_BASE_URL ?? ''))
 process.env.CODEX_HOME = root
+// Commands run in a login shell, and a profile that takes seconds would hide what is measured.
+process.env.HOME = root
 // Where `npm test` has put it.
 process.env.CHATGPT_PROGRAMS = join(appFolder(), '.cache', 'programs', 'chatgpt')
 
