@@ -425,6 +425,8 @@ test.each<[command: string, verdict: Verdict]>([
   ['for d in ~/Documents src; do cp a.txt $d; done', 'outside: /home/ann/Documents'],
   ["for e in true 'git push'; do GIT_EDITOR=$e git commit; done", 'send: origin'],
   ['for p in jq yq; do brew install $p; done', 'install: jq yq'],
+  ['d=~/Documents; for d in; do ls; done; rm -r "$d"', 'outside: /home/ann/Documents'],
+  ['set -- src; for d do rm -r "$d"; done; for d; do ls; done', 'delete: $@'],
   ['a=push; a=log; git $a; for n in 1 2; do a=log; git $a; a=status; git $a; done', 'ordinary'],
   ['A=(log push); git ${A[1]}', 'send: origin'],
   ['A=(git push); "${A[@]}"', 'send: origin'],

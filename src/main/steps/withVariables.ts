@@ -118,7 +118,8 @@ export const withVariables = (
       for (const word of [...words, ...redirects, ...inputs]) allowance.spend('wordCharacter', word.length)
     const [{ words, inserted = [] }] = all
     if (all[0] !== command) renewed.set(command, all)
-    if (command.sets) variables.set(command.sets, { values: words.slice(1), inserted })
+    // A loop over nothing leaves its variable as it was.
+    if (command.sets && words.length > 1) variables.set(command.sets, { values: words.slice(1), inserted })
     for (const { name, value } of assignmentsOf(words)) {
       const list = /^\(([^]*)\)$/.exec(value)?.[1]
       // Only a variable that is never anything else is sure to name a new folder.

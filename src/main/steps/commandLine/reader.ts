@@ -321,10 +321,14 @@ export class ShellReader extends WordReader {
         this.openBlock()
         if (this.skips(/[ \t]*\(\(/y)) this.calculation()
         else {
-          const [variable] = /\w+/.exec(this.take(/[ \t]+\w+(?:\s+in(?!\S))?/y)) ?? []
+          const [, variable, list] = /(\w+)(\s+in)?/.exec(this.take(/[ \t]+\w+(?:\s+in(?![^\s;]))?/y)) ?? []
           if (variable === undefined) return true
           this.command.words.push('echo')
           this.command.sets = variable
+          if (list) return true
+          // It goes through the arguments, and "do" may follow at once.
+          this.command.words.push('$@')
+          this.endCommand()
         }
         return true
       case 'case':
