@@ -90,7 +90,7 @@ export type LiveAgent = {
   /** What the turn under way tells its session, which counts as told once the session has begun. */
   telling?: Telling | undefined
   /** By session: the version of the roster that it heard of last. */
-  toldTeam?: ReadonlyMap<string, number> | undefined
+  toldTeam?: Map<string, number>
 }
 
 type Telling = Told & {

@@ -19,7 +19,8 @@ type Asker =
   /** Claude Code has gone by the mode and the rules itself, and asks about what is left. */
   | {
       readonly isClaude: true
-      /** The place outside the turn's folder for which it asks. */ readonly outside?: string | undefined
+      /** The place outside the turn's folder for which it asks. */
+      readonly outside?: string | undefined
     }
   | {
       readonly isClaude?: never

@@ -74,7 +74,9 @@ export const stepChecks = (
     const step = await withCommands(agent, given)
     const { verdict, scene } = await judged(office, agent, step, turn)
     told.set(callId, { startsIn, why: verdict?.does === 'ask' ? verdict.why : undefined })
-    const output = verdict ? answerOf(verdict) : scene && untoldTo(office, agent, { ...step, scene }, mode)
+    const output = verdict
+      ? answerOf(verdict)
+      : scene && unknownToClaude(office, agent, { ...step, scene }, mode)
     return output ? { hookSpecificOutput: { hookEventName: 'PreToolUse', ...output } } : {}
   }
 
@@ -178,7 +180,7 @@ const answerOf = (verdict: Verdict): HookAnswer => {
 }
 
 /** Claude Code goes by the mode and the rules itself, but for what it can't know. Its helpers may have modes of their own. */
-const untoldTo = (
+const unknownToClaude = (
   office: Office,
   agent: LiveAgent,
   step: Step & JudgedStep,

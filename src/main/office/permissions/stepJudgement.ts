@@ -136,9 +136,9 @@ export const stepJudgementMethods = {
     agent: LiveAgent,
     toolName: string,
     input: Input,
-    callId?: string,
-    scene: StepScene = this.sceneOf(agent),
-    pushPlace?: string,
+    callId: string,
+    scene: StepScene,
+    pushPlace: string | undefined,
   ): string | undefined {
     const { abort } = agent
     const task = this.taskById(agent.turn?.taskId)

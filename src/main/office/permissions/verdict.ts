@@ -197,7 +197,7 @@ const WALLS: readonly Check[] = [
   neverAllowed,
 ]
 
-/** So are the owner's private stores; about each other folder outside the business the owner is asked. */
+/** The owner's private stores are closed, too; about each other folder outside the business the owner is asked. */
 const reads: Check = (office, agent, step, judgement) =>
   readsOnlyAllowed(office, agent, step, judgement, () =>
     office.readCheck(step.tool, step.input, judgement.scene),

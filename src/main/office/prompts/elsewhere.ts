@@ -1,6 +1,6 @@
 /**
- * An agent has several conversations: its chat with the person, one for each of most tasks, and some for news. Here is
- * what each hears of the others.
+ * An agent has several conversations: its chat with the person, one for each task, and one for each piece of news. Here
+ * is what each hears of the others.
  */
 import { cutText, shorten } from '../../../shared/basics/cutText'
 import type { Timestamp } from '../../../shared/basics/timestamp'

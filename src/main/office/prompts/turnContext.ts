@@ -107,7 +107,7 @@ export const turnContextMethods = {
     if (talks) {
       this.saveAgent(info.id, { talkedIn: session, jobsHeardAt: Date.now(), newsApart: undefined })
     }
-    agent.toldTeam = new Map([...(agent.toldTeam ?? []), [session, rosterVersion]])
+    putLatest((agent.toldTeam ??= new Map()), session, rosterVersion, MOST_SESSIONS)
     const later = this.state.inbox.get(info.id)?.slice(notes) ?? []
     if (later.length) this.state.inbox.set(info.id, later)
     else this.state.inbox.delete(info.id)
@@ -119,7 +119,7 @@ export const turnContextMethods = {
   /** A session has only a summary left of what it heard, so it is told all that again. */
   forgetTold(this: Office, agent: LiveAgent, session: string): void {
     const { info, toldTeam } = agent
-    agent.toldTeam = new Map([...(toldTeam ?? [])].filter(([known]) => known !== session))
+    toldTeam?.delete(session)
     const { promptHash } = this.toldTo(agent, session)
     const told: Told = { promptHash, contextHash: undefined, settingsHash: undefined }
     if (session === info.sessionId) this.saveAgent(info.id, told)

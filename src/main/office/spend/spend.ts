@@ -207,12 +207,7 @@ export const spendMethods = {
     this.resumeAfterBudget()
   },
 
-  /** The most dollars that a turn may spend; nothing when there is no limit. */
-  turnCap(this: Office, item?: QueueItem): number | undefined {
-    return this.turnLimit(item).capUsd
-  },
-
-  /** The same, with what sets the limit. */
+  /** The most dollars that a turn may spend, and what sets that limit; nothing when there is none. */
   turnLimit(this: Office, { taskId }: Partial<QueueItem> = {}): Pick<TurnRecord, 'capUsd' | 'capOf'> {
     const own = this.ownBudget(taskId)
     const left = Math.min(...this.sharedBudgets().map(budget => budget.left))
