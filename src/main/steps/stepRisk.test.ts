@@ -437,6 +437,8 @@ test.each<[command: string, verdict: Verdict]>([
   ['run() { "$@"; }; run git status; run git push', 'send: origin'],
   ['function run { bash -c "$*"; }; run bash -c "git push"', 'send: origin'],
   ['go() { run git push; }; run() { "$@"; }; go', 'send: origin'],
+  ["eval -- 'git push'", 'send: origin'],
+  ["trap -- 'git push' EXIT", 'send: origin'],
   ['run() { "$@"; }; for a in log push; do run git $a; done', 'send: origin'],
   [
     `run() { $1 $2; }; run git log; run echo push; say() { awk '{ print $1 }' a; }; say "git push"`,

@@ -90,8 +90,9 @@ const startedByFind = ({ words }: SimpleCommand, place: ShellPlace | undefined):
 /** The code that a command has a shell run, when it does. */
 export const shellCode = (words: readonly string[]): string | undefined => {
   const [program, ...args] = commandWords(words)
-  if (program === 'eval') return args.join(' ')
-  if (program === 'trap') return args[0]
+  const own = args[0] === '--' ? args.slice(1) : args
+  if (program === 'eval') return own.join(' ')
+  if (program === 'trap') return own[0]
   // It takes a whole line in quotes, too.
   if (program && /\s/.test(program) && words.some(word => programName(word) === 'watch'))
     return [program, ...args].join(' ')
