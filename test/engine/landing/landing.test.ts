@@ -247,6 +247,21 @@ test('files that git has with other line ends than it is told to neither hold a 
   expect(changed.split('\n')).toEqual(['menu.md', 'fish.md', 'build.bat'])
 })
 
+test('work that was merged by hand lands once, also where a new environment file stays in no commit', async () => {
+  const shop = await openShop()
+  await shop.begin('soup', { 'soup.md': 'Soup\n', '.env.local': 'KEY=1\n' })
+  await shop.inCheckout(
+    'soup',
+    'git add soup.md; git commit -qm Soup; echo Hot soup > soup.md; git commit -qam Hot',
+  )
+  await shop.git('switch', '-q', 'dev')
+  await shop.git('merge', '-q', '--squash', shop.checkoutOf('soup').branch)
+  await shop.git('commit', '-qm', 'By hand')
+  await shop.end('soup')
+  expect(shop.cardOf('soup')).toMatchObject({ column: 'done' })
+  expect(await shop.subjects()).toContain('By hand')
+})
+
 test('what is staged while a card lands is neither lost nor in its commit', async () => {
   const shop = await openShop({ files: { 'mine.txt': 'Old\n' } })
   const { folder } = shop

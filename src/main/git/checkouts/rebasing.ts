@@ -137,8 +137,8 @@ const pastTakenOut = async <Result>(
   const tracked = there.length ? await gitEntries(top, ['ls-files', '-z', '--', ...there.map(literal)]) : []
   const places = there.filter(path => !tracked.includes(path)).map(path => join(top, path))
   const ending = `.${newId()}`
-  for (const place of places) await rename(place, place + ending)
   try {
+    for (const place of places) await rename(place, place + ending)
     return await step()
   } finally {
     for (const place of places) if (!entryAt(place)) await rename(place + ending, place)

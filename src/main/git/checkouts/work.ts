@@ -97,13 +97,13 @@ export const commitAll = async (
     letter,
     path,
   }))
-  const left = changes.filter(
+  const keptOut = changes.filter(
     ({ letter, path }) =>
       // Without its server, a submodule is still behind.
       behind.includes(path) || (letter === 'A' && isEnvFile(inProject(checkout, path))),
   )
-  if (left.length) await git(top, ['reset', '-q', '--', ...left.map(({ path }) => literal(path))])
-  if (changes.length === left.length) return false
+  if (keptOut.length) await git(top, ['reset', '-q', '--', ...keptOut.map(({ path }) => literal(path))])
+  if (changes.length === keptOut.length) return false
   // Whoever goes on with a rebase after a conflict has git read "#4 Cold soup" as a comment, and find no message.
   const subject = message.startsWith('#') ? `Card ${message}` : message
   const commit = ['commit', '-q', ...(author ? ['--author', author] : []), '-m']
@@ -193,14 +193,14 @@ export const branchPaths = async (folder: string, record: Based): Promise<readon
 export const branchFiles = async (folder: string, checkout: Based): Promise<readonly string[]> =>
   (await branchPaths(folder, checkout)).map(path => inProject(checkout, path))
 
-/** Whether all of a checkout's work is in the base, by a merge or a squash. Where git can't tell, it isn't. */
+/** Whether all that is committed on a checkout's branch is in the base, by a merge or a squash. Where git can't tell, it isn't. */
 export const landedIn = async (folder: string, checkout: Based): Promise<boolean> => {
   try {
     const [own, different] = await Promise.all([
       branchPaths(folder, checkout),
       differingPaths(folder, baseRef(checkout), localRef(checkout.branch)).then(paths => new Set(paths)),
     ])
-    return !own.some(path => different.has(path)) && !(await hasUncommitted(checkout))
+    return !own.some(path => different.has(path))
   } catch {
     return false
   }

@@ -192,7 +192,10 @@ export const sweepMethods = {
 
     const base = found.base ?? this.settings.workBranch ?? (await currentBranch(folder))
     const landed =
-      column === 'done' && base !== undefined && (await landingOps.landedIn(folder, { ...checkout, base }))
+      column === 'done' &&
+      base !== undefined &&
+      (await landingOps.landedIn(folder, { ...checkout, base })) &&
+      !(await landingOps.hasUncommitted(checkout).catch(() => true))
     const lastActivity = await landingOps.lastActivity(folder, checkout).catch(() => now) // Then it stays.
     const judged = sweepVerdict({ column, runs: !mayGo(), lastActivity, landed }, now)
     if (judged.verdict === 'keep') return undefined
