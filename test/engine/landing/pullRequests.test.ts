@@ -107,6 +107,39 @@ withGitHub.each([true, false])(
   },
 )
 
+withGitHub(
+  'in a fresh clone, work that waits for the person becomes a pull request once they have pushed there themselves',
+  async () => {
+    const { shop, github } = await open()
+    const { office } = shop
+    await rm(join(shop.folder, '.git/logs/refs/remotes'), { recursive: true })
+    office.state.pushPlaces = undefined
+    await office.learnOrigin()
+    shop.set({ reviewMode: 'agent+human' })
+    await shop.finish('menu', { 'menu.md': 'Soup\n' })
+    await shop.review('menu', 'VERDICT: PASS')
+    expect(office.state.worktrees.get('menu')?.pr?.waitsFor).toBe('push')
+    await office.seeOrigin()
+    await office.lookAtPullRequests()
+    expect(github.pulls).toMatchObject([{ title: 'menu', state: 'OPEN' }])
+  },
+)
+
+withGitHub(
+  'checks that others have broken on GitHub cost no turn of a card that stands on their work',
+  async () => {
+    const checks = { command: 'grep -q Soup soup.md || cat fish.md', auto: true, maxFixes: 2 }
+    const shop = await openShop({ files: { 'soup.md': 'Soup\n' }, settings: { checks, landing: 'pr' } })
+    const github = await standInGitHub(shop)
+    await shop.finish('sign', { 'sign.md': 'Open\n' })
+    github.commit('dev', { 'soup.md': 'Stew\n' })
+    await shop.git('fetch', '-q')
+    await shop.finish('menu', { 'menu.md': 'Bread\n' })
+    expect(shop.taskOf('sign').checks).toMatchObject({ ok: true })
+    expect(shop.taskOf('menu').checks).toMatchObject({ ok: false, isOld: true })
+  },
+)
+
 const TOLD =
   "Couldn't merge “menu”: GitHub wants you to sign in again. Run “gh auth login” in a terminal. It then goes on by itself."
 

@@ -89,6 +89,11 @@ export const pushPlacesMethods = {
     return true
   },
 
+  /** The cards that wait for it. */
+  waitingToPush(this: Office): readonly string[] {
+    return [...this.state.worktrees].flatMap(([id, { pr }]) => (pr?.waitsFor === 'push' ? id : []))
+  },
+
   /** Asks whether finished work goes to where the project came from, once for all of it. */
   askToPush(this: Office): void {
     const { places, askedAt = 0, isKept } = this.state.cameFrom ?? {}
@@ -104,15 +109,12 @@ export const pushPlacesMethods = {
     if (offer?.kind !== 'push_offer' || offer.resolved === 'pushed') return
     const behind = this.state.cameFrom?.behind
     if (push) this.allowPush()
-    else this.changeCameFrom({ isKept: true })
+    else {
+      this.changeCameFrom({ isKept: true })
+      for (const id of this.waitingToPush()) this.changeCheckout(id, { pr: undefined })
+    }
     this.changeMessage(this.leadId, { ...offer, resolved: push ? 'pushed' : 'kept' })
     if (push && behind) void lockWorktree(this.folder, () => this.pushLanded(behind))
-    for (const [id, { pr }] of this.state.worktrees) {
-      if (pr?.waitsFor !== 'push') continue
-      // What is still reviewed gets its pull request with the next look at GitHub.
-      const isDue = push && !this.isToLand(id)
-      this.changeCheckout(id, { pr: isDue ? { waitsFor: 'answer' } : undefined })
-    }
     this.retryLandings(true)
     this.soon(() => this.lookAtPullRequests())
   },
@@ -124,6 +126,8 @@ export const pushPlacesMethods = {
     this.state.cameFrom = undefined
     this.seePlaces(cameFrom.places)
     this.persist()
+    // They get their pull requests with the next look at GitHub.
+    for (const id of this.waitingToPush()) this.keepStanding(id, { waitsFor: 'answer' })
     for (const message of this.chatOf(this.leadId).list) {
       if (message.kind !== 'push_offer' || message.resolved === 'pushed') continue
       this.changeMessage(this.leadId, { ...message, resolved: 'pushed' })

@@ -4,7 +4,7 @@ import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { type CardInput, OLD_FAILURE_OPTIONS } from '../../../shared/board/board'
 import { failedBefore, sameFailure, withoutPlace } from '../../checks/earlierFailure'
 import { branchFiles, hasUncommitted } from '../../git/checkouts/work'
-import { localRef } from '../../git/names'
+import { baseRef, localRef } from '../../git/names'
 import { leftAt } from '../../git/repository'
 import { changedSince, commitBefore } from '../../git/since'
 import { NOT_TRUSTED, programsMayRun } from '../../runtimes/ownPrograms'
@@ -95,7 +95,7 @@ export const workChecksMethods = {
     const folder = checkout?.path ?? this.folder
     try {
       const commit = checkout
-        ? await leftAt(folder, localRef(checkout.base), localRef(checkout.branch))
+        ? await leftAt(folder, baseRef(checkout), localRef(checkout.branch))
         : await commitBefore(folder, createdAt)
       const setup = this.settings.worktreeSetup
       const failed = commit && { folder, commit, command, output, setup }
