@@ -28,7 +28,8 @@ export const readEditorFile = async (folder: string, file: string): Promise<Edit
 
 /**
  * Saves a file whole or not at all, and gives the time it was changed at. It keeps its mode, and a link to it stays a
- * link. With the time at which it was read, a file that somebody else has changed since is left alone. */
+ * link. With the time at which it was read, a file that somebody else has changed since is left alone.
+ */
 export const writeEditorFile = async (
   folder: string,
   file: string,

@@ -81,17 +81,17 @@ export const git = async (
         encoding,
       },
     )
-  const inTurn = async ([waitMs, ...later]: readonly number[]): Promise<string> => {
+  const pastLock = async ([waitMs, ...later]: readonly number[]): Promise<string> => {
     try {
       return await (args[0] === 'status' ? statusInTurn(folder, run) : run())
     } catch (error) {
       if (waitMs === undefined || !isLockedOut(error, args)) throw error
       await wait(waitMs)
-      return inTurn(later)
+      return pastLock(later)
     }
   }
   try {
-    return await inTurn(LOCK_WAITS_MS)
+    return await pastLock(LOCK_WAITS_MS)
   } catch (error) {
     if (error instanceof ProgramFailure) error.message = allSaid(error)
     throw error

@@ -73,10 +73,10 @@ export const onGitHubMethods = {
     const found = await this.latestPr(this.checkoutToOffer(card.id))
     // First, since its old base may have gone there.
     if (found) this.followBase(card.id, found)
-    const standing = await this.standOnGitHub(card.id)
+    const based = await this.standOnGitHub(card.id)
     const isOthers = found?.state === 'OPEN' && found.url !== card.prUrl
-    const isTheirs = isOthers && (await landingOps.isTheirCopy(standing, found.head))
-    const record = isTheirs ? await this.renameBranch(card, standing) : standing
+    const isTheirs = isOthers && (await landingOps.isTheirCopy(based, found.head))
+    const record = isTheirs ? await this.renameBranch(card, based) : based
     const latest = isTheirs ? undefined : found
     const pr = latest && (await this.isPrOf(card, record, latest)) ? latest : undefined
     if (pr?.state === 'MERGED') return { isLanded: true, pr }

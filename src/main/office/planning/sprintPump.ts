@@ -109,5 +109,5 @@ export const sprintPumpMethods = {
   },
 }
 
-/** Whether a card comes after others, or a draft, that are yet to be done. */
+/** Whether a card comes after others that are yet to be done. */
 const comesLater = (office: Office, card: BoardCard): boolean => office.unfinished(card.blockedBy).length > 0

@@ -95,9 +95,9 @@ export const teammatesMethods = {
   },
 
   /** Whether somebody elsewhere has put a card in Done whose work lies on a branch here. */
-  isDoneElsewhere(this: Office, before: BoardCard | undefined, card: BoardCard): boolean {
+  isDoneElsewhere(this: Office, before: BoardCard, card: BoardCard): boolean {
     const branch = this.state.worktrees.get(card.id)?.branch
-    const isNews = card.column === 'done' && before !== undefined && before.column !== 'done'
+    const isNews = card.column === 'done' && before.column !== 'done'
     if (!isNews || !branch || card.branch !== branch || wasCancelled(card)) return false
     const task = this.taskById(card.taskId)
     // A turn under way may finish; what only waits for its next one is over.

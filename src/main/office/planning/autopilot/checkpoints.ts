@@ -48,10 +48,10 @@ export const checkpointsMethods = {
     const shown = this.board
       .withIds(checkpoint.cards.map(({ cardId }) => cardId))
       .filter(({ column }) => column === 'done')
-    const standing = unlanded(this, shown)
-    const work = undoable(this, standing)
+    const notLanded = unlanded(this, shown)
+    const work = undoable(this, notLanded)
     if (!work.length) {
-      const why = this.whyNotUndo(standing.flatMap(({ turns }) => turns))
+      const why = this.whyNotUndo(notLanded.flatMap(({ turns }) => turns))
       return this.tellTechnical(why ? `Nothing was undone: ${why}` : ALL_LANDED, 'error')
     }
     const { undone, stuck } = this.undoTurns(work.flatMap(({ turns }) => turns))
@@ -120,8 +120,8 @@ const unlanded = (office: Office, shown: readonly BoardCard[]): readonly Work[] 
 }
 
 /** What of it can be taken back now without losing other work. */
-const undoable = (office: Office, standing: readonly Work[]): readonly Work[] => {
-  let work = standing
+const undoable = (office: Office, notLanded: readonly Work[]): readonly Work[] => {
+  let work = notLanded
   // A card that stays is other work too, for those that wrote to its files before it.
   for (let known = Infinity; work.length < known;) {
     known = work.length
