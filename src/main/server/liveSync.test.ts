@@ -11,8 +11,6 @@ import { toCardRow, toSprintRow } from './syncRows'
 
 const MENU = card('menu', { title: 'Menu', createdBy: 'ada', createdAt: 1000, updatedAt: 1000 })
 
-/** Nobody is on the team here. */
-
 /** What the office has. */
 type Here = {
   board: readonly BoardCard[]

@@ -79,18 +79,18 @@ export const noteRecords = (
 ): Records<'notes', Note> => {
   /** Whoever writes only a file's text leaves its time as it was. So what a note says tells whether it is another version. */
   const asVersion = (note: Note): Note => {
-    const known = [agreed.sentOf(note.id), agreed.base(note.id)].flatMap(version => version ?? [])
-    const last = Math.max(...known.map(timeOf))
-    const at =
-      known.find(version => !isChanged(note, version))?.updatedAt ??
-      (timeOf(note) > last ? note.updatedAt : justAfter(last, note))
-    return at === note.updatedAt ? note : { ...note, updatedAt: at }
+    const last = agreed.sentOf(note.id) ?? agreed.base(note.id)
+    if (!last) return note
+    if (!isChanged(note, last)) return { ...note, updatedAt: last.updatedAt }
+    return timeOf(note) > timeOf(last) ? note : { ...note, updatedAt: justAfter(timeOf(last), note) }
   }
   return {
     table: 'notes',
     all: () => target.notes().map(asVersion),
     some: ids => withIds(target.notes(), ids).map(asVersion),
     deleted: target.deletedNotes,
+    // What the server has counts as saved here, so after a crash the old file would take it back there.
+    held: target.unsavedNotes,
     fromRow: row => fromNoteRow(row, userId),
     toRow: note => toNoteRow(copy.remoteId, note, userId),
     write: (rows, before) => copy.writeEach('notes', rows, before),

@@ -51,10 +51,6 @@ export class ServerCopy {
     return withWriters(await this.read<Rows[T]>(table, '*', at))
   }
 
-  async row<T extends Table>(table: T, id: string): Promise<Rows[T] | undefined> {
-    return (await this.rowsOf(table, [id]))[0]
-  }
-
   /** Whole rows by their ids, as far as there are any. */
   async rowsOf<T extends Table>(table: T, ids: readonly string[]): Promise<readonly Rows[T][]> {
     const rows: Rows[T][] = []
@@ -119,7 +115,7 @@ export class ServerCopy {
   }
 
   /** Writes the rows that aren't there yet, and gives their ids. */
-  async add<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<ReadonlySet<string>> {
+  private async add<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<ReadonlySet<string>> {
     const added = new Set<string>()
     for (const part of inParts(rows)) {
       const { data, error } = await withKnownColumns(known =>
@@ -157,7 +153,7 @@ export class ServerCopy {
   }
 
   /** Writes a row in the place of its version of that time. Gives whether that was still there. */
-  async replace<T extends Table>(table: T, at: Timestamp, row: Rows[T]): Promise<boolean> {
+  private async replace<T extends Table>(table: T, at: Timestamp, row: Rows[T]): Promise<boolean> {
     const { data, error } = await withKnownColumns(known =>
       this.client
         .from(table)

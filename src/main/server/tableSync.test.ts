@@ -123,6 +123,16 @@ it('knows its own words in a teammate’s version of a note, though no answer sa
   expect(here.taken[0]?.agreedNotes?.get('menu')?.body).toBe('Soup\n\nBread')
 })
 
+it('counts as a change what was taken out of a note again, though no answer said that it had got there', async () => {
+  const { sync, here, server, write } = await startHere()
+  write('Soup and bread', 2000)
+  server.loseAnswer('writeEach')
+  await expect(sync.send(['menu'])).rejects.toThrow('lost')
+  write('Soup', 2500)
+  await sync.send(['menu'])
+  expect(here.taken[0]?.agreedNotes?.get('menu')?.body).toBe('Soup and bread')
+})
+
 it('brings together a new note from before a restart, whose answer got lost, with what was written on both sides', async () => {
   const { sync, startAgain, here, server } = await startHere()
   const tea = { ...fromNoteRow(ROW, 'me'), id: 'tea' }

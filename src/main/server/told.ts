@@ -12,10 +12,6 @@ export class Told {
     this.times.set(id, Math.max(at, this.times.get(id) ?? at))
   }
 
-  has(id: string): boolean {
-    return this.times.has(id)
-  }
-
   /** Has `look` see to those whose last version isn't `known` here. If it fails, they are seen to the next time. */
   async take(known: Known, look: (ids: readonly string[]) => Promise<void>): Promise<void> {
     const told = [...this.times]

@@ -1,14 +1,16 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { boardPath, writeBoard } from '../../../src/main/files/project/boardFile'
 import { notesDir, writeNote } from '../../../src/main/files/project/noteFiles'
 import { gitInit } from '../../../src/main/git/changes'
+import { LiveSync } from '../../../src/main/server/liveSync'
 import type { Note } from '../../../src/shared/documents/notes'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { card } from '../../kit/card'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
+import { standInCopy } from '../../kit/standInCopy'
 
 test('a note is written, tied to its cards and shown', async () => {
   const { office, events } = await openOffice(await temporaryProject())
@@ -141,6 +143,28 @@ test('what can’t be written outlasts a quit, and says so until it is', async (
   await expect.poll(() => readFileSync(file, 'utf8')).toContain('Hot soup. Bread.')
   expect(again.state.unsavedNotes).toBeUndefined()
   expect(events).toContainEqual({ type: 'unsaved_notes', ids: [] })
+})
+
+test('what can’t be written yet outlasts what a teammate writes in the note, and that they delete it', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { office } = await openOffice(await temporaryProject())
+  const { id } = office.saveNote({ title: 'Menu', body: 'Soup.' })
+  const server = standInCopy()
+  const sync = new LiveSync(server.copy, office.syncTarget(), 'me')
+  onTestFinished(() => sync.stop())
+  await sync.start()
+  const row = server.row('notes', id)
+  mkdirSync(`${office.docFile(id)}.tmp/x`, { recursive: true })
+  office.saveNote({ id, body: 'Soup. Bread.' })
+  const text = (): string | undefined => office.notes[0]?.body.trim()
+
+  const at = Date.now() + 1000
+  if (row) server.put('notes', { ...row, body: 'Hot soup.', updated_at: new Date(at).toISOString() })
+  server.tell('notes', id, at)
+  await expect.poll(text).toBe('Hot soup. Bread.')
+  server.drop('notes', id)
+  await sync.catchUp({ mayHaveMissed: true })
+  expect(text()).toBe('Hot soup. Bread.')
 })
 
 test('what teammates heard in a live room before its window left comes back from them once', async () => {

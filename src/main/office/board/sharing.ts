@@ -66,6 +66,8 @@ export type SyncTarget = {
   /** The latest cards that were deleted here, by id. */
   readonly deletedCards: () => readonly string[]
   readonly notes: () => readonly Note[]
+  /** The ids of those that couldn't be written to their files yet. */
+  readonly unsavedNotes: () => ReadonlySet<string>
   readonly deletedNotes: () => readonly string[]
   readonly sprints: () => readonly Sprint[]
   readonly applyRemote: (change: RemoteChange) => void
@@ -93,8 +95,8 @@ export const sharingMethods = {
       board: () => this.board.list,
       cards: ids => this.board.withIds(ids),
       deletedCards: () => this.state.deletedCards,
-      // What the server has counts as saved here, so after a crash the old file would take it back there.
-      notes: () => this.teamNotes.filter(({ id }) => !this.notesDue.has(id)),
+      notes: () => this.teamNotes,
+      unsavedNotes: () => new Set(this.notesDue.keys()),
       deletedNotes: () => this.state.deletedNotes,
       sprints: () => this.sprints,
       applyRemote: change => this.applyRemote(change),
