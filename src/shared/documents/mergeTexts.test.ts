@@ -18,6 +18,21 @@ it.each([
   ['lines with nothing left of them', '- a b\n- c', '- d\n- e', '- f\n- g', '- f\n- g\n- d\n- e'],
   ['two additions that begin alike', 'a', 'a with leeks', 'a with butter', 'a with butter with leeks'],
   [
+    'two ends of one sentence',
+    'Buy bread.',
+    'Buy bread and milk.',
+    'Buy bread and tea.',
+    'Buy bread and tea and milk.',
+  ],
+  ['two sentences behind one', 'Soup.', 'Soup. Hot.', 'Soup. With tea.', 'Soup. With tea. Hot.'],
+  [
+    'a sentence that ends earlier and one that goes on elsewhere',
+    'Buy bread and milk, now.',
+    'Buy bread, now.',
+    'Then buy bread and milk, now!',
+    'Then buy bread, now!',
+  ],
+  [
     'two lines of a list',
     '- a',
     '- a\n- milk',

@@ -25,10 +25,16 @@ const merged = (old: string, ours: string, theirs: string, join: Join): string =
   return inOne(lines, '\n') + theirs.slice(theirs.trimEnd().length)
 }
 
+/** Marks the full stop or comma behind a word, which counts as a word of its own: others may go on between the two. */
+const SIGN = '\uFFFF'
+
 const joinedWords: Join = (ours, theirs, old) => {
-  const wordsIn = (lines: Pieces): Pieces => lines.flatMap(line => line.split(/(?<=\s)(?=\S)/))
+  const wordsIn = (lines: Pieces): Pieces =>
+    lines.flatMap(line =>
+      line.replace(/(?<=[^\s.,;:!?])[.,;:!?]+(?=\s|$)/g, ` ${SIGN}$&`).split(/(?<=\s)(?=\S)/),
+    )
   const words = joined(wordsIn(old), wordsIn(ours), wordsIn(theirs), oneBehindOther, oneBehindOther)
-  return [inOne(words, ' ')]
+  return [inOne(words, ' ').replace(/\s*\uFFFF/g, '')]
 }
 
 const oneBehindOther: Join = (ours, theirs) => [...theirs, ...ours]
