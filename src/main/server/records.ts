@@ -51,8 +51,8 @@ export const cardRecords = (
     return copy.writeCards(rows, Object.fromEntries(madeFrom))
   },
   isEdited,
-  shared: newerCounts,
-  withSent: baseWithSent,
+  likelyBase: newerCounts,
+  baseWithSent,
   take: (cards, agreedCards) => target.applyRemote({ cards, agreedCards }),
   drop: id => target.applyRemote({ deleteCard: id }),
   sendAgain: card => push({ card }),
@@ -67,8 +67,8 @@ export const sprintRecords = ({ copy, target, userId, push }: Sides): Records<'s
   toRow: sprint => toSprintRow(copy.remoteId, sprint, userId),
   write: (rows, before) => copy.writeEach('sprints', rows, before),
   isEdited: (now, before) => difference(before, now) === 'content',
-  shared: newerCounts,
-  withSent: before => before,
+  likelyBase: newerCounts,
+  baseWithSent: before => before,
   take: (sprints, agreedSprints) => target.applyRemote({ sprints, agreedSprints }),
   sendAgain: sprint => push({ sprint }),
 })
@@ -96,8 +96,11 @@ export const noteRecords = (
     write: (rows, before) => copy.writeEach('notes', rows, before),
     isEdited: isChanged,
     // Both may have it by git. The newer one alone would lose the other side's words.
-    shared: (mine, theirs) => ({ ...theirs, body: commonText(theirs.body, mine.body) }),
-    withSent: (before, sent, theirs) => ({ ...before, body: withHeard(before.body, sent.body, theirs.body) }),
+    likelyBase: (mine, theirs) => ({ ...theirs, body: commonText(theirs.body, mine.body) }),
+    baseWithSent: (before, sent, theirs) => ({
+      ...before,
+      body: withHeard(before.body, sent.body, theirs.body),
+    }),
     take: (notes, agreedNotes) => target.applyRemote({ notes, agreedNotes }),
     drop: id => target.applyRemote({ deleteNote: id }),
     sendAgain: note => push({ note }),

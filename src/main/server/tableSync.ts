@@ -13,7 +13,7 @@ import { Told } from './told'
 export type Records<T extends Table, Entry extends Synced> = {
   readonly table: T
   readonly all: () => readonly Entry[]
-  /** Those of some that are here, without a look through all of them. */
+  /** Those of some that are here. */
   readonly some: (ids: Iterable<string>) => readonly Entry[]
   /** The latest that were deleted here, by id. */
   readonly deleted: () => readonly string[]
@@ -33,9 +33,9 @@ export type Records<T extends Table, Entry extends Synced> = {
   /** Whether somebody changed one, so that it comes back if others deleted it. */
   readonly isEdited: (now: Entry, before: Entry) => boolean
   /** What two versions count as made from when nobody remembers that. Without it, theirs takes the place of the one here. */
-  readonly shared: (mine: Entry, theirs: Entry) => Entry | undefined
+  readonly likelyBase: (mine: Entry, theirs: Entry) => Entry | undefined
   /** What both were made from, when `sent` went up from here and they may have got it though no answer said so. */
-  readonly withSent: (before: Entry, sent: Entry, theirs: Entry) => Entry
+  readonly baseWithSent: (before: Entry, sent: Entry, theirs: Entry) => Entry
   /** Takes over records beside what was changed here since they were as in `agreed`. */
   readonly take: (records: readonly Entry[], agreed: ReadonlyMap<string, Entry>) => void
   /** Without it, what the server has lost goes up again. */
@@ -137,7 +137,7 @@ export class TableSync<T extends Table, Entry extends Synced> {
   private async find(): Promise<Found<Entry>> {
     const { copy, records } = this
     const times = await copy.times(records.table)
-    const known = this.heard()
+    const known = this.timesBothHad()
     let first = Infinity
     for (const [id, at] of times) if (isSoundId(id) && at > (known.get(id) ?? -1)) first = Math.min(first, at)
     if (first === Infinity) return { times, newer: [] }
@@ -147,7 +147,7 @@ export class TableSync<T extends Table, Entry extends Synced> {
   }
 
   /** When each was changed last, in the latest version that both this computer and the server are known to have had. */
-  private heard(): ReadonlyMap<string, Timestamp> {
+  private timesBothHad(): ReadonlyMap<string, Timestamp> {
     const { agreed, records } = this
     return new Map(records.all().map(entry => [entry.id, timeOf(agreed.before(entry) ?? entry)]))
   }
@@ -156,7 +156,7 @@ export class TableSync<T extends Table, Entry extends Synced> {
   private async merge({ times, newer }: Found<Entry>): Promise<void> {
     const { agreed, records } = this
     agreed.settle(times)
-    const known = this.heard()
+    const known = this.timesBothHad()
     this.take(newer.filter(entry => timeOf(entry) > (known.get(entry.id) ?? -1)))
     await this.removeDeleted(times)
     for (const { id } of records.all()) if (agreed.get(id) && !times.has(id)) this.drop(id)
@@ -213,12 +213,12 @@ export class TableSync<T extends Table, Entry extends Synced> {
   private beforeBoth(mine: Entry, theirs: Entry): Entry | undefined {
     const { agreed, records } = this
     const base = agreed.base(mine.id)
-    if (!base) return records.shared(mine, theirs)
+    if (!base) return records.likelyBase(mine, theirs)
     const sent = agreed.sentOf(mine.id)
     const isSent = sent && timeOf(sent) === timeOf(theirs)
     const before = isSent ? sent : base
     if (timeOf(mine) <= timeOf(before)) return undefined
-    return sent && !isSent ? records.withSent(before, sent, theirs) : before
+    return sent && !isSent ? records.baseWithSent(before, sent, theirs) : before
   }
 
   /** The server has one no longer. What was changed in it here, and they never saw, brings it back. */

@@ -55,9 +55,9 @@ const joinedPiece = (
   theirs: string | undefined,
   join: Join,
 ): Pieces => {
-  const left = ours ?? theirs
-  if (left === undefined) return []
-  if (ours === undefined || theirs === undefined) return bare(left) === bare(old) ? [] : [left]
+  const either = ours ?? theirs
+  if (either === undefined) return []
+  if (ours === undefined || theirs === undefined) return bare(either) === bare(old) ? [] : [either]
   const [was, own, others] = [bare(old), bare(ours), bare(theirs)]
   const [space, ownSpace, theirSpace] = [old, ours, theirs].map(piece => piece.slice(bare(piece).length))
   // The last piece has none, which says nothing of what follows it now.
