@@ -46,7 +46,7 @@ export const jobState = (
   if (status === 'queued' || status === 'waiting') return needsOwner ? STOPPED : free('Up next')
   if (status === 'input') return WAITING
   if (card && card.column !== 'done' && wasSkipped(card)) return free('Skipped')
-  if (task?.status === 'failed') {
+  if (task && status === 'failed') {
     if (!wasStopped(task)) return { dot: 'error', word: 'Stopped' }
     return needsOwner ? STOPPED : free('Stopped')
   }

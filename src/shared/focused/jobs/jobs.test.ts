@@ -143,8 +143,9 @@ test("a job's progress is told oldest first", () => {
   ])
   // The manager took it over.
   expect(jobTimeline(job, { changelog, agents }, 'Sam')[3]?.text).toBe('Ada finished a first version')
-  const own = card('c', { column: 'done', assignee: 'me', updatedAt: 9 })
+  const own = card('c', { column: 'done', assignee: 'me', taskId: 't', updatedAt: 9 })
   expect(jobTimeline(own, { changelog, agents }).at(-1)?.text).toBe('You did it')
+  expect(jobState(own, withoutOffice(task('t', 'failed'))).word).toBe('Done')
   const sentBack = card('c', { createdBy: 'me', review: { ...review('fail'), by: 'me' } })
   expect(jobTimeline(sentBack, {}).map(({ text }) => text)).toEqual(['You asked for it', 'You sent it back'])
 })
