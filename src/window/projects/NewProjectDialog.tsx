@@ -3,7 +3,7 @@ import type { Project } from '../../shared/app/projects'
 import { api } from '../app/state/api'
 import { Button } from '../ui/buttons/Button'
 import { Choice } from '../ui/fields/Choice'
-import { askFirst } from '../ui/overlays/askFirst'
+import { askEither } from '../ui/overlays/askFirst'
 import { Dialog } from '../ui/overlays/Dialog'
 import { errorText, tildify } from '../ui/format'
 import { TextField } from '../ui/fields/TextField'
@@ -68,10 +68,11 @@ export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) 
     setBusy(true)
     setProblem(undefined)
     try {
-      const project = await api.createProject(
-        isNew ? { name, createIn: root } : { name, folder, goesOn: await goesOnIn(folder) },
-      )
-      if (project) onCreated(project)
+      const goesOn = !isNew && (await goesOnIn(folder))
+      if (goesOn !== undefined) {
+        const project = await api.createProject(isNew ? { name, createIn: root } : { name, folder, goesOn })
+        if (project) onCreated(project)
+      }
     } catch (error) {
       setProblem(errorText(error))
     }
@@ -137,18 +138,16 @@ export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) 
   )
 }
 
-/** Whether the project that was in a folder's place goes on there; nothing to ask where the folder tells. */
-const goesOnIn = async (folder = ''): Promise<boolean> => {
+/** Whether the project that was in a folder's place goes on there; nothing when the person would rather decide later. */
+const goesOnIn = async (folder = ''): Promise<boolean | undefined> => {
   const former = await api.formerProject(folder)
-  return (
-    former !== null &&
-    askFirst({
-      question: `Go on with “${former}”, which was in this folder?`,
-      text: 'Its chats and tasks come along. Otherwise a new project begins here.',
-      deed: 'Go on with it',
-      refusal: 'New project',
-    })
-  )
+  if (former === null) return false
+  return askEither({
+    question: `Go on with “${former}”, which was in this folder?`,
+    text: 'Its chats and tasks come along. Otherwise a new project begins here.',
+    deed: 'Go on with it',
+    refusal: 'New project',
+  })
 }
 
 const nameOf = (folder = ''): string => folder.split(/[/\\]/).at(-1) ?? ''

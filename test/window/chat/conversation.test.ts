@@ -307,6 +307,9 @@ test('a developer adds a folder, writes to the lead and reads the answer as it c
   await page.keyboard.press('Enter') // shows the folder
   await page.locator('::-p-aria(Choose)').click()
   await page.locator('::-p-aria(Create project)').click()
+  await page.locator('[role=alertdialog]').wait()
+  await page.keyboard.press('Escape') // decides nothing yet
+  await page.locator('::-p-aria(Create project)').click()
   expect(await answerQuestion(page, 'New project')).toContain('which was in this folder?')
 
   model.replies(slowly('Hello. I read the menu.', { every: 100 }))

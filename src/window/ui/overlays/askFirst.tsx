@@ -22,9 +22,12 @@ type Question = {
  * Asks the person, and gives whether they said yes. Esc and a press beside the dialog say no, and so does a newer
  * question. The world goes on meanwhile: what was true before the question may not be so after it.
  */
-export const askFirst = (question: Question): Promise<boolean> =>
+export const askFirst = async (question: Question): Promise<boolean> => (await askEither(question)) === true
+
+/** The same where a no is a deed as well. What only closes the question gives nothing, and neither is done. */
+export const askEither = (question: Question): Promise<boolean | undefined> =>
   new Promise(resolve => {
-    open.get()?.answer(false)
+    open.get()?.answer()
     const asked: OpenQuestion = {
       ...question,
       id: ++lastId,
@@ -42,7 +45,7 @@ export const Questions = () => {
   return asked && <QuestionDialog key={asked.id} {...asked} />
 }
 
-type OpenQuestion = Question & { readonly id: number; readonly answer: (yes: boolean) => void }
+type OpenQuestion = Question & { readonly id: number; readonly answer: (yes?: boolean) => void }
 
 const open = windowValue<OpenQuestion | undefined>(undefined)
 let lastId = 0
@@ -56,7 +59,7 @@ const QuestionDialog = ({ question, text, deed, danger, refusal = 'Cancel', answ
       aria-describedby={text && textId}
       width={400}
       className="question-dialog"
-      onClose={() => answer(false)}
+      onClose={() => answer()}
     >
       <h2>{question}</h2>
       {text && <p id={textId}>{text}</p>}
