@@ -104,7 +104,14 @@ test.each([
   ['someone with projects', undefined, 1, {}, undefined],
   ['someone who has settings', '{}', 0, {}, undefined],
   ['someone whose settings are damaged', '{', 0, {}, undefined],
-  ['a test', undefined, 0, { FIRST_RUN_ANSWERED: '1' }, undefined],
+  ['who leaves it out', undefined, 0, { FIRST_RUN_ANSWERED: '1' }, undefined],
+  [
+    'who leaves it out once it has begun',
+    '{"firstRun":{"step":"connect"}}',
+    0,
+    { FIRST_RUN_ANSWERED: '1' },
+    { step: 'connect', done: true },
+  ],
 ])('begins the first run only for a new person: %s', (_, saved, projects, environment, firstRun) => {
   setEnvironment(environment)
   if (saved) writeFileSync(file, saved)

@@ -1,7 +1,7 @@
 /** The app's settings: read at start, then replaced whole by every save. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { SOUNDS } from '../../shared/app/settings'
+import { inFirstRun, SOUNDS } from '../../shared/app/settings'
 import type { FirstRunState, Settings } from '../../shared/app/settings'
 import { findTheme, themeMode } from '../../shared/app/themes'
 import type { Appearance } from '../../shared/app/themes'
@@ -61,11 +61,13 @@ export const saveSettings = (next: Settings): void => {
   }
 }
 
-/** Starts the guided first run for a person who is new to the app. */
+/** Starts the guided first run for a person who is new to the app, unless they leave it out. */
 export const beginFirstRunIfNew = (openProjects: number): void => {
   if (openProjects > 0) return endUnseenFirstRun()
-  if (hadSettings || process.env.FIRST_RUN_ANSWERED === '1') return
-  noteFirstRun({ step: 'welcome' })
+  if (process.env.FIRST_RUN_ANSWERED === '1') {
+    // Many hear of this way only once they have met the first run.
+    if (inFirstRun(settings)) noteFirstRun({ ...settings.firstRun, done: true })
+  } else if (!hadSettings) noteFirstRun({ step: 'welcome' })
 }
 
 /** Earlier versions began a first run that they had no screens for. Whoever has projects is past it. */
