@@ -15,6 +15,8 @@ const OUT_OF_DATE =
   /does not support this model|unsupported model|newer version|update (?:claude|the tool)|too old|needs? an update|upgrade (?:claude|the)|selected model.*(?:may not exist|not available)/i
 const SIGNED_OUT =
   /authenticat|oauth|token (?:has )?(?:been )?(?:revoked|expired)|sign(?:ed)?[ -]?in|log ?in|invalid (?:api )?key|\b401\b|subscription/i
+/** A key of the person's own that the service refused, in Claude Code's words. */
+const KEY_REFUSED = /fix external api key/i
 /** What git or GitHub refused. Whoever has to sign in there is still connected to their AI. */
 const ABOUT_GIT =
   /^(?:Merged “” into \S+, but couldn't push|Couldn't (?:open|merge|discard)\b[^“:]* “”|The pull request of “”)/
@@ -68,6 +70,12 @@ export const plainTurnError = (error: string): PlainError | undefined => {
   if (/^paused until /i.test(text)) return { sentence: `Your plan's limit is reached. ${resumes(text)}` }
   if (needsCredit(text) && !/^paused:/i.test(text)) {
     return { sentence: 'Your AI plan has no credit left. Add some and the team can carry on.' }
+  }
+  if (KEY_REFUSED.test(text)) {
+    return {
+      sentence: "Your API key isn't accepted. Connect with another one and the team can carry on.",
+      fix: 'connect',
+    }
   }
   if (SIGNED_OUT.test(text) && !/^paused:|not logged in/i.test(text)) {
     return {

@@ -22,6 +22,7 @@ test.each([
   ['Paused until 4:51 PM (5h limit)', 'at 4:51 pm.', undefined],
   ['Paused until tomorrow', 'when it resets', undefined],
   ['401 Unauthorized', 'signed you out', 'signin'],
+  ['Invalid API key · Fix external API key', 'Your API key', 'connect'],
   ['Paused: the daily budget of $10 is used up', 'enough for today', undefined],
   ["Paused: you've used your $50.00 monthly budget for this team.", 'next month', undefined],
   ['Stopped: over its budget', 'used more than planned', undefined],
