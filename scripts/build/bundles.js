@@ -103,7 +103,10 @@ export const windowBundle = {
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     // Code that screens share with the start would else come in a hundred small files, each with a request of its own.
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
+    rolldownOptions: {
+      ...QUIET,
+      output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } },
+    },
   },
 }
 
