@@ -651,6 +651,30 @@ test('work in a submodule lands only once it is elsewhere, and takes no update o
   expect(await shop.git('rev-parse', 'dev:lib')).toBe(await lib.git('rev-parse', 'new'))
 })
 
+test("a submodule that a landing left where it was is no edit of the person's", async () => {
+  setEnvironment({ GIT_ALLOW_PROTOCOL: 'file' })
+  const lib = await temporaryProject()
+  const shop = await openShop({ files: { 'menu.md': 'Soup\n' } })
+  await shop.git('switch', '-qc', 'dev')
+  await shop.git('submodule', 'add', '-q', lib.folder, 'lib')
+  await shop.git('commit', '-qm', 'Lib')
+  for (const id of ['update', 'next']) {
+    await lib.git('commit', '-q', '--allow-empty', '-m', id)
+    await shop.begin(id)
+    await shop.inCheckout(id, 'git submodule -q update --init --remote')
+    await shop.end(id)
+  }
+  expect(await shop.subjects()).toEqual(['next', 'update', 'Lib', 'First commit'])
+
+  await shop.write({ 'menu.md': 'Fish\n' })
+  await shop.git('add', '-u')
+  await shop.finish('sign', { 'sign.md': 'Open\n' })
+  expect(shop.cardOf('sign').landError?.files).toEqual(['menu.md'])
+  await shop.office.saveEditsAndMerge('sign')
+  await shop.columnIs('sign', 'done')
+  expect(await shop.git('rev-parse', 'dev:lib')).toBe(await lib.git('rev-parse', 'HEAD'))
+})
+
 test('a sample of an environment file lands, on a work branch that was deleted meanwhile', async () => {
   const shop = await openShop()
   await shop.begin('keys', { '.env.sample': 'KEY=\n' })

@@ -215,7 +215,7 @@ export const commitOwnEdits = async (
  * there, or the branch that they are on, which a rebase or a bisect gives back when it ends. It is empty when git can't say.
  */
 export const folderStatus = async (folder: string): Promise<string> => {
-  const flags = ['-z', '-uall', '--no-renames', '--branch', '--no-ahead-behind']
+  const flags = ['-z', '-uall', '--no-renames', '--branch', '--no-ahead-behind', NO_SUBMODULES]
   const status = await tryGit(folder, ['status', '--porcelain', ...flags])
   return status && `${ON_BRANCH}${underWayIn(folder) ?? ''}\0${status}`
 }
@@ -232,6 +232,9 @@ const dirtyFiles = (status: string): ReadonlyMap<string, boolean> =>
 const ON_BRANCH = '## '
 const UNKNOWN = '?? '
 
+/** A landing leaves them where they were, which is no edit of the person's: a commit of it would take the update back. */
+const NO_SUBMODULES = '--ignore-submodules=all'
+
 const DETACHED = 'a detached HEAD'
 const NAMED_FILES = 3
 
@@ -244,7 +247,7 @@ const refuseOverEdits = async (top: string, record: WorktreeRecord): Promise<voi
   const [changed, status, staged] = await Promise.all([
     branchPaths(top, record),
     folderStatus(top),
-    differingPaths(top, '--cached'),
+    differingPaths(top, '--cached', NO_SUBMODULES),
   ])
   const dirty = dirtyFiles(status)
   const overlap = changed.filter(path => dirty.has(path))
