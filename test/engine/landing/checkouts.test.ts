@@ -242,9 +242,17 @@ test('a card and the checks before a promote have the submodules that the projec
   await shop.git('commit', '-qm', 'Newer lib')
   await shop.inCheckout('roof', rebaseCommand('dev'))
   await shop.end('roof')
+  const setServer = (address: string) => shop.git('-C', 'our lib', 'remote', 'set-url', 'origin', address)
+  await setServer('/nowhere')
   await shop.finish('sign', { 'sign.md': 'Open\n' })
   expect((await shop.subjects()).slice(0, 3)).toEqual(['sign', 'roof', 'Newer lib'])
   expect(await shop.git('rev-parse', 'dev:our lib')).toBe(newest)
+  await setServer(lib.folder)
+  await shop.begin('door')
+  expect(await shop.inCheckout('door', `git -C "our lib" rev-parse HEAD; ${command}`)).toBe(
+    `${newest}\nOld\nDeep`,
+  )
+  expect(await shop.git('-C', 'our lib', 'log', '--format=%s')).not.toContain('New')
 })
 
 test.each(['has', 'lacks'])(

@@ -4,7 +4,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CARD_START } from '../../../shared/landing/texts'
 import { isWithin, realPath } from '../../files/isWithin'
-import { git, tryGit, TWO_MINUTES } from '../git'
+import { A_MINUTE, git, tryGit, TWO_MINUTES } from '../git'
 import { literal } from '../names'
 import { gitFolders } from '../plainHead'
 import { commitOf, leftAt } from '../repository'
@@ -32,7 +32,7 @@ const listedIn = async (top: string): Promise<readonly Submodule[]> => {
 
 /**
  * Gives a new checkout the submodules that the project has, since hardly anything builds without them. Their history lies
- * there already, so no server is asked.
+ * there already, so a server is asked only for an update that the project's own lack.
  */
 export const takeOverSubmodules = async (project: string, top: string): Promise<void> => {
   for (const submodule of await listedIn(top)) {
@@ -59,8 +59,14 @@ const takeOver = async (project: string, top: string, { name, path }: Submodule)
   )
   const entry = await tryGit(top, ['ls-files', '--stage', '--', literal(path)])
   const wanted = /^160000 ([\da-f]+) /.exec(entry)?.[1]
-  const has = wanted && (await tryGit(from, ['rev-parse', '--verify', '-q', `${wanted}^{commit}`]))
-  if (!isOwn || !has) return false
+  if (!isOwn || !wanted) return false
+  const isHere = () => commitOf(from, `${wanted}^{commit}`)
+  if (!(await isHere())) {
+    // A landing updates the project's submodule in its branch only.
+    const quietly = ['--quiet', '--no-write-fetch-head', '--no-tags', '--no-recurse-submodules']
+    await tryGit(from, ['fetch', ...quietly, 'origin'], A_MINUTE)
+    if (!(await isHere())) return false
+  }
   const fromHistory = ['-c', `submodule.${name}.url=${history}`, '-c', 'protocol.file.allow=always']
   const update = ['submodule', 'update', '--quiet', '--no-fetch', '--checkout', '--', literal(path)]
   await git(top, [...fromHistory, ...update], TWO_MINUTES)
