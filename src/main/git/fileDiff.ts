@@ -1,4 +1,5 @@
 /** One changed file: its diff, and its two sides. Paths are from the repository's top. */
+import { existsSync } from 'node:fs'
 import { lstat, readFile, readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { assertNever } from '../../shared/basics/assertNever'
@@ -63,8 +64,8 @@ const sidesOf = async (
   mode: GitDiffMode,
   before: string,
 ): Promise<[string, string | undefined]> => {
-  const at = (revision: string, path = file): Promise<string> =>
-    tryGit(top, ['cat-file', 'blob', `${revision}:${path}`])
+  const at = async (revision: string, path = file): Promise<string> =>
+    (await tryGit(top, ['cat-file', 'blob', `${revision}:${path}`])) || submoduleAt(top, revision, path)
   switch (mode.kind) {
     case 'working': {
       const counts = (await isInConflict(top, file)) ? 'HEAD' : STAGED
@@ -82,6 +83,15 @@ const sidesOf = async (
     default:
       return assertNever(mode)
   }
+}
+
+/** A submodule has no text, so git's own words for its commit stand in. */
+const asText = (commit: string | undefined): string => (commit ? `Subproject commit ${commit}\n` : '')
+
+const submoduleAt = async (top: string, revision: string, path: string): Promise<string> => {
+  const list =
+    revision === STAGED ? ['ls-files', '--stage', '--', literal(path)] : ['ls-tree', revision, path]
+  return asText(/^160000 (?:commit )?([\da-f]+)/.exec(await tryGit(top, list))?.[1])
 }
 
 /** A file of a card's branch as its checkout has it, when that isn't committed. */
@@ -103,6 +113,7 @@ const onDisk = async (top: string, file: string): Promise<string | undefined> =>
     if (!isWithin(await realpath(top), path)) return undefined
     const stats = await lstat(path)
     if (stats.isSymbolicLink()) return await readlink(path)
+    if (existsSync(join(path, '.git'))) return asText(await commitOf(path, 'HEAD'))
     return stats.isFile() && stats.size <= MOST_OUTPUT ? await readFile(path, 'utf8') : undefined
   } catch {
     return undefined // Mostly it was deleted.

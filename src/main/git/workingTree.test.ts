@@ -7,6 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { atEnd, setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
+import type { GitDiffMode } from '../../shared/channels/branches'
 import { branchDiff, branchFileDiff } from './branchDiff'
 import { gitCommitStaged, gitDiscard, gitDiscardHunk, gitInit, gitStage, gitUnstage } from './changes'
 import { gitDiff, gitFileVersions } from './fileDiff'
@@ -145,6 +146,19 @@ test('a discarded file that git was only told of is gone, and a submodule is not
   await expect(gitDiscard(folder, ['a.txt', 'new.txt', 'parts'])).rejects.toThrow('parts is a repository')
   expect(existsSync(join(folder, 'new.txt'))).toBe(false)
   expect((await gitStatus(folder)).changes).toMatchObject([{ path: 'parts' }])
+  await git('branch', 'before', 'HEAD~1')
+  await git('-C', 'parts', 'commit', '--quiet', '--all', '--message', 'Newer')
+  const textAt = async (...at: string[]) => `Subproject commit ${await git(...at)}\n`
+  const old = await textAt('rev-parse', 'HEAD:parts')
+  const versions = (mode: GitDiffMode) => gitFileVersions(folder, 'parts', mode)
+  expect(await versions({ kind: 'working' })).toMatchObject({
+    original: old,
+    modified: await textAt('-C', 'parts', 'rev-parse', 'HEAD'),
+  })
+  expect(await versions({ kind: 'branch', base: 'before', head: 'HEAD' })).toMatchObject({
+    original: '',
+    modified: old,
+  })
 })
 
 test('a file comes back in place of a folder, but never over a new file that nobody discarded', async () => {

@@ -137,7 +137,7 @@ const readSides = async ({ projectId, path, from, mode, isReadOnly }: Asked): Pr
   return { ...sides, modified: doc.text, isEditable: true }
 }
 
-/** A submodule has no text. */
+/** An empty file that is new has no text. */
 const toRead = (sides: Omit<Sides, 'isEditable'>): Loaded =>
   sides.original || sides.modified ? { ...sides, isEditable: false } : 'empty'
 
