@@ -65,7 +65,7 @@ export const gitDiscard = async (folder: string, paths: readonly string[]): Prom
   )
   // Git would delete it with the folder that has taken the file's place.
   if (kept) throw new Error(`${kept} is in the way, so nothing was discarded.`)
-  if (tracked.length) await onPaths(top, ['restore', '--worktree'], tracked)
+  if (tracked.length) await onPaths(top, ['restore', '--worktree'], tracked, TWO_MINUTES)
   for (const path of inside) if (added.has(path) && entryAt(join(top, path))) await rm(join(top, path))
   await gitUnstage(
     top,

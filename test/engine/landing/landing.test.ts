@@ -1,6 +1,6 @@
 /** Cards land on the work branch while the person goes on with their own work. */
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rm } from 'node:fs/promises'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join, relative } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -453,6 +453,23 @@ test("a held lock or an ignored file in the way is no conflict, and the file sta
     landError: { detail: expect.stringContaining('app.local') },
   })
   expect(await shop.read('app.local')).toBe('Mine\n')
+})
+
+test('a landing that runs out of room leaves the folder as it was', async () => {
+  const shop = await openShop({ files: { 'a.md': 'Bread\n', 'b.md': 'Rolls\n' } })
+  await shop.git('switch', '-qc', 'dev')
+  await shop.write({ 'mine.md': 'Mine\n' })
+  const before = await folderOf(shop)
+  await shop.begin('menu', { 'a.md': 'Soup\n', 'b.md': 'Soup\n'.repeat(50_000), 'c.md': 'Soup\n' })
+  const bin = await temporaryFolder()
+  const limit = `case "$*" in *--ff-only*) trap '' XFSZ; ulimit -f 100;; esac`
+  const script = `#!/bin/sh\n${limit}\nPATH='${process.env.PATH}' exec git "$@"\n`
+  await writeFile(join(bin, 'git'), script, { mode: 0o755 })
+  setEnvironment({ PATH: `${bin}:${process.env.PATH}` })
+
+  await shop.end('menu')
+  expect(shop.cardOf('menu').landError?.detail).toContain('unable to write file b.md')
+  expect(await folderOf(shop)).toBe(before)
 })
 
 test('a base that is in use elsewhere or a signature that nobody gives is no conflict, and costs no new run', async () => {

@@ -6,6 +6,7 @@ import { messageOf } from '../../../shared/basics/messageOf'
 import { andMore, capitalized } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { Environment } from '../../runtimes/installFolders'
+import { gitDiscard } from '../changes'
 import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
 import { ownMessages, underRules } from '../messageRules'
 import { literal, localRef } from '../names'
@@ -77,10 +78,35 @@ const landInFolder = async ({
     const flags = ['-q', '--ff-only', '--no-overwrite-ignore', '--no-autostash']
     // Git would remember it as a commit that was made elsewhere.
     const env = { GIT_REFLOG_ACTION: `commit: ${landing.messages[0]}` }
-    await git(top, ['merge', ...flags, commit], { ...WITH_HOOKS, env })
+    try {
+      await git(top, ['merge', ...flags, commit], { ...WITH_HOOKS, env })
+    } catch (error) {
+      if (HALFWAY.test(messageOf(error))) await takeBack(top, commit)
+      throw error
+    }
     isThere = true
   })
   return isThere ? { commit } : undefined
+}
+
+/** What git says only once it has found every file clean that it is to change, and has begun to write them. */
+const HALFWAY = /^error: unable to (?:write|create) |^fatal: cannot create directory at |: smudge filter /m
+
+/**
+ * Puts back what git has begun to change: files that a full disk cut off would pass for the person's edits. The index still
+ * has the old ones, since git writes it last.
+ */
+const takeBack = async (top: string, commit: string): Promise<void> => {
+  try {
+    const brought = new Set(await differingPaths(top, '--cached', commit))
+    const changed = (await statusEntries(top)).map(({ path }) => path)
+    await gitDiscard(
+      top,
+      changed.filter(path => brought.has(path)),
+    )
+  } catch (error) {
+    console.error(`Couldn't take back what git began in ${top}`, error)
+  }
 }
 
 const landElsewhere = async (landing: Landing): Promise<string | undefined> => {
