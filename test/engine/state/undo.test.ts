@@ -1,3 +1,4 @@
+import type * as NodeFs from 'node:fs'
 import {
   existsSync,
   mkdirSync,
@@ -5,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statfsSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -19,6 +21,11 @@ import { idle, say } from '../../kit/lead'
 import { scriptedModel, tool } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
+
+vi.mock('node:fs', async original => {
+  const fs = await original<typeof NodeFs>()
+  return { ...fs, statfsSync: vi.fn(fs.statfsSync) }
+})
 
 const opened = async (): Promise<OpenedOffice> =>
   openOffice(await temporaryProject({ files: { 'a.ts': 'before', 'b.ts': 'before' }, git: false }))
@@ -166,6 +173,21 @@ test.each(['simple', 'developer'] as const)(
     expect(existsSync(film)).toBe(false)
   },
 )
+
+test('while there is no room for copies, no file is deleted without asking', async () => {
+  const model = await scriptedModel()
+  const project = await openOffice(await temporaryProject({ files: { 'small.csv': '1' }, git: false }))
+  const { office } = project
+  vi.mocked(statfsSync).mockReturnValue(Object.assign(statfsSync(office.folder), { bavail: 1 }))
+  atEnd(() => vi.mocked(statfsSync).mockReset())
+  model.replies(tool('Bash', { command: 'rm small.csv' }), 'Done.')
+  say(project, 'Make room')
+  await vi.waitFor(() => expect(office.permissions.size).toBe(1))
+  expect([...office.permissions.values()][0]?.request).toMatchObject({ losesFiles: ['small.csv'] })
+  for (const id of office.permissions.keys()) office.act({ type: 'permission_decision', id, allow: false })
+  await idle(project)
+  expect(textOf(project, 'small.csv')).toBe('1')
+})
 
 test('what a command changed elsewhere in the home folder is listed, shown and undone as well', async () => {
   const home = await temporaryFolder()

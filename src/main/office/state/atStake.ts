@@ -2,11 +2,12 @@
  * What an agent's commands delete, move or write over by their own words. Agents may do that without asking because a copy is
  * kept, as before an edit, and undoing the turn brings it back.
  */
-import { type Dirent, lstatSync, readdirSync, statSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
 import { isInSight } from '../../../shared/chat/work'
 import { homeFolder } from '../../../shell/folders'
+import { dataDir } from '../../files/dataDir'
 import { mayBeTracked } from '../../files/gitIndex'
 import { pathWithin, realPath } from '../../files/isWithin'
 import { LARGEST_FILE } from '../../files/project/checkpoints'
@@ -25,6 +26,8 @@ import type { Office } from '../office'
 const MOST_FILES = 50
 const MOST_BYTES = 100 * 1024 ** 2
 const MOST_NAMES = 1000
+/** A disk with less room counts as full: the app saves more than these copies. */
+const SPARE_BYTES = 1024 ** 2
 
 export const atStakeMethods = {
   /** Keeps the person's files that a command line changes by its own words, before it runs. */
@@ -46,7 +49,7 @@ export const atStakeMethods = {
     turn.atStake?.delete(callId)
   },
 
-  /** The person's files that a command line deletes for good: they are too large for copies, or too many. */
+  /** The person's files that a command line deletes for good: they are too large or too many for copies, or the disk is full. */
   losesFiles(
     this: Office,
     { turn }: LiveAgent,
@@ -56,7 +59,8 @@ export const atStakeMethods = {
     if (!turn || turn.runner || !hasCommand(input)) return undefined
     const deleted = ground.allowance.within(() => deletedFiles(input, ground), [])
     const files = this.ownersAmong(deleted, turn)
-    const kept = new Set(keepable(files))
+    if (!files.length) return undefined
+    const kept = new Set(keepable(files, roomForCopies()))
     const lost = files
       .filter(path => !kept.has(path))
       .slice(0, MOST_FILES)
@@ -86,12 +90,17 @@ export const atStakeMethods = {
   },
 }
 
-const keepable = (paths: readonly string[]): readonly string[] => {
+const roomForCopies = (): number => {
+  const { bavail, bsize } = statfsSync(dataDir())
+  return bavail * bsize - SPARE_BYTES
+}
+
+const keepable = (paths: readonly string[], room = MOST_BYTES): readonly string[] => {
   let bytes = 0
   return paths
     .filter(path => (fileAt(path)?.size ?? 0) <= LARGEST_FILE)
     .slice(0, MOST_FILES)
-    .filter(path => (bytes += fileAt(path)?.size ?? 0) <= MOST_BYTES)
+    .filter(path => (bytes += fileAt(path)?.size ?? 0) <= Math.min(room, MOST_BYTES))
 }
 
 /** The files that a command line deletes, moves or writes over. */
