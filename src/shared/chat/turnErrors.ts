@@ -1,5 +1,7 @@
 /** Errors of an agent's turn as the Focused view tells them: a sentence that says what to do. */
 import { needsCredit } from '../accounts/apiErrors'
+import { PRODUCT_NAME } from '../app/brand'
+import { SYSTEM } from '../app/systemWords'
 
 export type PlainError = {
   readonly sentence: string
@@ -35,6 +37,7 @@ const UNREADABLE: readonly (readonly [RegExp, string])[] = [
 ]
 /** The project's folder is away, in the app's own words. What was just written has to be written again then. */
 const FOLDER_AWAY = /^The folder [^]+ (?:isn't there|is another one now)[.,]/
+const DISK_FULL = /\b(?:ENOSPC|EDQUOT)\b|no space left/i
 const NOT_CONNECTED = /isn't installed|not logged in|add your api key|settings → connection/i
 const SERVICE_FAILED =
   /^(?:error:|turn ended:|api error|failed to|request failed|overloaded|rate.?limit|network|fetch failed|econn|timed out)|\bAPI Error\b|\b[45]\d\d\b.*\berror\b/i
@@ -52,6 +55,11 @@ export const plainTurnError = (error: string): PlainError | undefined => {
     return {
       sentence:
         "The business's folder isn't there. If it lies on another drive, connect that. Jobs then go on by themselves, and you can write to your team again.",
+    }
+  }
+  if (DISK_FULL.test(text)) {
+    return {
+      sentence: `Your ${SYSTEM.computer} is out of disk space. Free some up before you close ${PRODUCT_NAME}, so that nothing is lost.`,
     }
   }
   const refused = PLAN_REFUSED.exec(text)

@@ -39,6 +39,8 @@ test.each([
     undefined,
   ],
   ['spawn ENOENT', 'Something went wrong', undefined],
+  ["New chat messages can't be saved (ENOSPC).", 'out of disk space', undefined],
+  ['API Error: write failed, no space left on device', 'out of disk space', undefined],
   [
     "The folder /mnt/Shop 401 isn't there. The work goes on by itself",
     'Jobs then go on by themselves',
