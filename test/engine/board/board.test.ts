@@ -23,6 +23,7 @@ import type { Sprint } from '../../../src/shared/planning/sprints'
 import { card } from '../../kit/card'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../kit/project'
+import { task } from '../../kit/task'
 
 /** While it is full, it has no room for a board that is written in the background. */
 const disk = vi.hoisted(() => ({ isFull: false, refused: 0 }))
@@ -413,6 +414,20 @@ test('a card stays that is newer than the list which another computer sends late
   opened.office.dispose()
   await sendLate()
   expect(ids(await opened.reopen())).toEqual(['a', 'new'])
+})
+
+test('a job that waits for approval stays when the list comes from a computer that never had it', async () => {
+  const done = card('done', { column: 'review', taskId: 't' })
+  const opened = await openWith(card('a'), card('b'), done)
+  opened.office.state.tasks.put(task('t', 'done'))
+  opened.office.saveTasks()
+  const ids = ({ office }: OpenedOffice) => office.board.list.map(({ id }) => id)
+  await project.write({ [BOARD]: boardOf(card('a')) })
+  await vi.waitFor(() => expect(ids(opened)).toEqual(['a', 'done']))
+  flushSaves()
+  opened.office.dispose()
+  await project.write({ [BOARD]: boardOf(card('a', { title: 'Changed' })) })
+  expect(ids(await opened.reopen())).toEqual(['a', 'done'])
 })
 
 describe('in a repository that tracks the lists', () => {

@@ -277,8 +277,8 @@ export const boardMethods = {
   /**
    * The cards of a board's file, which git may have set back to an older state. One that was worked on since stays as
    * it is: its work is still there, would be done and paid for again, or would go on in the project's own folder. So
-   * does one that a live run has taken, or the run would end without it. A computer that lacks a card's work may have it
-   * ask about that, but not where the work is.
+   * does one that a live run has taken, or the run would end without it, and one in Review whose work was done here. A
+   * computer that lacks a card's work may have it ask about that, but not where the work is.
    */
   withRunsHere(
     this: Office,
@@ -294,8 +294,11 @@ export const boardMethods = {
       const lacksWork = card.needsInput?.reason === 'elsewhere' && this.state.worktrees.has(card.id)
       return lacksWork ? { ...card, needsInput: mine?.needsInput } : card
     })
-    const hasWork = ({ id, taskId }: BoardCard): boolean =>
-      this.state.worktrees.has(id) || isUnderWay(this.taskById(taskId)) || this.isInRun(id)
+    const hasWork = ({ id, taskId, column }: BoardCard): boolean => {
+      const task = this.taskById(taskId)
+      const isToApprove = column === 'review' && task !== undefined
+      return this.state.worktrees.has(id) || isUnderWay(task) || isToApprove || this.isInRun(id)
+    }
     return [...kept, ...[...known.values()].filter(hasWork)]
   },
 
