@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../test/kit/project'
@@ -116,6 +116,18 @@ test('only changes by other hands count as changes', () => {
   expect(notesChanged(folder)).toBe(true)
   readNotes(folder)
   deleteNote(folder, 'n2')
+  expect(notesChanged(folder)).toBe(false)
+})
+
+test('a note that was moved away and comes back as it was has changed', () => {
+  readNotes(folder)
+  writeNote(folder, note)
+  const away = join(folder, 'away.md')
+  renameSync(fileOf('n1'), away)
+  readNotes(folder)
+  renameSync(away, fileOf('n1'))
+  expect(notesChanged(folder)).toBe(true)
+  readNotes(folder)
   expect(notesChanged(folder)).toBe(false)
 })
 

@@ -42,7 +42,9 @@ export const notesChanged = (folder: string): boolean => {
   const files = noteFiles(folder)
   const read = marksRead.get(folder)
   const gone = [...(read?.keys() ?? [])].some(file => !files.includes(file))
-  return gone || files.some(file => !isKnown(folder, file, fileMark(file)))
+  // One that was missing may come back just as it was written here.
+  const isBack = files.some(file => read?.has(file) === false)
+  return gone || isBack || files.some(file => !isKnown(folder, file, fileMark(file)))
 }
 
 /** Whether a file with this mark is as it was last read or written here. */
