@@ -86,7 +86,7 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (asker) return { kind: 'chat', asker }
   const error = mergeError(card)
   if (error && !isTeammates(card, office)) return { kind: 'merge', error }
-  if (park) return { kind: 'park', park }
+  if (park && isAskedHere(card, office)) return { kind: 'park', park }
   const planned = needsYou(card, autopilot, office.board)
   if (planned) return { kind: 'plan', why: planned }
   if (awaitsMe(card, office)) return { kind: 'review' }
@@ -94,6 +94,19 @@ const ownNeed = (card: BoardCard, office: Standings): CardNeed | undefined => {
   if (card.assignee === 'me' && card.column !== 'backlog' && waitedFor(office.board).has(card.id))
     return { kind: 'plan', why: `${capitalized(whoDoes(card.assignee))}.` }
   return hasFailed(card, office) ? { kind: 'failed' } : undefined
+}
+
+/**
+ * Whether what a card stopped for can be answered at this computer. A run on another one hears nothing from here, but what
+ * is to become of finished work can be said without it.
+ */
+export const isAskedHere = (
+  { needsInput, taskId }: Pick<BoardCard, 'needsInput' | 'taskId'>,
+  { tasks }: Pick<Standings, 'tasks'>,
+): boolean => {
+  if (!needsInput) return false
+  const isAboutWork = needsInput.reason === 'conflict' || needsInput.reason === 'elsewhere'
+  return isAboutWork || !taskId || findTask(tasks, taskId) !== undefined
 }
 
 /** The cards for which others wait that were started. */

@@ -9,6 +9,7 @@ import type { Task } from '../../shared/tasks/tasks'
 import { whyNeedsYou } from '../../shared/standing/cardNeeds'
 import { needsYouCount, officeWaitsFor } from '../../shared/standing/projectNeeds'
 import { asItStands, endedWord } from '../../shared/standing/taskWords'
+import { jobState } from '../../shared/focused/jobs/jobState'
 import { simpleStatus } from '../../shared/focused/jobs/simpleBoard'
 import { PAUSED } from '../../shared/tasks/budgetStops'
 import { agentsPage } from '../agents/page/agentsPage'
@@ -91,6 +92,20 @@ test.each(CASES)('a card that is %s', (_, fields, { run, ...more }, why, word) =
   expect(endedWord({ ok: true, summary: '' }, it, office).word).toBe(word)
   // Nothing green waits.
   for (const run of office.tasks) if (why) expect(asItStands(run, it, office).status).not.toBe('done')
+})
+
+test.each<[ParkReason, string | undefined, string]>([
+  ['asked', undefined, 'In progress'],
+  ['loop', undefined, 'In progress'],
+  ['elsewhere', 'Why?', 'Waiting on you'],
+  ['conflict', 'Why?', 'Waiting on you'],
+])('of a card whose run is on another computer, %s is asked here: %s', (reason, why, word) => {
+  const it = card('a', { column: 'doing', taskId: 'theirs', assignee: lead.id, ...park(reason) })
+  const office = { ...emptyOffice, agents: [lead], board: [it], firstJobSeen: true } satisfies OfficeState
+  const count = why ? 1 : 0
+  expect(whyNeedsYou(it, office, 'developer')).toBe(why)
+  expect([needsYouCount(office), needsYouItems(office).length]).toEqual([count, count])
+  expect([simpleStatus(it, undefined, office), jobState(it, office).dot === 'needs']).toEqual([word, !!why])
 })
 
 test('a card that waits in vain needs the person, unless the one in its way does', () => {

@@ -232,9 +232,13 @@ test('a step that waits is allowed on the page, and work that stopped is tried a
 test("another business's job acts on that business, and leads there", async () => {
   const asks = parked('menu', 'Menu', { reason: 'asked', question: 'Which?', options: ['Blue'] })
   const board = [{ ...asks, description: 'Like c0ffee12, but smaller.' }, card('c0ffee12', { title: 'Sign' })]
+  const tasks = [task('menu', 'input')]
   const snapshot = () => ({
     projects: ['p', 'other'].map(id => ({ id, name: id, folder: `/home/lena/${id}` })),
-    offices: { p: { ...emptySnapshot, agents: [lead] }, other: { ...emptySnapshot, ...STUDIO, board } },
+    offices: {
+      p: { ...emptySnapshot, agents: [lead] },
+      other: { ...emptySnapshot, ...STUDIO, board, tasks },
+    },
     version: '1',
   })
   const { page, told } = await openWindow({}, { view: 'simple', answers: { 'app:snapshot': snapshot } })

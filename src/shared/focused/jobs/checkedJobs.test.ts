@@ -64,7 +64,7 @@ test.each<[string, Partial<BoardCard>, string]>([
   ['nobody known does', { column: 'doing' }, 'The team is fixing it'],
   [
     'it asks the owner',
-    { column: 'doing', needsInput: { reason: 'asked', question: '?', since: 1 } },
+    { column: 'doing', needsInput: { reason: 'conflict', question: '?', since: 1 } },
     'Waiting on you',
   ],
   ['a teammate’s computer did it over', { column: 'review' }, 'Waiting for approval'],

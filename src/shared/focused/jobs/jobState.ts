@@ -8,7 +8,7 @@ import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
 import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
-import { type Limits, needOfCard, type Standings } from '../../standing/cardNeeds'
+import { isAskedHere, type Limits, needOfCard, type Standings } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
 import { asksPerson, findTask, wasStopped } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
@@ -31,10 +31,10 @@ export const jobState = (
   // An agent's run isn't how it got done.
   const status = card && doneByPerson(card) ? undefined : task?.status
   const park = card?.needsInput
-  if (park) {
+  if (card && park) {
     const byItself = goesOnByItself(park, office)
     if (byItself) return free(byItself)
-    return isQuestion(park) ? WAITING : STOPPED
+    if (isAskedHere(card, office)) return isQuestion(park) ? WAITING : STOPPED
   }
   if (card && wasCancelled(card) && status !== 'running') return free('Cancelled')
   const need = card && needOfCard(card, office)

@@ -6,6 +6,7 @@ import { withoutMarks } from '../../documents/withoutMarks'
 import { isLanding } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import {
+  isAskedHere,
   type Limits,
   needOfCard,
   type Standings,
@@ -84,7 +85,9 @@ export const simpleStatus = (
 ): string => {
   const { column, needsInput, blocked, landError, review, waiting } = card
   if (column === 'done') return wasCancelled(card) ? 'Cancelled' : 'Finished'
-  if (needsInput) return goesOnByItself(needsInput, office) ?? 'Waiting on you'
+  const byItself = needsInput && goesOnByItself(needsInput, office)
+  if (byItself) return byItself
+  if (isAskedHere(card, office)) return 'Waiting on you'
   if (wasSkipped(card)) return 'Skipped'
   const need = needOfCard(card, office)
   // Also of one that is being checked.

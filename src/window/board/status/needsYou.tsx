@@ -7,6 +7,7 @@ import { waitsOnGitHub } from '../../../shared/landing/outcome'
 import { blockerFor, blockerText, NEEDS_YOU, parkLabel, parkText } from '../../../shared/planning/runWords'
 import {
   askerOf,
+  isAskedHere,
   mergeError,
   needOfCard,
   waitsByItself,
@@ -88,7 +89,7 @@ type AskerPanelProps = Omit<NeedProps, 'act'> & { readonly onOpenAgent: (agentId
 export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
   const view = useView()
   const park = card.needsInput
-  if (!park) return null
+  if (!park || !isAskedHere(card, standingsOf(office))) return null
   const task = findTask(tasksById(office.tasks), card.taskId)
   const who = park.reason === 'asked' && office.agents.find(({ id }) => id === task?.agentId)?.name
   const blocker = blockerFor(office.autopilot, card.id)

@@ -26,7 +26,7 @@ test.each<[string, Partial<OfficeState>, string]>([
   [
     "a teammate's job that waits for them",
     {
-      board: [{ ...elsewhere, needsInput: { reason: 'asked', question: 'Soup?', since: 1 } }],
+      board: [{ ...elsewhere, needsInput: { reason: 'elsewhere', question: 'Start it here?', since: 1 } }],
       myReviews: shared,
     },
     'Nothing running',
