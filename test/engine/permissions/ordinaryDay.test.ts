@@ -355,7 +355,7 @@ test('an ordinary day of a developer waits for nobody', async () => {
   const held: string[] = []
   for (const command of UNASKED) {
     const verdict = await judge('Bash', { command })
-    const found = office.riskOf(agent, 'Bash', { command })
+    const found = office.stepAsk(agent, 'Bash', { command })
     if (!/^(?:runs|allow)$/.test(verdict))
       held.push(`${command}: ${verdict}, ${found?.risk ?? ''} ${found?.target ?? ''}`)
   }

@@ -53,16 +53,16 @@ test.each<
 test('what an agent says of itself and its pages doesn’t count', async () => {
   const { office, agent } = await open()
   // A connected service may bear the name of the app's own tools.
-  expect(office.riskOf(agent, 'mcp__office__send_mail', {})?.risk).toBe('send')
+  expect(office.stepAsk(agent, 'mcp__office__send_mail', {})?.risk).toBe('send')
   const page = { url: 'https://shop.example/checkout', title: 'Pay', cardFields: true }
   const click = (input: object): unknown =>
-    office.riskOf(agent, 'mcp__browser__browser_click', { target: 'Next', ...input })?.risk
+    office.stepAsk(agent, 'mcp__browser__browser_click', { target: 'Next', ...input })?.risk
   expect(click({ page })).toBeUndefined()
   office.browser.pageFacts = () => page
   expect(click({ page: { url: 'https://shop.example/', title: '', cardFields: false } })).toBe('spend')
   // The input goes back to the agent, and names the call.
   const input = { target: 'Next' }
-  office.riskOf(agent, 'mcp__browser__browser_click', input)
+  office.stepAsk(agent, 'mcp__browser__browser_click', input)
   expect(input).toEqual({ target: 'Next' })
 })
 
@@ -174,7 +174,7 @@ test('no view and no mode lets too much pass', async () => {
   expect(await verdictOn(office, agent, 'Bash', input)).toContain(TOO_MUCH)
   // Nor does a check that is asked by itself.
   expect(office.changesWhatRuns(agent, 'Bash', input)).toBe(true)
-  expect(office.riskOf(agent, 'Bash', input)?.risk).toBe('unchecked')
+  expect(office.stepAsk(agent, 'Bash', input)?.risk).toBe('unchecked')
 })
 
 test('a key that goes out by an address counts in a program that an agent made', async () => {

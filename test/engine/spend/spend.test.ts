@@ -165,13 +165,13 @@ test('a team’s caps hold beside unlimited usage, unless the person has switche
   office.setTeamSpend({ person: 49, project: 49 })
   const file = join(await temporaryFolder(), 'dev-flags.json')
   openDevFlags(file)
-  expect([office.turnLimit().capUsd, office.budgetStop()]).toEqual([1, undefined])
+  expect([office.turnCap().capUsd, office.budgetStop()]).toEqual([1, undefined])
   office.setTeamSpend({ person: 50, project: 50 })
   expect(office.budgetStop()?.key).toBe('person:2025-03')
   expect(office.snapshot().teamBudget).toMatchObject({ personCap: 50 })
   setDevFlags({ unlimitedUsage: true })
   openDevFlags(file)
-  expect([office.turnLimit().capUsd, office.budgetStop(), office.snapshot().teamBudget]).toEqual([
+  expect([office.turnCap().capUsd, office.budgetStop(), office.snapshot().teamBudget]).toEqual([
     undefined,
     undefined,
     undefined,
@@ -193,9 +193,9 @@ test.each<[string, { perTurn?: number; perTask: number; task?: Partial<Task> }, 
   const facts = { id: 't', agentId: 'lead', title: 't', brief: '', status: 'running' } as const
   if (task) office.state.tasks.put({ ...facts, createdAt: 1, updatedAt: 1, ...task })
   const item = { prompt: 'Go on', source: 'task', ...(task && { taskId: 't' }) } as const
-  expect(office.turnLimit(item).capUsd).toBe(cap)
+  expect(office.turnCap(item).capUsd).toBe(cap)
   setDevFlags({ unlimitedUsage: true })
-  expect(office.turnLimit(item).capUsd).toBeUndefined()
+  expect(office.turnCap(item).capUsd).toBeUndefined()
 })
 
 test('work that a budget stopped goes on once it is raised', async () => {

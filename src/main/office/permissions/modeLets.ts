@@ -37,7 +37,7 @@ export const modeLets = (
   asker: Asker,
 ): boolean => {
   const mode = office.liveMode(agent)
-  const isOrdinary = () => !office.riskOf(agent, tool, input, scene)
+  const isOrdinary = () => !office.stepAsk(agent, tool, input, scene)
   const isAllowed = (name = tool) => allowedByRules(office.alwaysAllowed(), name, input, scene)
   if (office.handsOff(agent)) return true
   // Nobody but the app knows the commands behind that tool.

@@ -137,7 +137,9 @@ export const permissionsMethods = {
 
   /** Why the person is asked about a step. That of another program may consist of several. */
   async whyAsked(this: Office, agent: LiveAgent, steps: readonly JudgedStep[]): Promise<Why> {
-    const finding = mostSerious(steps.map(({ tool, input, scene }) => this.riskOf(agent, tool, input, scene)))
+    const finding = mostSerious(
+      steps.map(({ tool, input, scene }) => this.stepAsk(agent, tool, input, scene)),
+    )
     // What can't be checked may do anything.
     const changesWhatRuns =
       finding?.risk !== 'unchecked' &&

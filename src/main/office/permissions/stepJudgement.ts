@@ -53,7 +53,7 @@ export const stepJudgementMethods = {
   },
 
   /** What a step would do that needs the person; nothing for an ordinary one. */
-  riskOf(
+  stepAsk(
     this: Office,
     agent: LiveAgent,
     toolName: string,

@@ -271,7 +271,7 @@ const sites: Check = async (office, agent, { tool, input, ...options }, { scene,
   if (!host) return undefined
   if (office.liveMode(agent) === 'bypassPermissions' && office.settings.browserUnrestricted) return undefined
   const isFree = office.trustsHost(host) || office.handsOff(agent)
-  if (!isFree || office.riskOf(agent, tool, input, scene)) {
+  if (!isFree || office.stepAsk(agent, tool, input, scene)) {
     const why = await office.whyAsked(agent, [{ tool, input, scene }])
     const { allow, always } = await office.askPermissionFull(agent, tool, input, { ...options, why })
     if (!allow) return refuseForPerson(deniedWhy(turn, `The user didn't allow going to ${host}.`))
@@ -302,7 +302,7 @@ const REASONS: Readonly<Record<string, Reason>> = {
   readsPrivate: (office, agent, { input }, scene) =>
     !office.asksByRisk(agent) && office.readsPrivateAnew(input, scene),
   risk: (office, agent, { tool, input }, scene) =>
-    office.asksByRisk(agent) && office.riskOf(agent, tool, input, scene) !== undefined,
+    office.asksByRisk(agent) && office.stepAsk(agent, tool, input, scene) !== undefined,
   /** The Focused view has asked about the folder before. */
   readsElsewhere: (office, agent, { tool, input }, scene) =>
     office.asksByRisk(agent) &&

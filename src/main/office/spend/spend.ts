@@ -208,7 +208,7 @@ export const spendMethods = {
   },
 
   /** The most dollars that a turn may spend, and what sets that limit; nothing when there is none. */
-  turnLimit(this: Office, { taskId }: Partial<QueueItem> = {}): Pick<TurnRecord, 'capUsd' | 'capOf'> {
+  turnCap(this: Office, { taskId }: Partial<QueueItem> = {}): Pick<TurnRecord, 'capUsd' | 'capOf'> {
     const own = this.ownBudget(taskId)
     const left = Math.min(...this.sharedBudgets().map(budget => budget.left))
     if (own && own.left <= left) return { capUsd: own.left, capOf: own.of }

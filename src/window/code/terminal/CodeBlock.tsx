@@ -5,7 +5,7 @@ import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
 import { CopyButton } from '../../ui/buttons/CopyButton'
 import { classes } from '../../ui/classes'
-import { explainCommand, riskOf, shellCommand } from './commands'
+import { explainCommand, stepAsk, shellCommand } from './commands'
 import { runInTerminal } from './runInTerminal'
 import '../../chat/asks/PermissionCard.css'
 import './CodeBlock.css'
@@ -20,7 +20,7 @@ export const CodeBlock = ({ children }: { readonly children: ReactNode }) => {
   const [isAsking, setAsking] = useState(false)
   const { language, text } = codeOf(children)
   const command = canRun ? shellCommand(language, text) : undefined
-  const risk = command && riskOf(command)
+  const risk = command && stepAsk(command)
   const run = (): void => {
     setAsking(false)
     if (canRun && command) void runInTerminal(projectId, command)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { explainCommand, riskOf, shellCommand } from './commands'
+import { explainCommand, stepAsk, shellCommand } from './commands'
 
 test.each([
   [undefined, '$ npm install\n', 'npm install'],
@@ -55,7 +55,7 @@ test.each([
   ['make 2>&1', undefined],
   ['make > /dev/null', undefined],
 ])('%j is asked about because %j', (command, reason) => {
-  expect(riskOf(command)).toBe(reason)
+  expect(stepAsk(command)).toBe(reason)
 })
 
 test.each([

@@ -61,7 +61,7 @@ const RISKS: readonly (readonly [risk: RegExp, reason: string])[] = [
 ]
 
 /** Why the person is asked before a command runs; nothing when it may run at once. */
-export const riskOf = (command: string): string | undefined => {
+export const stepAsk = (command: string): string | undefined => {
   // Each line is a command of its own, and some go on over several.
   const forms = [command, ...command.split('\n')].map(singleSpaced)
   return RISKS.find(([risk]) => forms.some(form => risk.test(form)))?.[1]
@@ -73,8 +73,8 @@ const NEXT = /\n|\s*(?:&&|\|\||;)\s*|\s\|\s/
 /** What a command does, as a sentence. Of several it is the one that the person is asked about, or the first line. */
 export const explainCommand = (command: string): string => {
   const text = command.trim()
-  const risk = riskOf(text)
-  const asked = risk && text.split(NEXT).find(part => riskOf(part) === risk)
+  const risk = stepAsk(text)
+  const asked = risk && text.split(NEXT).find(part => stepAsk(part) === risk)
   const line = singleSpaced(asked ?? text.split('\n')[0] ?? '')
   const plain = line.replace(/^sudo /, '')
   return `${deedOf(plain)}${plain === line ? '' : ', as administrator'}.`

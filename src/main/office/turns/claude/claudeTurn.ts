@@ -136,7 +136,7 @@ export const claudeTurnMethods = {
       nextStep: item.nextStep,
       ...(isSteered && { input, driver }),
       meter: devMetering() ? new SdkMeter() : undefined,
-      ...this.turnLimit(item),
+      ...this.turnCap(item),
       files: new Map(),
       writes: new Map(),
       calls: new Map(),
