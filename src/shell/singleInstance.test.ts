@@ -1,5 +1,7 @@
 import { execFile, type ChildProcess } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
@@ -69,6 +71,22 @@ it('gives the lock to one start, hands over the words of the next, and survives 
   const rush = Array.from({ length: 6 }, () => start())
   for (const { says } of rush) await says('s') // Both "first" and "second" hold one.
   await expect.poll(() => rush.filter(({ child }) => child.exitCode === null).length).toBe(1)
+})
+
+it('takes the lock of an engine that ends before it has answered', async () => {
+  const data = join(folder, 'ending')
+  mkdirSync(data)
+  const ending = createServer(socket => {
+    ending.close()
+    socket.destroy()
+  }).listen(join(data, 'instance.sock'))
+  await once(ending, 'listening')
+  const lock = takeInstanceLock(
+    data,
+    () => undefined,
+    () => false,
+  )
+  expect(await lock).toBe(true)
 })
 
 it('says so when nothing can be written in the folder', async () => {

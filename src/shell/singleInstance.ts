@@ -14,6 +14,9 @@ import { commandLine } from './commandLine'
 
 const ANSWER_MS = 5000
 
+/** Said by an engine that has taken over a command line. */
+const TAKEN = 'taken'
+
 /** Said by an engine that won't open its window again. It lets go of the connection only as it ends. */
 const ENDING = 'ending'
 
@@ -73,7 +76,7 @@ const listen = (
     const server = createServer({ allowHalfOpen: true }, socket => {
       void readAll(socket).then(text => {
         if (isEnding()) return void socket.write(ENDING)
-        socket.end('taken')
+        socket.end(TAKEN)
         const given = parse(text)
         if (given) onSecondStart(given)
       })
@@ -92,11 +95,16 @@ const listen = (
 const handOver = async (path: string): Promise<boolean> => {
   const socket = await reach(path)
   if (!socket) return false
-  socket.setTimeout(ANSWER_MS, () => socket.destroy())
+  // A busy engine that doesn't answer in time is there all the same. One that hangs up without a word has just ended.
+  let isBusy = false
+  socket.setTimeout(ANSWER_MS, () => {
+    isBusy = true
+    socket.destroy()
+  })
   socket.once('readable', () => socket.setTimeout(0))
   socket.end(JSON.stringify(commandLine))
-  // A busy engine that doesn't answer in time is there all the same.
-  return (await readAll(socket)) !== ENDING
+  const answer = await readAll(socket)
+  return isBusy || answer === TAKEN
 }
 
 const answers = async (path: string): Promise<boolean> => {
