@@ -6,7 +6,7 @@ import type { ChangelogEntry } from '../../board/changelog'
 import { doneByPerson, wasCancelled } from '../../board/doneNotes'
 import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
-import { isLanding } from '../../landing/outcome'
+import { isLanding, waitsToPush } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import { isAskedHere, type Limits, needOfCard, type Standings } from '../../standing/cardNeeds'
 import type { Task } from '../../tasks/tasks'
@@ -51,7 +51,9 @@ export const jobState = (
     return needsOwner ? STOPPED : free('Stopped')
   }
   if (status === 'declined') return free('Dismissed')
-  if (card && isLanding(card, office.worktrees ?? {})) return { dot: 'busy', word: BEING_ADDED }
+  const { worktrees = {} } = office
+  if (card && isLanding(card, worktrees))
+    return waitsToPush([card], worktrees) ? WAITING : { dot: 'busy', word: BEING_ADDED }
   if (needsOwner) return WAITING
   if (card?.column === 'review') return free(reviewedBy(card))
   // Work that has to be done over keeps its last task until somebody starts it.

@@ -63,6 +63,22 @@ test('a job waits on the owner while its person asks them something in the chat'
   expect([asking('working'), asking('needs_you')]).toEqual(['Working', 'Waiting on you'])
 })
 
+test('a finished job waits on the owner while they are asked whether it may leave their computer', () => {
+  const job = card('c', { column: 'review', taskId: 't', merging: true })
+  const checkout = {
+    path: '',
+    branch: 'c',
+    base: 'dev',
+    sessions: {},
+    setup: '',
+    pr: { waitsFor: 'push' },
+  } as const
+  const office = { ...withoutOffice(task('t', 'done')), worktrees: { c: checkout } }
+  expect([simpleStatus(job, undefined, office), jobState(job, office).word]).toEqual(
+    Array(2).fill('Waiting on you'),
+  )
+})
+
 test("a teammate's job is decided before their computer hears of it", () => {
   const by = 'person:Ana'
   const job = card('c', {

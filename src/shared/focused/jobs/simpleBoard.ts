@@ -3,7 +3,7 @@ import { type BoardCard, type BoardColumn, byPlace, type CardInput, wasReplaced 
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
 import { withoutMarks } from '../../documents/withoutMarks'
-import { isLanding } from '../../landing/outcome'
+import { isLanding, waitsToPush } from '../../landing/outcome'
 import { wasSkipped } from '../../planning/run/skipped'
 import {
   isAskedHere,
@@ -95,7 +95,8 @@ export const simpleStatus = (
   if ((blocked || landError) && need) return 'Stuck, waiting on you'
   if (blocked) return 'Stuck'
   if (column === 'review' && review?.verdict === 'running') return 'Being checked'
-  if (isLanding(card, office.worktrees ?? {})) return BEING_ADDED
+  const { worktrees = {} } = office
+  if (isLanding(card, worktrees)) return waitsToPush([card], worktrees) ? 'Waiting on you' : BEING_ADDED
   if (column === 'review') return need ? 'Ready for you to approve' : reviewedBy(card)
   if (need) return task?.status === 'failed' ? 'Stopped, waiting on you' : 'Waiting on you'
   if (waiting) return WAITS_FOR_OTHERS
