@@ -11,6 +11,8 @@ import { openTeam, type Team } from '../../kit/team'
 const command = 'echo $$ > shell; sleep 600'
 const runs = tool('Bash', { command, description: 'Serve', run_in_background: true })
 
+const ends = (status: string, question?: string) => tool('mcp__workspace__finish_card', { status, question })
+
 /** Ada works on a card, and her command runs. Gives its process. */
 const begun = async (team: Team): Promise<number> => {
   team.set({ defaults: { permissionMode: 'bypassPermissions' } })
@@ -32,7 +34,7 @@ test.each([
 ])('the wait names its command, and ends it and finishes the card when $how', async ({ end, notes }) => {
   const model = await scriptedModel()
   model.on(() => true, 'Finished.')
-  model.on(/Do c\./, runs, tool('mcp__workspace__finish_card', { status: 'done' }), 'All done.')
+  model.on(/Do c\./, ends('done'), runs, 'All done.')
   const team = await openTeam()
   const shell = await begun(team)
   end(team)
@@ -60,6 +62,20 @@ test('a card whose agent waits for a command before it goes on isn’t done: no 
   await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
 })
 
+test('a card isn’t done while its command runs, and is once that has ended', async () => {
+  const model = await scriptedModel()
+  const line = 'sleep 3; echo 30000 > rows'
+  model.on(/Do c\./, tool('Bash', { command: line, run_in_background: true }), ends('done'), 'I wait for it.')
+  model.on(/<status>completed/, ends('done'), 'All rows are there.')
+  const team = await openTeam()
+  team.set({ defaults: { permissionMode: 'bypassPermissions' } })
+  team.start('c')
+  await team.taskIs('c', 'done')
+  expect(team.taskOf('c').result).toBe('I wait for it.\n\nAll rows are there.')
+  const refusals = model.requests.filter(({ text }) => text.includes(`would end with the card: ${line}.`))
+  expect(refusals).not.toEqual([])
+})
+
 test('a card waits for a silent command however long it takes, also in a session that goes on, and its agent looks at it now and then', async () => {
   const usual = { ...backgroundWait }
   atEnd(() => Object.assign(backgroundWait, usual))
@@ -67,8 +83,6 @@ test('a card waits for a silent command however long it takes, also in a session
   const model = await scriptedModel()
   const line = 'sleep 12; echo Trained > model'
   const trains = tool('Bash', { command: line, run_in_background: true })
-  const ends = (status: string, question?: string) =>
-    tool('mcp__workspace__finish_card', { status, question })
   model.on(/Do c\./, trains, ends('needs_input', 'How many epochs?'))
   model.on(/Ninety/, trains, 'I wait for the training.')
   model.on(/What you started in the background still runs\./, 'Epoch 12 of 90.')

@@ -30,6 +30,8 @@ export const finishingMethods = {
     if (status === 'needs_input' && !asked) return refusal('needs_input needs the question for the user.')
     if (this.hasParked(agent)) return waitsAlready(card)
     if (status === 'done') {
+      const running = agent.turn?.run?.running.map(work => this.nameOfWork(work)) ?? []
+      if (running.length) return refusal(stillRuns(running))
       const checkout = this.state.worktrees.get(this.worktreeCardFor(task.id) ?? '')
       // Or its landing would send it back, for another turn.
       const why = checkout && (await whyUnready(checkout))
@@ -164,6 +166,9 @@ export const finishingMethods = {
     this.settleBundle(checked, true, text)
   },
 }
+
+const stillRuns = (names: readonly string[]): string =>
+  `This still runs and would end with the card: ${names.join(', ')}. End it, or end your reply to wait for it. Then call finish_card again.`
 
 /** What an agent has to put right in its checkout before its work can land. */
 const whyUnready = (checkout: WorktreeRecord): Promise<string | undefined> =>

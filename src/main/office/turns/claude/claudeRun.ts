@@ -115,7 +115,11 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
 
   /** What the run stays open for, now that it has replied. */
   get awaited(): readonly BackgroundWork[] {
-    if (!this.#hasReplied || this.#isStopping) return []
+    return this.#hasReplied && !this.#isStopping ? this.running : []
+  }
+
+  /** What runs in the background at this moment. */
+  get running(): readonly BackgroundWork[] {
     return this.#tasks.map(({ task_id, description }) => ({ description, callId: this.#calls.get(task_id) }))
   }
 
