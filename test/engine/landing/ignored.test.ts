@@ -44,6 +44,9 @@ test('trained models and computed data that git ignores come to the project’s 
     'results/metrics.json': '{}',
     'features.parquet': 'Features',
     'out/a.png': 'Chart',
+    'data/ens.zarr/.zgroup': '{}',
+    'data/ens.zarr/t2m/.zarray': '{"chunks": [1]}',
+    'data/ens.zarr/t2m/0': 'Chunk',
   }
   await shop.finish('train', { ...made, 'local.py': 'Theirs\n' })
   expect(await Promise.all(Object.keys(made).map(shop.read))).toEqual(Object.values(made))
@@ -77,6 +80,7 @@ test('what tools make again stays behind, and so does a copy of the project’s 
     'envs/main/lib/site.py': '',
     'server.log': 'Noise',
     '.env.test': 'KEY=1\n',
+    'data/.env': 'KEY=1\n',
     'data/raw.csv': 'Raw\n',
   })
   expect(shop.cardOf('build').column).toBe('done')

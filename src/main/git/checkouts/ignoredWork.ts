@@ -37,7 +37,7 @@ export const bringIgnoredWork = async (
   const renamed: string[] = []
   for (const path of unique([...(await filesAmong(from, await gitEntries(from, LISTED))), ...large])) {
     const name = posix.basename(path)
-    if (name.startsWith('.') || (entryAt(join(from, path))?.ctimeMs ?? 0) < since) continue
+    if (name.startsWith('.env') || (entryAt(join(from, path))?.ctimeMs ?? 0) < since) continue
     if (isBuilt(from, path) && !large.includes(path) && !saysName(report, name)) continue
     if (!isOwnFile(from, path) || (await isThere(from, folder, path))) continue
     const target = freePlace(folder, path, time)
@@ -57,7 +57,10 @@ export const bringIgnoredWork = async (
   return brought
 }
 
-/** The files among some entries and in their folders, but for what is installed or kept for a tool. */
+/**
+ * The files among some entries and in their folders, but for what is installed or kept for a tool. A dataset's folder may
+ * have files that begin with a dot and tell how to read the others.
+ */
 const filesAmong = async (from: string, entries: readonly string[]): Promise<readonly string[]> => {
   const files: string[] = []
   const folders: string[] = []
@@ -69,7 +72,8 @@ const filesAmong = async (from: string, entries: readonly string[]): Promise<rea
     const isFolder = entry.endsWith('/')
     const path = isFolder ? entry.slice(0, -1) : entry
     const within = path.split('/').slice(0, isFolder ? undefined : -1)
-    if (!within.some(isInstalled)) sort(path, isFolder)
+    const isHidden = !isFolder && posix.basename(path).startsWith('.')
+    if (!isHidden && !within.some(isInstalled)) sort(path, isFolder)
   }
   for (const folder of folders) {
     const inside = await readdir(join(from, folder), { withFileTypes: true }).catch(() => [])
