@@ -88,3 +88,10 @@ test('what tools make again stays behind, and so does a copy of the project’s 
   expect(await readdir(join(shop.folder, 'data'))).toEqual(['raw.csv'])
   expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')
 })
+
+test('a build stays behind also where nothing tells that the project is built, as with a game engine', async () => {
+  const shop = await openShop({ files: { '.gitignore': 'build/\n', 'project.godot': '' } })
+  await shop.finish('level', { 'build/game.x86_64': 'Built' })
+  expect(shop.cardOf('level').column).toBe('done')
+  expect(await readdir(shop.folder)).not.toContain('build')
+})

@@ -108,7 +108,7 @@ const isBuilt = (from: string, path: string): boolean => {
 }
 
 /** A name that is missing here costs the person some clutter. */
-const MADE_AGAIN = /^(?:test-results|playwright-report|tmp|temp|logs?|bin|obj|deps|_build|_site)$/
+const MADE_AGAIN = /^(?:test-results|playwright-report|tmp|temp|logs?|bin|obj|deps|build|_build|_site)$/
 
 /** Whether a text has a file's name, which may have spaces, and not only as the end of another one. */
 const saysName = (text: string, name: string): boolean =>
