@@ -95,3 +95,22 @@ test('a build stays behind also where nothing tells that the project is built, a
   expect(shop.cardOf('level').column).toBe('done')
   expect(await readdir(shop.folder)).not.toContain('build')
 })
+
+test('a dataset that was computed anew comes as a whole beside the one that the project has', async () => {
+  const shop = await openShop({ files: { '.gitignore': 'results/\n' } })
+  const dataset = (rows: string) => ({
+    'results/trend.parquet/_SUCCESS': '',
+    'results/trend.parquet/part.0.parquet': rows,
+  })
+  await shop.write(dataset('Old'))
+  await shop.finish('same', dataset('Old'))
+  expect(await readdir(join(shop.folder, 'results'))).toEqual(['trend.parquet'])
+  await shop.finish('trend', { ...dataset('New'), 'results/trend.png': 'Chart' })
+  const [beside = '', ...others] = (await readdir(join(shop.folder, 'results'))).toSorted()
+  expect(beside).toMatch(/^trend \d.+\.parquet$/)
+  expect(others).toEqual(['trend.parquet', 'trend.png'])
+  const read = (folder: string) =>
+    Promise.all(['_SUCCESS', 'part.0.parquet'].map(name => shop.read(`results/${folder}/${name}`)))
+  expect(await read(beside)).toEqual(['', 'New'])
+  expect(await read('trend.parquet')).toEqual(['', 'Old'])
+})

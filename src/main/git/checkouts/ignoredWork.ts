@@ -33,26 +33,32 @@ export const bringIgnoredWork = async (
   const large = keptOutOfCommits(from).filter(path => !path.startsWith(`${DATA_FOLDER}/`))
   const since = readySince(checkout)
   const time = timeInName()
+  const found = unique([...(await filesAmong(from, await gitEntries(from, LISTED))), ...large])
+  const files = found.filter(path => !posix.basename(path).startsWith('.env'))
+  const made = new Set<string>()
+  for (const path of files) {
+    if ((entryAt(join(from, path))?.ctimeMs ?? 0) < since) continue
+    if (isBuilt(from, path) && !large.includes(path) && !saysName(report, posix.basename(path))) continue
+    if (isOwnFile(from, path) && !(await isThere(from, folder, path))) made.add(wholeOf(path))
+  }
+  const places = files
+    .filter(path => made.has(wholeOf(path)) && isOwnFile(from, path))
+    .map(path => [path, freePlace(folder, path, time)] as const)
   const brought: string[] = []
-  const renamed: string[] = []
-  for (const path of unique([...(await filesAmong(from, await gitEntries(from, LISTED))), ...large])) {
-    const name = posix.basename(path)
-    if (name.startsWith('.env') || (entryAt(join(from, path))?.ctimeMs ?? 0) < since) continue
-    if (isBuilt(from, path) && !large.includes(path) && !saysName(report, name)) continue
-    if (!isOwnFile(from, path) || (await isThere(from, folder, path))) continue
-    const target = freePlace(folder, path, time)
+  const renamed = new Set<string>()
+  for (const [path, target] of places) {
     await mkdir(dirname(target), { recursive: true })
     // The project may be on another drive.
     await rename(join(from, path), target).catch(() => copyFile(join(from, path), target))
     const place = relative(folder, target)
     brought.push(place)
-    if (place !== path) renamed.push(place)
+    if (place !== path) renamed.add(wholeOf(place))
   }
   // A rule that names one file doesn't ignore it under another name.
-  const ignored = await ignoredAmong(folder, renamed)
+  const ignored = await ignoredAmong(folder, [...renamed])
   await keepOutOfCommits(
     folder,
-    renamed.filter(path => !ignored.includes(path)),
+    [...renamed].filter(path => !ignored.includes(path)),
   )
   return brought
 }
@@ -144,12 +150,17 @@ const isOwnFile = (folder: string, path: string): boolean => {
   }
 }
 
-/** What the project has under that name stays. Where a link there leads out of the project, the file comes beside that. */
+/** Some datasets are a folder of many files, which are of no use beside those of another one. */
+const wholeOf = (path: string): string => /^.*?\.(?:parquet|zarr)(?=\/)/.exec(path)?.[0] ?? path
+
+/** What the project has under that name stays, a dataset as a whole. Where a link there leads out of the project, the file comes beside that. */
 const freePlace = (folder: string, path: string, time: string): string => {
   const [first = '', ...rest] = path.split('/')
   try {
-    const place = placeInFolder(folder, path)
-    return entryAt(place) ? join(dirname(place), timed(basename(place), time)) : place
+    const whole = wholeOf(path)
+    const place = placeInFolder(folder, whole)
+    const free = entryAt(place) ? join(dirname(place), timed(basename(place), time)) : place
+    return join(free, path.slice(whole.length))
   } catch (error) {
     if (error instanceof FileRefused) return join(folder, timed(first, time), ...rest)
     throw error
