@@ -33,6 +33,10 @@ export const KILLED_PROMPT =
 export const pauseResumePrompt = (title: string): string =>
   `The user paused “${title}” to run another task first; that one is finished now. Continue “${title}” where you left off.`
 
+/** Answers a command that is started in the background, in a chat. */
+export const ENDED_SOON_HINT =
+  'If this still runs a few minutes after your reply, it is ended. `nohup … &` outlives that.'
+
 /** Answers a shell command that reads the app's own data. */
 export const APP_DATA_HINT =
   "That's the app's own data. Use the tools instead: board_list (filters, or id / taskId for one card in full), list_tasks (status, agent, each task's card and column), notes_search and notes_read. They're cheaper, and they show what the app shows."

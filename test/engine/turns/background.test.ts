@@ -62,6 +62,21 @@ test('a card whose agent waits for a command before it goes on isn’t done: no 
   await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
 })
 
+test('in a chat, an agent hears that its command ends soon after the reply, and what outlives that', async () => {
+  const model = await scriptedModel()
+  const later = 'nohup sh -c "sleep 4; echo 30000 > rows" > /dev/null 2>&1 &'
+  const short = tool('Bash', { command: 'sleep 1', run_in_background: true })
+  model.on(() => true, 'It has ended.')
+  model.on(/Count them\./, short, tool('Bash', { command: later }), 'It runs.')
+  const team = await openTeam()
+  team.set({ defaults: { permissionMode: 'bypassPermissions' } })
+  team.office.act({ type: 'send', agentId: 'ada', text: 'Count them.' })
+  const rows = join(team.office.folder, 'rows')
+  await vi.waitFor(() => expect(readFileSync(rows, 'utf8')).toBe('30000\n'))
+  const heard = JSON.stringify(model.requests.map(({ body }) => body.messages))
+  expect(heard).toContain('If this still runs a few minutes after your reply, it is ended.')
+})
+
 test('a card isn’t done while its command runs, and is once that has ended', async () => {
   const model = await scriptedModel()
   const line = 'sleep 3; echo 30000 > rows'

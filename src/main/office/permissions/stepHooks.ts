@@ -10,7 +10,7 @@ import type {
 import { assertNever } from '../../../shared/basics/assertNever'
 import { isRecord } from '../../../shared/basics/shapes'
 import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
-import { APP_DATA_HINT } from '../../../shared/chat/turnNotes'
+import { APP_DATA_HINT, ENDED_SOON_HINT } from '../../../shared/chat/turnNotes'
 import { onlineHosts } from '../../../shared/permissions/connections'
 import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
 import { RUN_CHECKS, WRITE_TOOLS } from '../../../shared/permissions/tools'
@@ -197,7 +197,9 @@ const unknownToClaude = (
   if (scene.allowance.within(() => readsAppData(commandsOf(input, scene), folders), false))
     return { additionalContext: APP_DATA_HINT }
   // It doesn't know which commands of gh only read, and asks about each. The person's own rules still count.
-  return onlyReadsGitHub(input, scene) ? { permissionDecision: 'allow' } : undefined
+  if (onlyReadsGitHub(input, scene)) return { permissionDecision: 'allow' }
+  const isInChat = !agent.turn?.taskId && !agent.turn?.cardId
+  return isInChat && input.run_in_background === true ? { additionalContext: ENDED_SOON_HINT } : undefined
 }
 
 type Asked = {
