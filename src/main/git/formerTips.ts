@@ -22,14 +22,14 @@ export const nameNow = async (folder: string, branch: string): Promise<string | 
 }
 
 /** Whether a branch took a commit over from elsewhere, rather than that it was made there. */
-export const isTakenOver = ({ commit, how }: FormerTip): boolean =>
+export const cameFromElsewhere = ({ commit, how }: FormerTip): boolean =>
   /^(?:branch: |reset: |(?!commit\b).*fast-forward)/i.test(how) || how.endsWith(` onto ${commit}`)
 
 /**
  * What a ref still has of a branch that isn't in there any more, because somebody has amended, dropped or reset it: the
  * newest first, and only where the branch has stood. `known` has such places that git may have forgotten.
  */
-export const takenOutOf = async (
+export const droppedFrom = async (
   folder: string,
   branch: string,
   ref: string,
@@ -44,7 +44,7 @@ export const takenOutOf = async (
 }
 
 /** The newest commit of a ref that was in a branch once, also below where that has stood, and isn't any more. */
-export const newestTakenOut = async (
+export const newestDropped = async (
   folder: string,
   branch: string,
   ref: string,

@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../shared/basics/messageOf'
 import type { LeftBehind } from '../../shared/git/workBranch'
 import { LandConflict } from './checkouts/errors'
-import { newestTakenOut } from './formerTips'
+import { newestDropped } from './formerTips'
 import { git, WITH_HOOKS } from './git'
 import { mergeIntoBase } from './mergeIntoBase'
 import { localRef, originRef } from './names'
@@ -69,9 +69,9 @@ export const joinOrigin = async (folder: string, branch: string): Promise<LeftBe
   const ref = await pushedByOthers(folder, branch)
   if (!ref) return undefined
   const from = `origin/${branch}`
-  const takenOut = await newestTakenOut(folder, localRef(branch), ref)
-  if (!takenOut) return takeIn(folder, branch, from, ref)
-  const why = `Some were taken out of ${branch} here, by an amend, a rebase or a reset. ${await wayOverOrigin(folder, branch, takenOut)}`
+  const dropped = await newestDropped(folder, localRef(branch), ref)
+  if (!dropped) return takeIn(folder, branch, from, ref)
+  const why = `Some were taken out of ${branch} here, by an amend, a rebase or a reset. ${await wayOverOrigin(folder, branch, dropped)}`
   return { base: from, behind: await countNews(folder, ref, branch), why }
 }
 
@@ -79,7 +79,7 @@ export const joinOrigin = async (folder: string, branch: string): Promise<LeftBe
  * How the person has origin's copy of a branch follow theirs, and lose nothing that others have pushed there since. The
  * command names the commit that it replaces: by itself git goes by the last fetch, and the app fetches all the time.
  */
-const wayOverOrigin = async (folder: string, branch: string, takenOut: string): Promise<string> => {
+const wayOverOrigin = async (folder: string, branch: string, dropped: string): Promise<string> => {
   const ref = originRef(branch)
   const shortOf = async (commit: string): Promise<string> =>
     (await git(folder, ['rev-parse', '--short', commit])).trim()
@@ -87,9 +87,9 @@ const wayOverOrigin = async (folder: string, branch: string, takenOut: string): 
   const push = `push ${branch} over origin's with “git push --force-with-lease=${branch}:${tip} origin ${branch}”`
   // Those that the person has taken over already are here under other ids.
   const missing = ['--right-only', '--cherry-pick', '--no-merges', `${localRef(branch)}...${ref}`]
-  if (!(await git(folder, ['rev-list', '--max-count=1', ...missing, `^${takenOut}`])))
+  if (!(await git(folder, ['rev-list', '--max-count=1', ...missing, `^${dropped}`])))
     return `To keep it so, ${push}.`
-  const range = `${await shortOf(takenOut)}..${tip}`
+  const range = `${await shortOf(dropped)}..${tip}`
   return `To keep it so, switch to ${branch} and take over what others have pushed since, with “git cherry-pick --no-merges ${range}”. Then ${push}.`
 }
 

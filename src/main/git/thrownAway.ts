@@ -27,14 +27,14 @@ export const thrownAway = async <File extends Replaced>(
   const gone = replaced.filter(({ path, now }) => !now && !index.has(path))
   // A clean leaves no new file. Where there are others, somebody deleted this one, or git took back its commit.
   const dropped = left.length ? await thoseKnown(folder, gone) : new Set(gone)
-  const taken = replaced.filter(file =>
+  const fromGit = replaced.filter(file =>
     file.now
       ? contentIds(file.now).includes(index.get(file.path) ?? '') && !hasConflict(file.before)
       : dropped.has(file),
   )
-  if (!taken.length) return []
-  const held = await heldIn(folder, taken)
-  return taken.filter(({ before }) => !contentIds(before).some(id => held.has(id)))
+  if (!fromGit.length) return []
+  const held = await heldIn(folder, fromGit)
+  return fromGit.filter(({ before }) => !contentIds(before).some(id => held.has(id)))
 }
 
 const hasConflict = (content: Buffer): boolean => {

@@ -34,18 +34,18 @@ export const withoutKeys = (line: string, { SHELL = '' }: Environment = process.
   return `${basename(SHELL) === 'fish' ? CLOSE_KEYS.replace('unset', 'set -e') : CLOSE_KEYS}; ${line}`
 }
 
-let taken: Environment = {}
+let heldKeys: Environment = {}
 
 /** Takes the keys out of this process's environment. From then on, nothing that it starts inherits any. */
 export const takeKeys = (): void => {
   const found = KEYS.filter(name => process.env[name] !== undefined)
-  taken = { ...taken, ...Object.fromEntries(found.map(name => [name, process.env[name]])) }
+  heldKeys = { ...heldKeys, ...Object.fromEntries(found.map(name => [name, process.env[name]])) }
   for (const name of found) delete process.env[name]
   if (found.length) wipe(found)
 }
 
 /** An environment for a program that runs on the keys. */
-export const withKeys = (env: Environment = process.env): Environment => ({ ...taken, ...env })
+export const withKeys = (env: Environment = process.env): Environment => ({ ...heldKeys, ...env })
 
 export const ownKeys = (): Environment => {
   const env = withKeys()

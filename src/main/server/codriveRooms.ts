@@ -25,11 +25,11 @@ type InputRow = {
 }
 
 /** The driver waits a little longer than that. */
-const TAKEN_WITHIN_MS = 6000
+const HANDLED_WITHIN_MS = 6000
 
 /** Whether a computer of the owner's took it in time. */
-const isTaken = ({ created_at: at, handled_at: taken }: InputRow): boolean =>
-  taken !== null && Date.parse(taken) - Date.parse(at) < TAKEN_WITHIN_MS
+const isHandled = ({ created_at: at, handled_at: handled }: InputRow): boolean =>
+  handled !== null && Date.parse(handled) - Date.parse(at) < HANDLED_WITHIN_MS
 
 /** How long another computer of the owner's gets to answer first. */
 const ASK_MS = 500
@@ -121,7 +121,7 @@ const claimInput = async (id: string): Promise<boolean> => {
     .select()
     .overrideTypes<InputRow[], { merge: false }>()
   fail(error)
-  return data?.some(isTaken) ?? false
+  return data?.some(isHandled) ?? false
 }
 
 /** Watches a teammate's agent until it is left. Each time one is in, the owner's computer sends all of it again. */
@@ -147,16 +147,16 @@ export const sendDriveInput = async (grantId: string, text: string): Promise<voi
   const { data, error } = await client.from('drive_inputs').insert(written).select().single<InputRow>()
   if (error && isRefused(error)) throw new Error('Your access has ended.')
   fail(error)
-  for (const pause of TAKEN_AFTER_MS) {
+  for (const pause of LOOK_AFTER_MS) {
     await wait(pause)
     const line = await client.from('drive_inputs').select().eq('id', data?.id).maybeSingle<InputRow>()
-    if (line.data && isTaken(line.data)) return
+    if (line.data && isHandled(line.data)) return
   }
   throw new Error("Nobody took your message. The owner's app has to be open, and online.")
 }
 
 /** Another of the owner's computers may have to stand in first. */
-const TAKEN_AFTER_MS = [100, 400, 1000, 2000, 3000]
+const LOOK_AFTER_MS = [100, 400, 1000, 2000, 3000]
 
 /** Whether it can be shown. It comes from another person's computer, perhaps from a newer version. */
 const isDriveEvent = (said: unknown): said is DriveEvent => {

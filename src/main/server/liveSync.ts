@@ -44,7 +44,7 @@ export class LiveSync implements TeamSync {
   private readonly inTurn: ReturnType<typeof turnsWith>
   private readonly runs: CardRuns
   private takeOver: NodeJS.Timeout | undefined
-  private lastTaken = 0
+  private lastTakeAt = 0
   private failures = 0
   /** The merge that is due was brought forward. Should it fail all the same, the next ones keep to their times. */
   private isHurried = false
@@ -163,10 +163,10 @@ export class LiveSync implements TeamSync {
 
   private takeSoon(): void {
     if (this.stopped) return
-    const wait = Date.now() - this.lastTaken < GATHER_MS ? GATHER_MS : 0
+    const wait = Date.now() - this.lastTakeAt < GATHER_MS ? GATHER_MS : 0
     this.takeOver ??= setTimeout(() => {
       this.takeOver = undefined
-      this.lastTaken = Date.now()
+      this.lastTakeAt = Date.now()
       void this.inTurn(() => this.takeTold()).catch(this.failedToTake)
     }, wait)
   }

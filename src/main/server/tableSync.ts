@@ -203,8 +203,8 @@ export class TableSync<T extends Table, Entry extends Synced> {
     // What is done here with one that came, such as landing a card's work, is no change of it.
     agreed.set(
       news.map(theirs => {
-        const taken = now.get(theirs.id)
-        return taken && taken.updatedAt === theirs.updatedAt ? taken : theirs
+        const kept = now.get(theirs.id)
+        return kept && kept.updatedAt === theirs.updatedAt ? kept : theirs
       }),
     )
   }

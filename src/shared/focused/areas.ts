@@ -69,12 +69,12 @@ export const staffOfSetup = (
 export const withNewTeam = (current: readonly Area[], team: NewTeam): readonly ProposedArea[] => {
   const hire = team.firstHire && { hire: team.firstHire }
   const same = current.find(({ name }) => sameName(name, team.name))
-  const standing = current.map(({ id, name, covers, items, knows }) => ({
+  const teams = current.map(({ id, name, covers, items, knows }) => ({
     name,
     covers,
     ...(items?.length && { items }),
     ...(knows && { knows }),
     ...(id === same?.id && hire),
   }))
-  return same ? standing : [...standing, { name: team.name, covers: team.covers, ...hire }]
+  return same ? teams : [...teams, { name: team.name, covers: team.covers, ...hire }]
 }

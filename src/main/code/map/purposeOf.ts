@@ -96,13 +96,13 @@ const between = (
   opening: string,
   closing: string,
 ): readonly string[] => {
-  const taken: string[] = []
+  const inside: string[] = []
   for (const line of [first.slice(opening.length), ...rest]) {
     const end = line.indexOf(closing)
-    if (end >= 0) return [...taken, line.slice(0, end)]
-    taken.push(line)
+    if (end >= 0) return [...inside, line.slice(0, end)]
+    inside.push(line)
   }
-  return taken
+  return inside
 }
 
 const runOf = (lines: readonly string[], mark: RegExp): readonly string[] => {

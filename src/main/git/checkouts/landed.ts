@@ -1,6 +1,6 @@
 /** What finished work has become on its base: mostly one commit, which is found before the branch has gone. */
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import { formerTips, isTakenOver } from '../formerTips'
+import { cameFromElsewhere, formerTips } from '../formerTips'
 import { git, tryGit } from '../git'
 import { baseRef, literal, localRef } from '../names'
 import { commitOf, isAncestor, root } from '../repository'
@@ -31,7 +31,7 @@ export const branchWork = async (folder: string, record: Based): Promise<BranchW
   const places = isInBase ? await formerTips(folder, ref) : []
   const commits = places.filter(({ how }) => COMMITTED.test(how)).length
   // A rebase may have left nothing of its own, and the branch on a commit of the base.
-  const isOwn = commits === 1 && places[0] !== undefined && !isTakenOver(places[0])
+  const isOwn = commits === 1 && places[0] !== undefined && !cameFromElsewhere(places[0])
   return { tip, file, isInHistory: commits > 0, only: isOwn ? tip : undefined }
 }
 
@@ -67,7 +67,7 @@ export const broughtSince = async (
     tryGit(folder, ['log', ...flags, ref, '--']),
     formerTips(folder, ref),
   ])
-  const made = new Set(tips.flatMap(tip => (isTakenOver(tip) ? [] : tip.commit)))
+  const made = new Set(tips.flatMap(tip => (cameFromElsewhere(tip) ? [] : tip.commit)))
   return said.split('\n').flatMap(line => {
     const [sha = '', subject = '', author = ''] = line.split('\0')
     return sha && !made.has(sha) ? { sha, subject, author } : []
@@ -75,16 +75,16 @@ export const broughtSince = async (
 }
 
 /** The branch's commit that its landing has taken. Git keeps it with the card's checkout. */
-const TAKEN = 'refs/worktree/taken'
+const LANDED_TIP = 'refs/worktree/taken'
 
-export const markTaken = async (checkout: Checkout, commit: string): Promise<void> => {
-  if (isIntact(checkout)) await git(topOf(checkout), ['update-ref', TAKEN, commit])
+export const markLanded = async (checkout: Checkout, commit: string): Promise<void> => {
+  if (isIntact(checkout)) await git(topOf(checkout), ['update-ref', LANDED_TIP, commit])
 }
 
 /** Whether a branch that has landed here holds nothing that somebody has committed since. */
-export const isTakenWhole = async (folder: string, checkout: Based): Promise<boolean> => {
-  const taken = isIntact(checkout) ? await commitOf(topOf(checkout), TAKEN) : undefined
+export const hasLandedWhole = async (folder: string, checkout: Based): Promise<boolean> => {
+  const landed = isIntact(checkout) ? await commitOf(topOf(checkout), LANDED_TIP) : undefined
   const tip = await commitOf(folder, localRef(checkout.branch))
   // The person may have merged it by hand after a landing that failed.
-  return !taken || !tip || taken === tip || landedIn(folder, checkout)
+  return !landed || !tip || landed === tip || landedIn(folder, checkout)
 }

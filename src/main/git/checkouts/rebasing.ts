@@ -110,9 +110,9 @@ const rebase = async (record: WorktreeRecord, start: string): Promise<Failed | u
  */
 const joinedWithBase = async (top: string, start: string, base: string): Promise<string | undefined> => {
   if (start === base) return undefined // Nothing was dropped.
-  const taken = await leftAt(top, base, 'HEAD')
-  if (await isAncestor(top, taken, start)) return undefined
-  const args = ['commit-tree', `${start}^{tree}`, '-p', start, '-p', taken, '-m', 'Where the card begins']
+  const fork = await leftAt(top, base, 'HEAD')
+  if (await isAncestor(top, fork, start)) return undefined
+  const args = ['commit-tree', `${start}^{tree}`, '-p', start, '-p', fork, '-m', 'Where the card begins']
   return (await gitCommitting(top, args)).trim()
 }
 
@@ -120,13 +120,13 @@ type Failed = { readonly said: string; readonly files: readonly string[] }
 
 /** Puts a checkout's commits since one of them on top of another; says why they don't go there. */
 export const moveCommits = (top: string, onto: string, since: string): Promise<Failed | undefined> =>
-  pastTakenOut(top, since, () => replay(top, onto, since))
+  withDeletedAside(top, since, () => replay(top, onto, since))
 
 /**
  * What the commits add and then take out again still lies there, and git would write over it or delete it on the way. So it
  * gives way meanwhile.
  */
-const pastTakenOut = async <Result>(
+const withDeletedAside = async <Result>(
   top: string,
   since: string,
   step: () => Promise<Result>,

@@ -15,7 +15,7 @@ import { commitOf, currentBranch, root } from '../repository'
 import { ignoredAmong, isUntracked, statusEntries } from '../status'
 import { underWayIn } from '../underWay'
 import { LandBlocked, LandConflict } from './errors'
-import { markTaken } from './landed'
+import { markLanded } from './landed'
 import { lockIndexOn } from './lock'
 import { reuseDependencies } from './dependencies/reuse'
 import { rebaseOnBase } from './rebasing'
@@ -166,7 +166,7 @@ const squashIn = async (
   await reuseDependencies(folder, checkout, { clone: false })
   // What somebody commits there from now on isn't part of it.
   const work = (await git(top, ['rev-parse', '--verify', `${localRef(branch)}^{commit}`])).trim()
-  await markTaken(record, work)
+  await markLanded(record, work)
   try {
     // The flags hold whatever the person has set for merges.
     await gitCommitting(checkout, ['merge', '--squash', '--ff', '--no-autostash', work])

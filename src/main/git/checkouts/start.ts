@@ -5,7 +5,7 @@
 import { unique } from '../../../shared/basics/lists'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { CARD_START } from '../../../shared/landing/texts'
-import { formerTips, isTakenOver, takenOutOf } from '../formerTips'
+import { cameFromElsewhere, formerTips, droppedFrom } from '../formerTips'
 import { git, tryGit } from '../git'
 import { baseRef, localRef, plainName } from '../names'
 import { commitOf } from '../repository'
@@ -29,9 +29,9 @@ export const droppedBase = async (
   // Where a remote's base counts, the person's own may have commits that they haven't pushed.
   const ownBase = record.remote ? await formerTips(top, localRef(record.base)) : []
   const start = await commitOf(top, CARD_START)
-  const former = await takenOutOf(top, base, branch, [start, ...ownBase.map(({ commit }) => commit)])
+  const former = await droppedFrom(top, base, branch, [start, ...ownBase.map(({ commit }) => commit)])
   const places = await formerTips(top, branch)
-  const own = new Set(places.filter(tip => !isTakenOver(tip)).map(({ commit }) => commit))
+  const own = new Set(places.filter(tip => !cameFromElsewhere(tip)).map(({ commit }) => commit))
   const dropped = former.find(commit => !own.has(commit))
   const rebasedOn = places.flatMap(({ how }) => / onto ([\da-f]{40,})$/.exec(how)?.[1] ?? [])
   if (!rebasedOn.length) return dropped

@@ -207,7 +207,7 @@ export const landedIn = async (folder: string, checkout: Based): Promise<boolean
 }
 
 /** The paths that a checkout has taken in from its base since it stood on a commit, from the repository's top. */
-export const takenInSince = async (checkout: Based, commit: string): Promise<readonly string[]> => {
+export const changedByBase = async (checkout: Based, commit: string): Promise<readonly string[]> => {
   const [top, base] = [topOf(checkout), baseRef(checkout)]
   return differingPaths(top, await leftAt(top, base, commit), await leftAt(top, base, 'HEAD'))
 }

@@ -215,9 +215,9 @@ export const weekMethods = {
       started.push(`“${job.title}” (${name})`)
       const rhythm = chosenRhythm(row, week.choices, pickIn)
       if (!rhythm) continue
-      const standing = `This is a standing job that comes back ${rhythmLine(rhythm).toLowerCase()}: do this time's one, building on the last ones in Documents rather than repeating them.`
+      const repeats = `This is a standing job that comes back ${rhythmLine(rhythm).toLowerCase()}: do this time's one, building on the last ones in Documents rather than repeating them.`
       const title = row.repeatAs ?? row.title
-      const routine = { ...rhythm, title, hireId, brief: paragraphs(brief, standing), lastAt: Date.now() }
+      const routine = { ...rhythm, title, hireId, brief: paragraphs(brief, repeats), lastAt: Date.now() }
       // While this first run is open, its next dates start no second one.
       this.updateTask(job, { routineId: this.addRoutine(row.areaId ?? area, routine) })
     }
@@ -266,8 +266,8 @@ const leadLines = (office: Office): readonly string[] => {
 }
 
 const teamLine = ({ name, covers, routines = [] }: Area): string => {
-  const standing = routines.length
+  const repeating = routines.length
     ? `; standing jobs, which start by themselves, so don't plan them again: ${routines.map(({ title }) => title).join(', ')}`
     : ''
-  return `${name} (${shorten(covers, 140)})${standing}`
+  return `${name} (${shorten(covers, 140)})${repeating}`
 }

@@ -169,7 +169,7 @@ export const landingMethods = {
     if (merged === 'local') await this.pushLanded(base, title)
     const isWhole = async (): Promise<boolean> =>
       merged === 'local'
-        ? landingOps.isTakenWhole(folder, record)
+        ? landingOps.hasLandedWhole(folder, record)
         : head === undefined || landingOps.isMergedWhole(folder, record, head)
     // What can't be saved stays where it is, and the next sweep finds it.
     const mayGo = await this.saveLaterChanges(record, title, isWhole).then(

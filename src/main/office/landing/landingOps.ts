@@ -1,4 +1,4 @@
-import { branchWork, broughtSince, isTakenWhole, landingCommit } from '../../git/checkouts/landed'
+import { branchWork, broughtSince, hasLandedWhole, landingCommit } from '../../git/checkouts/landed'
 import {
   hasNews,
   isMergedWhole,
@@ -31,7 +31,7 @@ export const landingOps = {
   lastActivity,
   hasUncommitted,
   landedIn,
-  isTakenWhole,
+  hasLandedWhole,
   branchWork,
   landingCommit,
   broughtSince,

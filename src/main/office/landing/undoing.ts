@@ -17,7 +17,7 @@ import { worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
 import { lockCheckout, lockWorktree } from '../../git/checkouts/lock'
 import { topOf } from '../../git/checkouts/places'
-import { takenInSince } from '../../git/checkouts/work'
+import { changedByBase } from '../../git/checkouts/work'
 import { isAncestor } from '../../git/repository'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
@@ -214,7 +214,9 @@ export const undoingMethods = {
     )
     const undo = async (): Promise<void> => {
       const why =
-        this.whyNotUndo([turn]) ?? (record && (await takenIn(record, turn))) ?? (await landedOver(this, turn))
+        this.whyNotUndo([turn]) ??
+        (record && (await newerFromBase(record, turn))) ??
+        (await landedOver(this, turn))
       if (why) this.refuseTurn(turn, why)
       else if (this.undoTurn(turnId).length) this.forgetKept()
     }
@@ -235,8 +237,11 @@ export const undoingMethods = {
 const GONE = "It was done on a branch that isn't there any more."
 
 /** That a card's branch has a newer version of a turn's files from its base than the turn began with. */
-const takenIn = async (record: WorktreeRecord, { head, files }: TurnChanges): Promise<string | undefined> => {
-  const changed = head ? await takenInSince(record, head) : []
+const newerFromBase = async (
+  record: WorktreeRecord,
+  { head, files }: TurnChanges,
+): Promise<string | undefined> => {
+  const changed = head ? await changedByBase(record, head) : []
   const names = files.map(({ path }) => relative(topOf(record), path).replaceAll(sep, '/'))
   const newer = names.filter(name => changed.includes(name))
   return newer.length

@@ -22,7 +22,7 @@ export const draftsMethods = {
     const draft = this.draftById(taskId)
     if (!draft) return
     const from = draft.fromId ?? this.leadId
-    const card = this.takenCard(draft) ?? this.cardForTask(taskId)
+    const card = this.adoptedCard(draft) ?? this.cardForTask(taskId)
     const isOver = card !== undefined && isFinishedColumn(card.column)
     const refuse = (text: string): void => void this.addMessage(from, { kind: 'note', tone: 'info', text })
     if (approve && isOver && reason !== 'send-back') return refuse(finishedNote(card.title))
@@ -38,8 +38,8 @@ export const draftsMethods = {
 
     this.settleDraft(draft, brief)
     if (approve) return this.runDraft(taskId, { now, joinSprint })
-    const taken = this.takenCard(draft)
-    if (taken) this.linkDraft(taken, undefined)
+    const adopted = this.adoptedCard(draft)
+    if (adopted) this.linkDraft(adopted, undefined)
     this.updateTask(draft, { status: 'declined' })
     this.note(from, `The user declined the task "${draft.title}".`)
   },
@@ -71,7 +71,7 @@ export const draftsMethods = {
     const found = this.draftById(taskId)
     if (!found) return
     const draft = this.settleDraft(found, brief)
-    const before = this.takenCard(draft) ? undefined : this.cardForTask(taskId)
+    const before = this.adoptedCard(draft) ? undefined : this.cardForTask(taskId)
     const card = this.cardForDraft(draft, column)
     if (before && brief?.trim() && !card.problem) this.saveCard({ id: card.id, description: brief.trim() })
     if (card.column !== column) this.moveCard(card.id, column)
@@ -112,7 +112,7 @@ export const draftsMethods = {
   reviseDraft(this: Office, taskId: string, sections: BriefSections): void {
     const draft = this.draftById(taskId)
     if (!draft) return
-    const card = this.takenCard(draft) ? undefined : this.cardForTask(taskId)
+    const card = this.adoptedCard(draft) ? undefined : this.cardForTask(taskId)
     if (card) return void this.saveCard({ id: card.id, ...sections })
     const { problem, solution, doneWhen, files, scope } = { ...draft, ...sections }
     const changed = { problem, solution, doneWhen, files, scope }
@@ -124,9 +124,9 @@ export const draftsMethods = {
   /** An Autopilot plan may have noted the draft's brief on the card that it is for, and would start that. */
   changeDraft(this: Office, draft: Task, sections: BriefSections, brief: string): void {
     this.updateTask(draft, { ...sections, brief })
-    const taken = this.takenCard(draft)
-    if (!taken?.draftBrief) return
-    this.saveCard({ id: taken.id, draftBrief: isThin(sections) ? undefined : sections })
+    const adopted = this.adoptedCard(draft)
+    if (!adopted?.draftBrief) return
+    this.saveCard({ id: adopted.id, draftBrief: isThin(sections) ? undefined : sections })
   },
 
   /** Adds work to an open card, in the place of the draft that it comes from. */
@@ -181,7 +181,7 @@ export const draftsMethods = {
   },
 
   /** The card that was there before the draft, which takes it over; nothing when another task has it by now. */
-  takenCard(this: Office, { id, cardId }: Task): BoardCard | undefined {
+  adoptedCard(this: Office, { id, cardId }: Task): BoardCard | undefined {
     const card = this.board.get(cardId)
     return card && (card.taskId === undefined || card.taskId === id) ? card : undefined
   },
@@ -212,11 +212,11 @@ export const draftsMethods = {
       assignee: agentId,
       taskId: id,
     }
-    const taken = this.takenCard(draft)
-    const blockedBy = [...new Set([...(taken?.blockedBy ?? []), ...after])]
-    const where = taken ? { id: taken.id } : { title, column }
+    const adopted = this.adoptedCard(draft)
+    const blockedBy = [...new Set([...(adopted?.blockedBy ?? []), ...after])]
+    const where = adopted ? { id: adopted.id } : { title, column }
     const card = this.saveCard({ ...brief, ...where, ...(after.length && { blockedBy }) }, fromId)
-    if (!taken) this.relinkDep(id, card.id)
+    if (!adopted) this.relinkDep(id, card.id)
     return card
   },
 }

@@ -97,19 +97,19 @@ export const tasksMethods = {
    * does the card, or where it was taken off its agent; gives whether it was another's. Work that has begun stays with its
    * agent, until a person takes it over.
    */
-  followAssignee(this: Office, taskId: string | undefined, isTakenOff = false): boolean {
+  followAssignee(this: Office, taskId: string | undefined, isReassigned = false): boolean {
     const task = this.taskById(taskId)
     const card = this.cardForTask(taskId)
     const agentId = card?.assignee ?? ''
     if (!task || task.agentId === agentId) return false
     if (task.turnsUsed !== undefined || !YET_TO_RUN.has(task.status)) {
-      if (!card || !isTakenOff || !isPerson(agentId)) return false
+      if (!card || !isReassigned || !isPerson(agentId)) return false
       if (isUnderWay(task)) this.takeFromAgent(card, task)
       // What is finished is theirs to look at. A check that fails would have its agent go on.
       else this.endReview(card.id)
       return true
     }
-    const isOthers = isPerson(agentId) || (card && this.isTeammatesToDo(card)) || (isTakenOff && !agentId)
+    const isOthers = isPerson(agentId) || (card && this.isTeammatesToDo(card)) || (isReassigned && !agentId)
     if (card && task.status !== 'proposed' && isOthers) {
       this.takeFromAgent(card, task)
       return true

@@ -38,16 +38,16 @@ export const factsWrite = defineTool({
     }
     // A new session has seen none of what the last one did.
     const id = `${layer} facts ${agent.info.sessionId}`
-    const standing = { id, body: isProject ? office.projectFacts() : readWorkspaceFacts(), updatedBy: '' }
-    if (changedSinceSeen(agent, standing)) {
-      noteSeen(agent, standing)
+    const current = { id, body: isProject ? office.projectFacts() : readWorkspaceFacts(), updatedBy: '' }
+    if (changedSinceSeen(agent, current)) {
+      noteSeen(agent, current)
       return refusal(
-        `Not saved yet: the facts hold more than you have seen. This is all of them. Call facts_write again with what should stand from now on, and keep each line that is still true.\n\n${standing.body.trim()}`,
+        `Not saved yet: the facts hold more than you have seen. This is all of them. Call facts_write again with what should stand from now on, and keep each line that is still true.\n\n${current.body.trim()}`,
       )
     }
     if (isProject) office.saveProjectFacts(body)
     else writeWorkspaceFacts(body)
-    noteSeen(agent, { ...standing, body })
+    noteSeen(agent, { ...current, body })
     const saved = isProject ? 'Project facts saved.' : 'Workspace facts saved.'
     return {
       text: isCutForAgents(body, layer)

@@ -174,7 +174,7 @@ const Full = (props: TileProps) => {
       )}
       {(runs.length > 0 || Boolean(area?.routines?.length)) && (
         <footer className="tile-part muted">
-          {area && <StandingJobs {...{ area, act }} />}
+          {area && <TeamRoutines {...{ area, act }} />}
           <ScheduleRun runs={runs} office={{ agents: people }} />
         </footer>
       )}
@@ -232,7 +232,7 @@ const Finished = ({ done, onOpenDoc }: { readonly done: DoneItem } & Pick<TilePr
 }
 
 /** One of them stands for all, and a paused one first: that one waits for the owner. */
-const StandingJobs = ({ area, act }: { readonly area: Area } & Pick<TileProps, 'act'>) => {
+const TeamRoutines = ({ area, act }: { readonly area: Area } & Pick<TileProps, 'act'>) => {
   const routines: readonly Routine[] = area.routines ?? []
   const routine = routines.find(({ paused }) => paused) ?? routines[0]
   if (!routine) return null

@@ -141,13 +141,13 @@ export const planAnswersMethods = {
       if (!entry.skipped) {
         const blockedBy = unique([...(card.blockedBy ?? []), ...(entry.after ?? [])])
         // One that was started while it was planned stays with the agent who is at it.
-        const isTaken = card.column === 'doing' && isUnderWay(this.taskById(card.taskId))
+        const isStarted = card.column === 'doing' && isUnderWay(this.taskById(card.taskId))
         this.applyDraft(card)
         this.saveCard(
           {
             id: card.id,
             ...(card.column === 'backlog' && { column: 'todo', order: this.nextOrder() }),
-            ...(entry.agentId && !isTaken && { assignee: entry.agentId }),
+            ...(entry.agentId && !isStarted && { assignee: entry.agentId }),
             ...(blockedBy.length > 0 && { blockedBy }),
             ...(setAsideByRun(card) && { blocked: undefined }),
           },
