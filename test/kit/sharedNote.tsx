@@ -47,7 +47,7 @@ const collabOf = (doc: Doc, awareness: Awareness): NoteCollab => ({
   tookIn: () => undefined,
   isSaved: () => true,
   keepOwn: () => undefined,
-  lastLeft: () => undefined,
+  partingText: () => undefined,
   enter: () => undefined,
   hearAll: async () => undefined,
   place: () => 0,

@@ -18,7 +18,7 @@ export const asArgument = (path: string): string => `./${path}`
 type SiftedFiles = {
   readonly files: readonly string[]
   /** The names that are no file of the folder, as they were given. */
-  readonly leftOut: readonly string[]
+  readonly omitted: readonly string[]
 }
 
 /** Tells the files that exist inside a folder from other names. The folder's own path must be free of links. */
@@ -26,7 +26,7 @@ export const siftFiles = async (folder: string, names: readonly string[]): Promi
   const found = await Promise.all(names.map(name => fileInside(folder, name)))
   return {
     files: [...new Set(found.filter(file => file !== undefined))],
-    leftOut: names.filter((_, at) => found[at] === undefined),
+    omitted: names.filter((_, at) => found[at] === undefined),
   }
 }
 

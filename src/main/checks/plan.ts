@@ -150,8 +150,8 @@ const takeFiles = async (
   { folder }: CheckedProject,
   names: readonly string[],
 ): Promise<readonly string[]> => {
-  const { files, leftOut } = await siftFiles(folder, names)
-  leaveOut(plan, 'no such file in this folder', leftOut)
+  const { files, omitted } = await siftFiles(folder, names)
+  leaveOut(plan, 'no such file in this folder', omitted)
   return files
 }
 

@@ -66,9 +66,11 @@ export const promote = async (
     }
     // Others merge there too, and origin would take the promote only on top of that.
     await refuseOverEdits(folder, base)
-    const left = await joinNewest(folder, base)
-    if (left)
-      throw new Error(`${base} can't take in what ${left.base} has, so nothing was promoted.\n${left.why}`)
+    const missed = await joinNewest(folder, base)
+    if (missed)
+      throw new Error(
+        `${base} can't take in what ${missed.base} has, so nothing was promoted.\n${missed.why}`,
+      )
     await mergeIntoBase(folder, { work, commit: headSha, base, message: text.title }).catch(
       (error: unknown) => {
         if (!(error instanceof LandConflict)) throw error

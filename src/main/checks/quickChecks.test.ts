@@ -162,14 +162,14 @@ test('names are never code or options, and only files of the folder are taken', 
   const outside = join((await temporaryProject({ git: false })).folder, 'README.md')
   await symlink(outside, join(folder, 'link.spec.ts'))
   const others = ['b.spec.ts$(touch planted)', outside, 'link.spec.ts', 'tests', '\0']
-  const leftOut = `Left out (no such file in this folder): ${others.join(', ')}.`
+  const omitted = `Left out (no such file in this folder): ${others.join(', ')}.`
 
   expect(await answerLines(folder, { files: others, specs: others })).toEqual([
-    leftOut,
-    leftOut,
+    omitted,
+    omitted,
     'Nothing to run.',
   ])
-  expect(await answerLines(folder, { specs: [...odd, ...others, join(folder, CART)] })).toContain(leftOut)
+  expect(await answerLines(folder, { specs: [...odd, ...others, join(folder, CART)] })).toContain(omitted)
   expect((await read('.arguments')).split('\n')).toEqual([
     'test',
     '--reporter=json',

@@ -96,7 +96,7 @@ export class ListFile<T extends Entry> {
    * a moment ago. Replaced now, the rest would go into a file that nobody finds.
    */
   isHalfWritten(folder: string): boolean {
-    if (leftToGit.has(folder)) return true
+    if (gitAtWork.has(folder)) return true
     const file = this.path(folder)
     const changed = existsSync(file) ? statSync(file, { throwIfNoEntry: false })?.mtimeMs : undefined
     if (changed === undefined || Date.now() - changed > QUIET_MS || !this.changedOutside(folder)) return false
@@ -226,12 +226,15 @@ export class ListFile<T extends Entry> {
     const [base, mine, theirs] = lists
     if (!base || !mine || !theirs) return undefined
     /** Without what the other side deleted since. */
-    const left = (side: ReadonlyMap<string, T>, other: ReadonlyMap<string, T>): readonly T[] =>
+    const withoutDeleted = (side: ReadonlyMap<string, T>, other: ReadonlyMap<string, T>): readonly T[] =>
       [...side.values()].filter(record => {
         const before = base.get(record.id)
         return !before || other.has(record.id) || isOlder(before, record)
       })
-    return listFileContent(this.listName, broughtBy(left(theirs, mine), left(mine, theirs), true))
+    return listFileContent(
+      this.listName,
+      broughtBy(withoutDeleted(theirs, mine), withoutDeleted(mine, theirs), true),
+    )
   }
 
   /** The same for a text. Throws for one that holds no such list. */
@@ -271,22 +274,22 @@ const newest = <T extends Entry>(records: readonly T[]): ReadonlyMap<string, T> 
 }
 
 /** The projects in which git changes files for the app, and when each is done. */
-const leftToGit = new Map<string, Promise<void>>()
+const gitAtWork = new Map<string, Promise<void>>()
 
 /** Saves no list of a project during a step. What changes meanwhile is saved afterwards. */
 export const leaveToGit = async <Result>(folder: string, step: () => Promise<Result>): Promise<Result> => {
   let end = (): void => undefined
-  leftToGit.set(folder, new Promise(resolve => (end = resolve)))
+  gitAtWork.set(folder, new Promise(resolve => (end = resolve)))
   try {
     return await step()
   } finally {
-    leftToGit.delete(folder)
+    gitAtWork.delete(folder)
     end()
   }
 }
 
 /** When the step is over that has a project's files aside; nothing while there is none. */
-export const untilGitIsDone = (folder: string): Promise<void> | undefined => leftToGit.get(folder)
+export const untilGitIsDone = (folder: string): Promise<void> | undefined => gitAtWork.get(folder)
 
 /** Whether a record still says all that the entry said which it was made from. */
 const holdsAll = (record: object, entry: object): boolean => {

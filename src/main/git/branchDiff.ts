@@ -10,7 +10,7 @@ import { gitDiff, PLAIN_DIFF } from './fileDiff'
 import { git, tryGit } from './git'
 import { linesByFile, numstat } from './lineCounts'
 import { literal, originRef } from './names'
-import { comparedRefs, leftAt, pathFromRoot, root } from './repository'
+import { comparedRefs, forkPoint, pathFromRoot, root } from './repository'
 import { changeLetter, counted, isUntracked, statusEntries } from './status'
 
 export const branchDiff = async (folder: string, base: string, head?: string): Promise<BranchDiff> => {
@@ -35,8 +35,8 @@ export const branchFileDiff = async (
   const { from, to } = await comparedRefs(top, base, head)
   const checkout = await checkoutOn(top, head)
   if (!checkout) return tryGit(top, [...PLAIN_DIFF, `${from}...${to}`, '--', literal(file)])
-  const left = await leftAt(checkout, from, 'HEAD')
-  const diff = await tryGit(checkout, [...AS_IT_IS, ...PLAIN_DIFF, left, '--', literal(file)])
+  const fork = await forkPoint(checkout, from, 'HEAD')
+  const diff = await tryGit(checkout, [...AS_IT_IS, ...PLAIN_DIFF, fork, '--', literal(file)])
   return diff || gitDiff(checkout, file, false)
 }
 
@@ -66,7 +66,7 @@ const filesAtWork = async (
     // The card's commits leave them out.
     .filter(path => !(path.startsWith(below) && isEnvFile(path.slice(below.length))))
   const [tracked, lines] = await Promise.all([
-    leftAt(checkout, from, 'HEAD').then(left => changedFiles(checkout, left)),
+    forkPoint(checkout, from, 'HEAD').then(fork => changedFiles(checkout, fork)),
     linesByFile(checkout, added),
   ])
   return [

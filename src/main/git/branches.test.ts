@@ -278,9 +278,9 @@ test('a film and an archive stay out of a first commit, and the person hears whi
     await write({ [file]: '' })
     await truncate(join(folder, file), 51 * 1024 ** 2)
   }
-  const leftOut = await turnOnGit(folder)
+  const omitted = await turnOnGit(folder)
   expect(await git('ls-files')).toBe('menu.txt')
-  expect(leftOut.toSorted()).toEqual(large)
+  expect(omitted.toSorted()).toEqual(large)
   expect(await git('status', '--short')).toBe('')
 })
 

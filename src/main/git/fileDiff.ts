@@ -10,7 +10,7 @@ import { entryAt } from '../files/placeInFolder'
 import { checkoutOn } from './checkouts/places'
 import { beginningOf, MOST_OUTPUT, tryGit } from './git'
 import { literal } from './names'
-import { commitOf, comparedRefs, leftAt, root } from './repository'
+import { commitOf, comparedRefs, forkPoint, root } from './repository'
 import { statusEntries } from './status'
 
 /** A diff in the form that git can apply again, whatever the person's settings make of diffs. */
@@ -77,7 +77,7 @@ const sidesOf = async (
       const { from, to } = await comparedRefs(top, mode.base, mode.head)
       // Without its branch, all of the file would read as deleted.
       if (!(await commitOf(top, to))) throw new Error(`${mode.head ?? 'The branch'} isn't there any more.`)
-      const original = leftAt(top, from, to).then(left => at(left, before))
+      const original = forkPoint(top, from, to).then(fork => at(fork, before))
       return Promise.all([original, atWork(top, mode.head, file).then(text => text ?? at(to))])
     }
     default:

@@ -1,7 +1,7 @@
 /** A branch to which others push too: it takes in what they have pushed before anything builds on it. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../shared/basics/messageOf'
-import type { LeftBehind } from '../../shared/git/workBranch'
+import type { MissedNews } from '../../shared/git/workBranch'
 import { LandConflict } from './checkouts/errors'
 import { newestDropped } from './formerTips'
 import { git, WITH_HOOKS } from './git'
@@ -65,7 +65,7 @@ export const pushedByOthers = async (folder: string, branch: string): Promise<st
  * Has a branch take in what others have pushed to origin's copy, and says what it couldn't. What was taken out here
  * doesn't return from there. The caller holds the folder's lock.
  */
-export const joinOrigin = async (folder: string, branch: string): Promise<LeftBehind | undefined> => {
+export const joinOrigin = async (folder: string, branch: string): Promise<MissedNews | undefined> => {
   const ref = await pushedByOthers(folder, branch)
   if (!ref) return undefined
   const from = `origin/${branch}`
@@ -99,7 +99,7 @@ export const takeIn = async (
   branch: string,
   from: string,
   ref: string,
-): Promise<LeftBehind | undefined> => {
+): Promise<MissedNews | undefined> => {
   // Mostly the branch has nothing of its own and is checked out nowhere, so that only its name has to move.
   const hasMoved = await git(folder, ['fetch', ...QUIETLY, '.', `${ref}:${localRef(branch)}`]).then(
     () => true,
@@ -121,7 +121,7 @@ const countNews = async (folder: string, ref: string, branch: string): Promise<n
   Number(await git(folder, ['rev-list', '--count', `${localRef(branch)}..${ref}`]))
 
 /** Has a branch take in what origin has at this moment, which is asked first, and says what it couldn't. */
-export const joinNewest = async (folder: string, branch: string): Promise<LeftBehind | undefined> => {
+export const joinNewest = async (folder: string, branch: string): Promise<MissedNews | undefined> => {
   await fetchNewest(folder, [branch])
   return joinOrigin(folder, branch)
 }
@@ -146,8 +146,8 @@ export const pushBase = async (folder: string, branch: string, tries = MOST_PUSH
     if (tries <= 1 || !(isRefused || isOutrun)) throw error
     await fetchNewest(folder, [branch])
     if (isRefused && (await newest()) === known) throw error
-    const left = await joinOrigin(folder, branch)
-    if (left) throw new Unjoined(left.why, { cause: error })
+    const missed = await joinOrigin(folder, branch)
+    if (missed) throw new Unjoined(missed.why, { cause: error })
     await pushBase(folder, branch, tries - 1)
   }
 }

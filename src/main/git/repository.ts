@@ -147,7 +147,7 @@ export const comparedRefs = async (
 }
 
 /** The commit at which one ref left another, or else the other itself: they may have nothing in common. */
-export const leftAt = async (folder: string, from: string, to: string): Promise<string> =>
+export const forkPoint = async (folder: string, from: string, to: string): Promise<string> =>
   (await tryGit(folder, ['merge-base', from, to])).trim() || from
 
 /** A name means a local branch before it means anything else. */

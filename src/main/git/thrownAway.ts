@@ -17,7 +17,7 @@ export const thrownAway = async <File extends Replaced>(
   replaced: readonly File[],
   places: readonly string[],
 ): Promise<readonly File[]> => {
-  const [staged, left] = await Promise.all([
+  const [staged, others] = await Promise.all([
     gitEntries(folder, ['ls-files', '-s', '-z', '--', ...places]),
     gitEntries(folder, ['ls-files', '-z', '--others', '--exclude-standard', '--', ...places]),
   ])
@@ -26,7 +26,7 @@ export const thrownAway = async <File extends Replaced>(
   )
   const gone = replaced.filter(({ path, now }) => !now && !index.has(path))
   // A clean leaves no new file. Where there are others, somebody deleted this one, or git took back its commit.
-  const dropped = left.length ? await thoseKnown(folder, gone) : new Set(gone)
+  const dropped = others.length ? await thoseKnown(folder, gone) : new Set(gone)
   const fromGit = replaced.filter(file =>
     file.now
       ? contentIds(file.now).includes(index.get(file.path) ?? '') && !hasConflict(file.before)

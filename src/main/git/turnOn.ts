@@ -26,10 +26,10 @@ export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): P
   if (ignoreMedia) appendIgnores(folder)
   try {
     await git(folder, ['init', '-b', 'main'])
-    const leftOut = await beforeFirstCommit(folder)
+    const omitted = await beforeFirstCommit(folder)
     await git(folder, ['add', '-A'], TWO_MINUTES)
     await gitCommitting(folder, ['commit', '--allow-empty', '-m', 'First commit'])
-    return leftOut
+    return omitted
   } catch (error) {
     if (ignoreMedia && !existed) await rm(gitDir, { recursive: true, force: true })
     throw error

@@ -2,7 +2,7 @@
 import { ADVANCED_ONLY_NOTICE } from '../../shared/app/view'
 import type { BoardCard } from '../../shared/board/board'
 import type { PromoteInfo } from '../../shared/channels/branches'
-import { leftOutText } from '../../shared/git/largeFiles'
+import { omittedText } from '../../shared/git/largeFiles'
 import { DEFAULT_WORK_BRANCH } from '../../shared/git/workBranch'
 import { folderOf, settingsOf } from '../app/projects/projects'
 import { offices } from '../app/state'
@@ -66,13 +66,13 @@ const turnOn = async (
   folder: string,
   options?: { readonly ignoreMedia: boolean },
 ): Promise<string | undefined> => {
-  const leftOut = leftOutText(await turnOnGit(folder, options))
+  const omitted = omittedText(await turnOnGit(folder, options))
   const office = offices.get(projectId)
-  if (leftOut) office?.tellTechnical(leftOut)
+  if (omitted) office?.tellTechnical(omitted)
   if (office && !office.settings.workBranch)
     office.setSettings({ ...office.settings, workBranch: DEFAULT_WORK_BRANCH })
   await ensureWorkBranch(folder, settingsOf(projectId).workBranch || DEFAULT_WORK_BRANCH)
-  return leftOut
+  return omitted
 }
 
 const promoteInfoOf = (projectId: string): Promise<PromoteInfo> =>

@@ -1,5 +1,5 @@
 /** The channels of a project's working tree. */
-import { leftOutText } from '../../shared/git/largeFiles'
+import { omittedText } from '../../shared/git/largeFiles'
 import { folderOf } from '../app/projects/projects'
 import { officeOf, offices } from '../app/state'
 import { replacedTexts } from '../files/project/ownTexts'
@@ -21,7 +21,7 @@ import { handle } from './channels'
 
 export const registerGit = (): void => {
   handle('project:env', id => projectEnv(folderOf(id)))
-  handle('git:init', async id => leftOutText(await gitInit(folderOf(id))))
+  handle('git:init', async id => omittedText(await gitInit(folderOf(id))))
   handle('git:status', id => gitStatus(folderOf(id)))
   handle('git:diff', (id, file, staged, from) => gitDiff(folderOf(id), file, staged, from))
   handle('git:versions', (id, file, mode, from) =>

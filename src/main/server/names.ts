@@ -15,14 +15,14 @@ const teamOf = new Map<string, string>()
 /** Reads all of them again. Where that fails, the old ones stay. */
 export const loadNames = async (): Promise<void> => {
   const client = await db()
-  const [{ data: found }, { data: rows }, { data: left }] = await Promise.all([
+  const [{ data: found }, { data: rows }, { data: formerRows }] = await Promise.all([
     client.from('profiles').select('id, display_name'),
     client.from('team_members').select(),
     client.from('former_members').select(),
   ])
   const profiles: readonly Profile[] | null = found
   const members: readonly MemberName[] | null = rows
-  const former: readonly MemberName[] | null = left
+  const former: readonly MemberName[] | null = formerRows
   if (!profiles || !members) return
   const shown = new Map(profiles.map(({ id, display_name: name }) => [id, name ?? '']))
   const called = new Map<string, Map<string, string>>()

@@ -49,9 +49,9 @@ export const enterRoom = (name: string, { hear, onLive, onLoss }: Visit): Room =
     if (hasLeft) return
     hasLeft = true
     if (inside.get(name) === leave) inside.delete(name)
-    const left = entered.then(async () => channel && (await db()).removeChannel(channel))
-    leaving.set(name, left)
-    void left.then(() => leaving.get(name) === left && leaving.delete(name))
+    const exit = entered.then(async () => channel && (await db()).removeChannel(channel))
+    leaving.set(name, exit)
+    void exit.then(() => leaving.get(name) === exit && leaving.delete(name))
   }
   inside.set(name, leave)
   return {

@@ -82,7 +82,7 @@ export const thatFit = <View extends object>(views: readonly View[]): ReadonlySe
 }
 
 /** What a list says in the place of what it lacks. */
-export const leftOut = (count: number): string | undefined =>
+export const omittedNote = (count: number): string | undefined =>
   count ? `${count} more are too many for one list. Filter to see them.` : undefined
 
 type TaskQuery = {

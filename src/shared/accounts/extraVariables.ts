@@ -15,7 +15,7 @@ export const extraVariables = (text: string): readonly Variable[] =>
   })
 
 /** The lines that set nothing, other than comments and empty ones. */
-export const linesLeftOut = (text: string): readonly string[] =>
+export const omittedLines = (text: string): readonly string[] =>
   text
     .split(/\r?\n/)
     .map(line => line.trim())

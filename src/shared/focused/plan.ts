@@ -13,7 +13,7 @@ import type { AutopilotRun, CheckpointMode, PlanEntry } from '../planning/autopi
 import { planEstimate } from '../planning/estimates'
 import { goesOnByItself, isHeldBack, runLive } from '../planning/run/runRules'
 import { stillToRun } from '../planning/run/selection'
-import { skippedByPerson, wasLeftOut } from '../planning/run/skipped'
+import { skippedByPerson, wasOmitted } from '../planning/run/skipped'
 import { type Sprint, startsItsCards } from '../planning/sprints'
 import { planForYou } from '../standing/projectNeeds'
 import type { Task } from '../tasks/tasks'
@@ -118,8 +118,8 @@ const awaitingGo = (sprint: Sprint, office: PlanSource): readonly BoardCard[] =>
   const needsGo = (card: BoardCard): boolean =>
     !stalled ||
     (isHeldBack(card, autopilot) && !isTheirHires(card, known)) ||
-    (isLeft(card, known) && !startsItsCards(sprint, office)) ||
-    (wasLeftOut(card) && !isTheirHires(card, known) && !isTeammatesToDo(card, known))
+    (wasNeverBegun(card, known) && !startsItsCards(sprint, office)) ||
+    (wasOmitted(card) && !isTheirHires(card, known) && !isTeammatesToDo(card, known))
   const cards = board.filter(card => card.sprintId === sprint.id && !card.mergedInto)
   if (!cards.some(needsGo)) return []
   // What people do themselves needs no Go, but has its turn among the steps.
@@ -168,7 +168,7 @@ export const planGoesOn = (office: PlanSource): boolean => {
   )
   const known = knownAgents(office)
   const isAhead = (card: BoardCard): boolean =>
-    going.has(card.sprintId) && isLeft(card, known) && !isHeldBack(card, run)
+    going.has(card.sprintId) && wasNeverBegun(card, known) && !isHeldBack(card, run)
   return going.size > 0 && board.some(isAhead)
 }
 
@@ -177,7 +177,7 @@ export const isAheadInWeek = ({ status, startedBy, turnsUsed, paused }: Task): b
   status === 'queued' && startedBy === 'plan' && turnsUsed === undefined && !paused
 
 /** Whether a job of a started goal was never begun, and nothing else says why. A teammate's hire begins only there. */
-const isLeft = (card: BoardCard, known: KnownAgents): boolean => {
+const wasNeverBegun = (card: BoardCard, known: KnownAgents): boolean => {
   const { column, taskId, blocked, needsInput, assignee } = card
   const isStill = column === 'todo' && !taskId && !blocked && !needsInput
   return isStill && !isPerson(assignee) && !isTheirHires(card, known)

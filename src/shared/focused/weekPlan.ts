@@ -38,11 +38,11 @@ const CHANGE = "I'd like to change: "
 /** Whether a message asks for a change of the plan that it repeats. */
 export const changesPlan = (text: string): boolean => text.includes(`\n\n${CHANGE.trim()}`)
 
-/** The rows that somebody can do, and their choices. `leftOut` names those whom the other rows were for. */
+/** The rows that somebody can do, and their choices. `omitted` names those whom the other rows were for. */
 export const tidyPlan = (
   sent: SentPlan,
   whoDoes: (row: SentRow) => Pick<WeekRow, 'hireId' | 'areaId'> | undefined,
-): { rows: readonly WeekRow[]; choices: readonly WeekChoice[]; leftOut: readonly string[] } => {
+): { rows: readonly WeekRow[]; choices: readonly WeekChoice[]; omitted: readonly string[] } => {
   let kept = 0
   const rows = sent.rows.map(row => {
     const who = whoDoes(row)
@@ -55,7 +55,7 @@ export const tidyPlan = (
   return {
     rows: rows.flatMap(row => row ?? []),
     choices,
-    leftOut: sent.rows.flatMap(({ hire }, at) => (rows[at] ? [] : hire)),
+    omitted: sent.rows.flatMap(({ hire }, at) => (rows[at] ? [] : hire)),
   }
 }
 

@@ -22,7 +22,7 @@ export const tooLargeForGit = (files: readonly Sized[]): readonly string[] => {
 }
 
 /** Says which files stayed out; nothing when none did. */
-export const leftOutText = (paths: readonly string[]): string | undefined => {
+export const omittedText = (paths: readonly string[]): string | undefined => {
   if (!paths.length) return undefined
   return `Left out of version control, which isn't made for so much data: ${andMore(paths)}. What is left out stays in the folder as it is. Cards that work on a branch of their own don't have it.`
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { branchLabel, branchNameProblem, parseBranches, repoLabel } from './branches'
 import { cardsInCommits, promoteGate } from './promote'
-import { leftOutText, tooLargeForGit } from './largeFiles'
+import { omittedText, tooLargeForGit } from './largeFiles'
 import { ignoreBlock } from './quietIgnores'
 import { BRING_CHANGES, branchParkChoice, branchParkOptions, sharedStartPlan } from './workBranch'
 
@@ -89,8 +89,8 @@ test('a first commit leaves out each very large file, and the largest of what is
   }))
   const film = { path: 'film.mp4', size: 51 * 1024 ** 2 }
   expect(tooLargeForGit([film, ...photos.slice(0, 20)])).toEqual(['film.mp4'])
-  const leftOut = tooLargeForGit([film, ...photos])
-  expect(leftOut).toEqual(['film.mp4', '29.raw', '28.raw', '27.raw', '26.raw', '25.raw', '24.raw'])
-  expect(leftOutText(leftOut)).toContain(': film.mp4, 29.raw, 28.raw, 27.raw, 26.raw and 2 more.')
-  expect(leftOutText([])).toBeUndefined()
+  const omitted = tooLargeForGit([film, ...photos])
+  expect(omitted).toEqual(['film.mp4', '29.raw', '28.raw', '27.raw', '26.raw', '25.raw', '24.raw'])
+  expect(omittedText(omitted)).toContain(': film.mp4, 29.raw, 28.raw, 27.raw, 26.raw and 2 more.')
+  expect(omittedText([])).toBeUndefined()
 })

@@ -20,7 +20,7 @@ export const workBranchPlan = (locals: readonly string[], want: string, base?: s
 export const followsBase = (work: string): boolean => work === DEFAULT_WORK_BRANCH
 
 /** What a work branch couldn't take in of the base. */
-export type LeftBehind = {
+export type MissedNews = {
   readonly base: string
   /** In commits. */
   readonly behind: number
@@ -28,7 +28,7 @@ export type LeftBehind = {
   readonly why: string
 }
 
-export const leftBehindNote = (work: string, { base, behind, why }: LeftBehind): string =>
+export const missedNewsNote = (work: string, { base, behind, why }: MissedNews): string =>
   `${work} is ${plural(behind, 'commit')} behind ${base}, and new cards start without ${behind === 1 ? 'it' : 'them'}. ${why}`
 
 /** Whether a card runs where the folder is, after a switch, or once the person has said what becomes of changes. */

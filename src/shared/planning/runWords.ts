@@ -136,7 +136,7 @@ export const runBlockers = ({ status, blockers = [] }: AutopilotRun): readonly B
     : []
 
 /** The cards of a live run that only the person can do, without those that hold it up already. */
-export const leftToYou = (run: AutopilotRun, board: readonly BoardCard[]): readonly PlanEntry[] => {
+export const yourCards = (run: AutopilotRun, board: readonly BoardCard[]): readonly PlanEntry[] => {
   if (!runLive(run)) return []
   const held = new Set((run.blockers ?? []).map(({ cardId }) => cardId))
   return run.plan.filter(({ cardId }) => {
@@ -151,7 +151,7 @@ export const endsByItself = ({ isUnreached, forPerson, resumesAt }: Blocker): bo
 
 /** How many things a run waits for the person with. Every place that counts them goes by this. */
 export const countNeeds = (run: AutopilotRun, board: readonly BoardCard[]): number =>
-  runBlockers(run).filter(blocker => !endsByItself(blocker)).length + leftToYou(run, board).length
+  runBlockers(run).filter(blocker => !endsByItself(blocker)).length + yourCards(run, board).length
 
 /** What a run waits for that ends by itself, in one line. */
 export const runWaitsFor = (run: AutopilotRun): string | undefined => {

@@ -28,11 +28,11 @@ export const shownMessages = (
   const inRows = new Set(messages.flatMap(message => (message.kind === 'task' ? message.taskId : [])))
   const asksInRow = ({ needs, tone }: NoteMessage): boolean =>
     needs !== undefined && tone !== 'error' && inRows.has(needs.taskId)
-  const isLeftOut = (message: ChatMessage): boolean =>
+  const isOmitted = (message: ChatMessage): boolean =>
     message.kind === 'note' &&
     (technicalNote(message) ||
       (message.needs?.outcome === undefined && (isStopNote(message.text) || asksInRow(message))))
-  const once = messages.some(isLeftOut) ? messages.filter(message => !isLeftOut(message)) : messages
+  const once = messages.some(isOmitted) ? messages.filter(message => !isOmitted(message)) : messages
   const told = withoutFailedJobs(once, row => taskOf(row)?.agentId === agentId)
   return onceEachJob(withoutRepeatedErrors(told), row => {
     const { taskId } = row

@@ -67,9 +67,9 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
     if (selection) lastOpen.set(projectId, selection)
   }, [projectId, selection])
   /** The document last read on its own, to go on from in the list. */
-  const [left, setLeft] = useState<string>()
+  const [lastRead, setLastRead] = useState<string>()
   const goBack = (): void => {
-    setLeft(selection?.id)
+    setLastRead(selection?.id)
     select(undefined)
   }
   const open = findOpen(selection, office.notes, shared.docs, files.files)
@@ -78,7 +78,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
   if (!isAdvanced && !open)
     return (
       <FinishedWork
-        {...{ office, docs, search, left }}
+        {...{ office, docs, search, lastRead }}
         onSearch={setSearch}
         onOpen={id => select(ownDoc(id))}
       />

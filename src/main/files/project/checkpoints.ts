@@ -52,7 +52,7 @@ export const saveOriginalContent = (
 
 /** What a turn kept of a file stays with it when the file has another path. */
 export const moveKept = (folder: string, turnId: string, from: string, to: string): void => {
-  for (const nameOf of [(slot: string) => slot, markerOf, leftOf]) {
+  for (const nameOf of [(slot: string) => slot, markerOf, modifiedOf]) {
     const kept = nameOf(slotOf(folder, turnId, from))
     if (existsSync(kept)) renameSync(kept, nameOf(slotOf(folder, turnId, to)))
   }
@@ -103,7 +103,7 @@ export const textIn = (path: string): string | undefined => {
 }
 
 /** Keeps what a turn leaves of a file, to show what it changed. What it made is kept nowhere else. */
-export const saveLeft = (
+export const saveModified = (
   folder: string,
   turnId: string,
   { path, existed }: TurnChanges['files'][number],
@@ -111,15 +111,15 @@ export const saveLeft = (
   const text = existed ? textIn(path) : undefined
   if (text === undefined) return
   try {
-    replaceFile(leftOf(slotOf(folder, turnId, path)), text)
+    replaceFile(modifiedOf(slotOf(folder, turnId, path)), text)
   } catch (error) {
     console.error(`Couldn't keep what a turn left of ${path}`, error)
   }
 }
 
 /** What a turn left of a file, as text; nothing where no copy was kept. */
-export const leftText = (folder: string, turnId: string, path: string): string | undefined =>
-  textIn(leftOf(slotOf(folder, turnId, path)))
+export const modifiedText = (folder: string, turnId: string, path: string): string | undefined =>
+  textIn(modifiedOf(slotOf(folder, turnId, path)))
 
 /** Whether there still is what a turn kept of a file. */
 export const isKept = (
@@ -172,7 +172,7 @@ const slotOf = (folder: string, turnId: string, path: string) => join(folder, tu
 const markerOf = (slot: string) => `${slot}.absent`
 
 /** Where it keeps what it left of that file. */
-const leftOf = (slot: string) => `${slot}.left`
+const modifiedOf = (slot: string) => `${slot}.left`
 
 const keep = (
   slot: string,

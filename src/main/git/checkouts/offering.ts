@@ -12,7 +12,7 @@ import { baseRef, localRef, originRef, plainName } from '../names'
 import { isBranchNow } from '../github/merging'
 import { following, OWN_PUSH } from '../origin'
 import { hasPushed } from '../remote'
-import { commitOf, isAncestor, leftAt } from '../repository'
+import { commitOf, forkPoint, isAncestor } from '../repository'
 import { LandConflict } from './errors'
 import { type Checkout, isIntact, topOf } from './places'
 import { moveCommits, rebaseOnBase } from './rebasing'
@@ -36,7 +36,7 @@ export const takeInOthers = async (record: WorktreeRecord): Promise<readonly str
   const hasLost = isOnBranch && seen !== undefined && (await isAncestor(top, theirs, seen))
   if (hasLost || !(await isAncestor(top, theirs, before))) {
     // An agent has rebased it, or its checkout was made anew.
-    const since = isOnBranch ? sent : await leftAt(top, baseRef(record), before)
+    const since = isOnBranch ? sent : await forkPoint(top, baseRef(record), before)
     const failure = await moveCommits(top, theirs, since)
     if (failure) {
       await git(top, ['update-ref', CARD_SENT, since])
@@ -142,7 +142,7 @@ const hadSecret = async (record: WorktreeRecord, secrets: readonly string[]): Pr
   if (!secrets.length) return false
   const top = topOf(record)
   const [base, branch] = [baseRef(record), localRef(record.branch)]
-  const since = (await sentOf(top)).sent ?? (await leftAt(top, base, branch))
+  const since = (await sentOf(top)).sent ?? (await forkPoint(top, base, branch))
   const asText = ['--no-color', '--no-ext-diff', '--no-textconv']
   const [history, change] = await Promise.all([
     beginningOf(top, ['log', '-p', ...asText, branch, `^${since}`, `^${base}`, '--']),
@@ -156,7 +156,7 @@ const pushAsOne = async (record: WorktreeRecord, message: string): Promise<boole
   const top = topOf(record)
   const [{ sent }, before] = await Promise.all([sentOf(top), commitOf(top, localRef(record.branch))])
   if (!before || (sent && !(await isAncestor(top, sent, before)))) return false
-  const since = sent ?? (await leftAt(top, baseRef(record), before))
+  const since = sent ?? (await forkPoint(top, baseRef(record), before))
   try {
     // All of the work is committed, and stays staged if the app ends here.
     await git(top, ['reset', '--soft', since])

@@ -14,7 +14,7 @@ import { entryAt } from '../../files/placeInFolder'
 import { git, gitCommitting, gitEntries, tryGit, TWO_MINUTES } from '../git'
 import { baseRef, literal, localRef } from '../names'
 import { NEW_FILES } from '../ownFilesAside'
-import { commitOf, isAncestor, leftAt } from '../repository'
+import { commitOf, forkPoint, isAncestor } from '../repository'
 import { LandConflict } from './errors'
 import { topOf } from './places'
 import { followSent } from './sent'
@@ -96,7 +96,7 @@ const rebase = async (record: WorktreeRecord, start: string): Promise<Failed | u
   const joined = await joinedWithBase(top, start, base)
   const failure = await moveCommits(top, base, joined ?? start)
   // The card's agent is about to do the same.
-  if (failure) await markStart(top, joined ?? (await leftAt(top, start, localRef(record.branch))))
+  if (failure) await markStart(top, joined ?? (await forkPoint(top, start, localRef(record.branch))))
   else {
     await markStart(top, base)
     if (before) await followSent(top, before)
@@ -110,7 +110,7 @@ const rebase = async (record: WorktreeRecord, start: string): Promise<Failed | u
  */
 const joinedWithBase = async (top: string, start: string, base: string): Promise<string | undefined> => {
   if (start === base) return undefined // Nothing was dropped.
-  const fork = await leftAt(top, base, 'HEAD')
+  const fork = await forkPoint(top, base, 'HEAD')
   if (await isAncestor(top, fork, start)) return undefined
   const args = ['commit-tree', `${start}^{tree}`, '-p', start, '-p', fork, '-m', 'Where the card begins']
   return (await gitCommitting(top, args)).trim()

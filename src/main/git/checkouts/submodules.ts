@@ -7,7 +7,7 @@ import { isWithin, realPath } from '../../files/isWithin'
 import { A_MINUTE, git, tryGit, TWO_MINUTES } from '../git'
 import { literal } from '../names'
 import { gitFolders } from '../plainHead'
-import { commitOf, leftAt } from '../repository'
+import { commitOf, forkPoint } from '../repository'
 import { statusEntries } from '../status'
 
 /** From the checkout's top. */
@@ -130,7 +130,7 @@ export const submodulesBehind = async (
       at(CARD_START),
       at('HEAD'),
     ])
-    if (here === began && here !== now && now === (await at(await leftAt(top, 'HEAD', base))))
+    if (here === began && here !== now && now === (await at(await forkPoint(top, 'HEAD', base))))
       behind.push(path)
   }
   return behind

@@ -11,7 +11,7 @@ import { keepOutOfCommits } from '../excludeList'
 import { git, gitCommitting, gitEntries, tryGit } from '../git'
 import { underRules } from '../messageRules'
 import { baseRef, literal, localRef } from '../names'
-import { currentBranch, leftAt, root } from '../repository'
+import { currentBranch, forkPoint, root } from '../repository'
 import { ignoredAmong, isUnmerged, isUntracked, statusEntries } from '../status'
 import { underWayIn } from '../underWay'
 import { CheckoutUnready } from './errors'
@@ -209,7 +209,7 @@ export const landedIn = async (folder: string, checkout: Based): Promise<boolean
 /** The paths that a checkout has taken in from its base since it stood on a commit, from the repository's top. */
 export const changedByBase = async (checkout: Based, commit: string): Promise<readonly string[]> => {
   const [top, base] = [topOf(checkout), baseRef(checkout)]
-  return differingPaths(top, await leftAt(top, base, commit), await leftAt(top, base, 'HEAD'))
+  return differingPaths(top, await forkPoint(top, base, commit), await forkPoint(top, base, 'HEAD'))
 }
 
 /** What a diff with these arguments names, whatever the person has set for diffs. A rename is both its paths. */

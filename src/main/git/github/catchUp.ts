@@ -1,5 +1,5 @@
 import { messageOf } from '../../../shared/basics/messageOf'
-import { followsBase, type LeftBehind } from '../../../shared/git/workBranch'
+import { followsBase, type MissedNews } from '../../../shared/git/workBranch'
 import { tryGit } from '../git'
 import { baseRef } from '../names'
 import { baseBranch, isAncestor, root } from '../repository'
@@ -7,7 +7,7 @@ import { gh } from './gh'
 import { fetchBase, homeOf } from './home'
 
 /** The same for a work branch that only changes on GitHub, which merges what is new on the base. Says what couldn't be. */
-export const catchUpOnGitHub = async (folder: string, work: string): Promise<readonly LeftBehind[]> => {
+export const catchUpOnGitHub = async (folder: string, work: string): Promise<readonly MissedNews[]> => {
   if (!followsBase(work)) return []
   const top = await root(folder)
   const base = await baseBranch(top)

@@ -96,11 +96,11 @@ export const gettingStartedMethods = {
     this.managerFirstStart(hire)
 
     const dropped = sent.length - items.length
-    const leftOut = dropped ? ` (${dropped} left out: never ask for passwords, keys or codes)` : ''
+    const omitted = dropped ? ` (${dropped} left out: never ask for passwords, keys or codes)` : ''
     return {
       text: items.length
-        ? `The owner sees your list now${leftOut}. Their answers are added to your instructions. Your first job starts once they're done or the owner says to start anyway; until then you may read and prepare, nothing more.`
-        : `Noted: you need nothing to start${leftOut}. Your first job starts as soon as it's handed to you.`,
+        ? `The owner sees your list now${omitted}. Their answers are added to your instructions. Your first job starts once they're done or the owner says to start anyway; until then you may read and prepare, nothing more.`
+        : `Noted: you need nothing to start${omitted}. Your first job starts as soon as it's handed to you.`,
     }
   },
 

@@ -77,7 +77,7 @@ export type LiveAgent = {
   /** What the person added to the turn under way, when that has no task, and the agent has read. */
   added?: readonly string[] | undefined
   /** The teammate whose turn is under way may drive the agent no longer, so the turn isn't run again. */
-  driverLeft?: true | undefined
+  lostDriver?: true | undefined
   /** Decided during the turn, applied after it. */
   pendingPark?: Park | undefined
   /** The task that the person paused by putting another one first. */

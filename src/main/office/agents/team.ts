@@ -50,7 +50,7 @@ export const teamMethods = {
     for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
     this.state.former = this.state.former.filter(({ id }) => !onTeam.has(id))
     this.keepTeam()
-    this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
+    this.soonOnce('fail left tasks', () => this.failOrphanedTasks(isOpening ? GONE_SINCE_QUIT : NOT_ON_TEAM))
     this.settleLeads(roster)
     this.supersedeHired()
     if (!isOpening) {
@@ -67,14 +67,16 @@ export const teamMethods = {
     const { config, info } = agent
     agent.hasLeft = true
     const { costUsd, defaultPermissionMode } = info
-    const left: AgentInfo = {
+    const former: AgentInfo = {
       ...identityOf(config),
       costUsd,
       defaultPermissionMode,
       status: 'idle',
       hasLeft: true,
     }
-    this.state.former = [...this.state.former.filter(({ id }) => id !== left.id), left].slice(-MOST_FORMER)
+    this.state.former = [...this.state.former.filter(({ id }) => id !== former.id), former].slice(
+      -MOST_FORMER,
+    )
     this.dropQueue(agent)
     if (this.startWaiting(agent.config.id))
       this.emit({ type: 'attention_resolved', key: `start:${agent.config.id}` })
@@ -84,7 +86,7 @@ export const teamMethods = {
   },
 
   /** Ends the started tasks that nobody is left to go on with. */
-  failLeftTasks(this: Office, result = LEFT_TEAM): void {
+  failOrphanedTasks(this: Office, result = NOT_ON_TEAM): void {
     for (const task of this.state.tasks.list) {
       if (!isUnderWay(task)) continue
       const agent = this.agents.get(task.agentId)
@@ -281,7 +283,7 @@ export const teamMethods = {
 const MOST_FORMER = 200
 
 const GONE_SINCE_QUIT = 'Interrupted because the app quit, and its agent is gone.'
-const LEFT_TEAM = "Its agent isn't on the team any more."
+const NOT_ON_TEAM = "Its agent isn't on the team any more."
 
 /** Who an agent is, without what only its turns need. */
 const identityOf = (config: AgentConfig) => {

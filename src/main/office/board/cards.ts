@@ -149,9 +149,9 @@ class Groups {
   move(id: string, from: string | undefined, to: string | undefined): void {
     if (from === to) return
     if (from !== undefined) {
-      const left = this.groups.get(from)
-      left?.delete(id)
-      if (!left?.size) this.groups.delete(from)
+      const oldGroup = this.groups.get(from)
+      oldGroup?.delete(id)
+      if (!oldGroup?.size) this.groups.delete(from)
     }
     if (to !== undefined) this.groups.set(to, (this.groups.get(to) ?? new Set<string>()).add(id))
   }

@@ -130,11 +130,11 @@ export const weekMethods = {
     const able = (this.soloManager() ? [this.mustGet(this.leadId)] : this.hiresNow()).map(
       ({ config }) => config,
     )
-    const { rows, choices, leftOut } = tidyPlan(sent, ({ hire, team }) => {
+    const { rows, choices, omitted } = tidyPlan(sent, ({ hire, team }) => {
       const who = able.find(({ id }) => id === hire.trim()) ?? able.find(({ name }) => sameName(name, hire))
       return who && { hireId: who.id, areaId: this.areaById(who.area)?.id ?? this.resolveArea(team) }
     })
-    const unknown = leftOut.join(', ')
+    const unknown = omitted.join(', ')
     if (!rows.length) return refusal(`No hire with id ${unknown}. Use the team leads' ids.`)
     const comesBack = ({ id, rhythm }: WeekRow): boolean =>
       !!rhythm || choices.some(({ rowId, options }) => rowId === id && options.some(each => each.rhythm))
@@ -166,7 +166,7 @@ export const weekMethods = {
     this.noteForChat(this.leadId, `[Plan] You planned this week, and the owner may press Start: ${planned}.`)
     const text = `${this.managerName()}'s plan for this week is ready.`
     this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text, key: `week:${week.id}` })
-    const but = leftOut.length ? ` (left out ${unknown}: not on the team)` : ''
+    const but = omitted.length ? ` (left out ${unknown}: not on the team)` : ''
     return {
       text: `The owner sees your plan for the week with Start${but}. Nothing runs until they press it.`,
     }
@@ -193,7 +193,7 @@ export const weekMethods = {
   },
 
   /** The owner's Start: each row left on becomes a job, and with a rhythm a standing job of its team as well. */
-  startWeek(this: Office, { planId, rows: leftOn, choices: picks }: FieldsOf<'week_start'>): void {
+  startWeek(this: Office, { planId, rows: keptRows, choices: picks }: FieldsOf<'week_start'>): void {
     const { week } = this.state
     if (week?.status !== 'open' || (planId !== undefined && planId !== week.id)) return
     this.seeWelcome()
@@ -202,7 +202,7 @@ export const weekMethods = {
     const started: string[] = []
     for (const row of week.rows) {
       const hire = this.doerOf(row.hireId, row.areaId)
-      if (!hire || !leftOn.includes(row.id)) continue
+      if (!hire || !keptRows.includes(row.id)) continue
       const { id: hireId, name, area } = hire.info
       // What was chosen for one job says nothing to the others.
       const chosen = week.choices

@@ -36,7 +36,7 @@ class LandingFields {
   landsOnGitHub = false
 
   /** What was last said of the base's commits that the work branch couldn't take in. */
-  leftBehind: string | undefined
+  missedNews: string | undefined
   /** Why the last landing's push failed, in the words that the person has read, and the commit that stayed here. */
   pushProblem: { readonly said: string; readonly tip: string | undefined } | undefined
 

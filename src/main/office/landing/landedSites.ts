@@ -25,14 +25,14 @@ export const landedSite = (
   const before = sites.get(projectId)
   if (before?.commit === commit) return before.path
   let end = (): void => undefined
-  const left = new Promise<void>(resolve => (end = resolve))
+  const ended = new Promise<void>(resolve => (end = resolve))
   let gone = Promise.resolve()
   const path = new Promise<string>((resolve, reject) => {
     gone = inTemporaryCheckout(folder, { branch: 'site', detachedAt: commit }, async top => {
       const place = placeIn(top, await pathFromRoot(folder))
       await setUpCheckout(folder, place, setup)
       resolve(place.path)
-      await left
+      await ended
       await stopPreviewIn(place.path)
     }).catch(reject)
   })

@@ -55,7 +55,7 @@ export const sweepMethods = {
   },
 
   /** Whether a checkout that was found is still as it was, with no task under way in it. The caller holds its lock. */
-  isLeftAlone(this: Office, { checkout, cardId = '', base }: Found): boolean {
+  isUntouched(this: Office, { checkout, cardId = '', base }: Found): boolean {
     if (this.disposed || this.landing.has(cardId)) return false
     // One that waits for an answer has work there too.
     const hasWork = (card: BoardCard): boolean =>
@@ -86,7 +86,7 @@ export const sweepMethods = {
       const pr = prs.get(found.checkout.branch)
       if (pr?.state !== 'MERGED') continue
       await lockCheckout(found.checkout, async () => {
-        const isDue = (): boolean => mayHaveMerged(found) && this.isLeftAlone(found)
+        const isDue = (): boolean => mayHaveMerged(found) && this.isUntouched(found)
         const { base } = pr
         const hasAll =
           isDue() && (await landingOps.isMergedWhole(folder, { ...found.checkout, base }, pr.head))
@@ -182,7 +182,7 @@ export const sweepMethods = {
     const { branch } = checkout
     const { column, title } = this.board.get(cardId) ?? {}
     const mayGo = (): boolean =>
-      this.isLeftAlone(found) && !this.isInUse(cardId) && this.board.get(cardId)?.column === column
+      this.isUntouched(found) && !this.isInUse(cardId) && this.board.get(cardId)?.column === column
     if (column === 'doing' || column === 'review' || !mayGo()) return undefined
     if (!existsSync(topOf(checkout)) && (await isRepo(folder)) && !(await hasBranch(folder, branch))) {
       // The person has removed both.

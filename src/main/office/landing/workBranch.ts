@@ -5,7 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import {
   type BranchChoice,
   branchParkOptions,
-  leftBehindNote,
+  missedNewsNote,
   sharedStartPlan,
 } from '../../../shared/git/workBranch'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -86,7 +86,7 @@ export const workBranchMethods = {
     const told = setTimeout(() => this.tellStarting(ASKS_ORIGIN), TELL_AFTER_MS)
     // What lands by pull requests alone gets nothing in another way, either.
     const catchingUp = remote ? catchUpOnGitHub(this.folder, work) : catchUp(this.folder, work)
-    const left = await catchingUp.catch((error: unknown) => {
+    const missed = await catchingUp.catch((error: unknown) => {
       // The card still starts on the branch as it is.
       console.error(`Couldn't bring ${work} up to date in ${this.folder}`, error)
       return undefined
@@ -95,9 +95,9 @@ export const workBranchMethods = {
     this.tellStarting(undefined)
     // Others may have pushed their team.
     this.soon(() => this.leaveOutUntouched())
-    const news = left?.map(each => leftBehindNote(work, each)).join('\n\n')
-    if (news && news !== this.leftBehind) tellLead(this, 'info', news)
-    this.leftBehind = news
+    const news = missed?.map(each => missedNewsNote(work, each)).join('\n\n')
+    if (news && news !== this.missedNews) tellLead(this, 'info', news)
+    this.missedNews = news
     // What the base has got meanwhile may be a promote that GitHub squashed.
     const base = await baseBranch(this.folder)
     if (base && base !== work && (await this.reachesGitHub(ghReadyLately)))

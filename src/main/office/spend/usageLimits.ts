@@ -56,7 +56,7 @@ export const usageLimitsMethods = {
    */
   waitsForLimit(this: Office, agent: LiveAgent, item: QueueItem): boolean {
     const isDropped = (item.quiet || item.silent) && !item.reviewCardId
-    if (agent.driverLeft || isDropped) return false
+    if (agent.lostDriver || isDropped) return false
     if (!agent.hitLimit) return agent.hitBudget === true
     return this.planOutUntil(this.runtimeOf(agent)) > 0 || this.modelLimitOf(agent, item) !== undefined
   },

@@ -95,7 +95,7 @@ export const openingMethods = {
     this.recordCutOff(edits)
     // No turn begins before that is known.
     this.soon(() => this.chargeCutOff())
-    const others = this.stopLeftForPlan(waiting)
+    const others = this.stopWaitsForPlan(waiting)
     this.catchUpCards()
     for (const { pid } of this.state.inFlight) if (pid) void endStray(pid)
     this.restoreWork(others)

@@ -205,19 +205,19 @@ export const savingMethods = {
    * At opening: an earlier version left work waiting for the plan while a key pays. Only the person starts that now. Gives
    * what else waits.
    */
-  stopLeftForPlan(this: Office, waiting: readonly WaitingItem[]): readonly WaitingItem[] {
-    const isLeft = (saved: object | undefined): boolean => saved !== undefined && 'forPlan' in saved
-    if (isLeft(this.state.autopilot.account)) this.saveRun({ status: 'paused', account: undefined })
-    const left = [
-      ...this.board.list.flatMap(({ needsInput, taskId }) => (isLeft(needsInput) && taskId) || []),
-      ...waiting.flatMap(({ item }) => (isLeft(item) && item.taskId) || []),
+  stopWaitsForPlan(this: Office, waiting: readonly WaitingItem[]): readonly WaitingItem[] {
+    const waitsForPlan = (saved: object | undefined): boolean => saved !== undefined && 'forPlan' in saved
+    if (waitsForPlan(this.state.autopilot.account)) this.saveRun({ status: 'paused', account: undefined })
+    const taskIds = [
+      ...this.board.list.flatMap(({ needsInput, taskId }) => (waitsForPlan(needsInput) && taskId) || []),
+      ...waiting.flatMap(({ item }) => (waitsForPlan(item) && item.taskId) || []),
     ]
-    for (const id of new Set(left)) {
+    for (const id of new Set(taskIds)) {
       const card = this.cardForTask(id)
       if (card) this.saveCard({ id: card.id, needsInput: undefined })
       this.updateTask({ id }, { status: 'failed', result: STOPPED, endedBy: 'person' })
     }
-    return waiting.filter(({ item }) => !isLeft(item))
+    return waiting.filter(({ item }) => !waitsForPlan(item))
   },
 
   /** At opening: when the app saved something last before it ended; 0 when it never did. */

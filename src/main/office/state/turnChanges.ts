@@ -9,7 +9,7 @@ import type { FileChange } from '../../../shared/channels/git'
 import { pathsOf, type TurnChanges } from '../../../shared/chat/work'
 import { changedLines } from '../../../shared/documents/hunks'
 import { pathWithin } from '../../files/isWithin'
-import { leftText, originalText, textIn } from '../../files/project/checkpoints'
+import { modifiedText, originalText, textIn } from '../../files/project/checkpoints'
 import { gitFileVersions } from '../../git/fileDiff'
 import { pathFromRoot } from '../../git/repository'
 import type { Office } from '../office'
@@ -47,7 +47,7 @@ export const turnChangesMethods = {
     if (!file) return undefined
     const original = originalText(this.checkpointDir, turn.id, file)
     // What a turn made is kept nowhere else: it is what is there now.
-    const modified = leftText(this.checkpointDir, turn.id, path) ?? textIn(path)
+    const modified = modifiedText(this.checkpointDir, turn.id, path) ?? textIn(path)
     return original === undefined || modified === undefined ? undefined : { original, modified }
   },
 }

@@ -1,7 +1,7 @@
 /** What turns edit, as it happens: files are kept as they were before, so that a turn can be looked at and undone. */
 import type { TurnChanges } from '../../../shared/chat/work'
 import { unique } from '../../../shared/basics/lists'
-import { dropIfUnchanged, prune, saveLeft, saveOriginal } from '../../files/project/checkpoints'
+import { dropIfUnchanged, prune, saveModified, saveOriginal } from '../../files/project/checkpoints'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -77,7 +77,7 @@ export const turnEditsMethods = {
   },
 
   recordChanges(this: Office, changes: readonly TurnChanges[]): void {
-    for (const { id, files } of changes) for (const file of files) saveLeft(this.checkpointDir, id, file)
+    for (const { id, files } of changes) for (const file of files) saveModified(this.checkpointDir, id, file)
     this.state.turns = [...this.state.turns, ...changes].slice(-TURNS_KEPT)
     // Other agents' turns go on, and aren't listed yet.
     const running = [...this.agents.values()].flatMap(({ turn: live }) => live?.id ?? [])

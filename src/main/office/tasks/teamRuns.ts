@@ -66,7 +66,7 @@ export const teamRunsMethods = {
       const theirs = cards.find(card => card.id === id)
       const before = agreed.get(id)
       const words = before && withoutRun(mine, before)
-      const left: BoardCard = {
+      const released: BoardCard = {
         ...inColumn(mine, other ? 'doing' : 'todo'),
         taskId: other?.taskId,
         bundledWith: undefined,
@@ -76,11 +76,11 @@ export const teamRunsMethods = {
       // Their start may be on its way still.
       const isKnown = theirs && (!other || theirs.taskId === other.taskId)
       const both = isKnown && before && words ? withOwnChanges(before, words, theirs) : theirs
-      this.board.put(isKnown && both ? cardFromTeam(left, both) : left)
+      this.board.put(isKnown && both ? cardFromTeam(released, both) : released)
       if (both !== theirs) written.push(id)
       // The other computer's run is no change of this one's, whatever becomes of it there.
       if (isKnown) bases.push(theirs)
-      else if (before) bases.push({ ...withRunOf(left, before), updatedAt: before.updatedAt })
+      else if (before) bases.push({ ...withRunOf(released, before), updatedAt: before.updatedAt })
     }
     this.saveBoard(new Set(cardIds))
     const [other] = others

@@ -5,7 +5,7 @@ import { type CardInput, OLD_FAILURE_OPTIONS } from '../../../shared/board/board
 import { failedBefore, sameFailure, withoutPlace } from '../../checks/earlierFailure'
 import { branchFiles, hasUncommitted } from '../../git/checkouts/work'
 import { baseRef, localRef } from '../../git/names'
-import { leftAt } from '../../git/repository'
+import { forkPoint } from '../../git/repository'
 import { changedSince, commitBefore } from '../../git/since'
 import { NOT_TRUSTED, programsMayRun } from '../../runtimes/ownPrograms'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -95,7 +95,7 @@ export const workChecksMethods = {
     const folder = checkout?.path ?? this.folder
     try {
       const commit = checkout
-        ? await leftAt(folder, baseRef(checkout), localRef(checkout.branch))
+        ? await forkPoint(folder, baseRef(checkout), localRef(checkout.branch))
         : await commitBefore(folder, createdAt)
       const setup = this.settings.worktreeSetup
       const failed = commit && { folder, commit, command, output, setup }

@@ -8,7 +8,7 @@ import { isActiveTask, isDraft } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { BRIEF_FIELDS } from '../../tools/briefFields'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
-import { cardView, findCards, leftOut, thatFit } from '../../tools/workspaceQueries'
+import { cardView, findCards, omittedNote, thatFit } from '../../tools/workspaceQueries'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { column, maybeText, texts } from './inputs'
@@ -51,7 +51,7 @@ const boardList = defineTool({
         .filter(({ cards }) => !isFiltered || cards.length)
         .map(({ column, cards }) => {
           const fitting = cards.filter(card => shown.has(card))
-          return { column, cards: fitting, leftOut: leftOut(cards.length - fitting.length) }
+          return { column, cards: fitting, leftOut: omittedNote(cards.length - fitting.length) }
         }),
     )
   },
@@ -125,8 +125,8 @@ const boardAddCard = defineTool({
     }
     const description = briefFrom({ ...fields, context })
     const card = office.saveCard({ ...fields, description, assignee, sensitive: sensitive || undefined }, by)
-    const left = draft ? ` Task ${draft.id} is ${draft.status}, so it was left as it is.` : ''
-    return added(card, ids => `${ids.length ? `, blocked by ${office.titles(ids)}` : ''}.${left}`)
+    const untouched = draft ? ` Task ${draft.id} is ${draft.status}, so it was left as it is.` : ''
+    return added(card, ids => `${ids.length ? `, blocked by ${office.titles(ids)}` : ''}.${untouched}`)
   },
 })
 
@@ -177,8 +177,8 @@ const boardUpdateCard = defineTool({
     if (unblock?.length) office.unblockCard(id, unblock)
     const refused = waitFor?.length ? office.waitCard(id, waitFor, reason) : undefined
     if (refused) return refusal(refused)
-    const isLeftOut = isForPerson && column && column !== 'todo' && column !== card.column
-    return { text: isLeftOut ? `Updated, but not moved: ${personsProblem(saved, column)}` : 'Updated.' }
+    const staysInColumn = isForPerson && column && column !== 'todo' && column !== card.column
+    return { text: staysInColumn ? `Updated, but not moved: ${personsProblem(saved, column)}` : 'Updated.' }
   },
 })
 
@@ -225,7 +225,7 @@ const moveProblem = (
   const { title, column, assignee, sensitive } = card
   if (!to || to === column) return undefined
   const task = office.taskById(card.taskId)
-  if (to === 'done' && isLeftToManager(office, agent, card)) return undefined
+  if (to === 'done' && isForManager(office, agent, card)) return undefined
   const isOwn = assignee === agent.info.id
   if (to === 'review' && isPerson(assignee)) return personsProblem(card, to)
   if (to === 'doing' && !isOwn)
@@ -262,7 +262,7 @@ const personsProblem = ({ title, assignee }: BoardCard, to: BoardColumn): string
 }
 
 /** Whether nobody but the manager can do a planned job. The owner has it done in their conversation, and sees it there. */
-const isLeftToManager = (office: Office, { info }: LiveAgent, { column, assignee }: BoardCard): boolean => {
+const isForManager = (office: Office, { info }: LiveAgent, { column, assignee }: BoardCard): boolean => {
   const hasNobody = !assignee || (!isPerson(assignee) && !office.agents.has(assignee) && !office.isShared())
   return office.reviewsFocused() && info.id === office.leadId && column === 'todo' && hasNobody
 }

@@ -9,7 +9,7 @@ import { onlyFolders } from '../../../shared/board/touches'
 import type { Task } from '../../../shared/tasks/tasks'
 import { BRIEF_FIELDS } from '../../tools/briefFields'
 import { listing, refusal } from '../../tools/toolReply'
-import { leftOut, taskViews, thatFit } from '../../tools/workspaceQueries'
+import { omittedNote, taskViews, thatFit } from '../../tools/workspaceQueries'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { OPEN } from '../state/projectState'
@@ -146,7 +146,7 @@ export const listTasks = defineTool({
     const shown = thatFit([...tasks.filter(isOpen), ...tasks.filter(task => !isOpen(task)).toReversed()])
     return listing({
       tasks: tasks.filter(task => shown.has(task)),
-      leftOut: leftOut(tasks.length - shown.size),
+      leftOut: omittedNote(tasks.length - shown.size),
       peoplesCards,
     })
   },

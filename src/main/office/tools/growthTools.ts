@@ -177,8 +177,8 @@ const endedText = (office: Office, areas: readonly ProposedArea[]): string => {
     return !kept.has(id) && (hasJobs || staying.some(({ area }) => area === id))
   })
   if (!ended.length) return ''
-  const left = staying.filter(({ area }) => ended.some(({ id }) => id === area))
-  const people = left.length ? `, and leave ${andList(left.map(({ name }) => name))} without one` : ''
+  const teamless = staying.filter(({ area }) => ended.some(({ id }) => id === area))
+  const people = teamless.length ? `, and leave ${andList(teamless.map(({ name }) => name))} without one` : ''
   return ` It would end a team that has people or standing jobs: ${namesOf(ended)}${people}. Unless the owner wants that, call this again with that team, or name whoever changes teams as their new area's \`hire\`.`
 }
 

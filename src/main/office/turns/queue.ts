@@ -70,7 +70,7 @@ export const queueMethods = {
     // Only who started a turn adds to it.
     if (agent.driver === driver) {
       agent.turn?.input?.dropUnread()
-      agent.driverLeft = true
+      agent.lostDriver = true
       if (why !== undefined) agent.abort?.abort(why)
     }
     this.takeOff(agent, item => item.driver === driver)
@@ -242,7 +242,7 @@ export const queueMethods = {
     this.soon(() => this.noteBusy())
     if (agent.hasLeft) {
       this.letGo(agent)
-      this.failLeftTasks()
+      this.failOrphanedTasks()
       return this.emitSnapshot()
     }
     // It stayed only for this.

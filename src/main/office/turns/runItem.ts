@@ -144,7 +144,7 @@ export const runItemMethods = {
     agent.unreached = undefined
     agent.wasKilled = undefined
     agent.added = undefined
-    agent.driverLeft = undefined
+    agent.lostDriver = undefined
     agent.pendingPark = undefined
     if (agent.pausing === item.taskId) agent.pausing = undefined
     if (item.quiet) {

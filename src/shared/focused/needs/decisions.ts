@@ -140,7 +140,7 @@ export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office
   if (somethingRunning({ agents, tasks: atWork })) return []
   const team = new Set<string | undefined>(agents.map(({ id }) => id))
   const me = myReviews?.userId
-  const left = new Set<string | undefined>(former.map(({ id }) => id))
+  const formerIds = new Set<string | undefined>(former.map(({ id }) => id))
   const awaitsGo = new Set<string | undefined>([
     ...steps.map(({ id }) => id),
     ...sprints.flatMap(({ id, status }) => (status === 'planning' ? id : [])),
@@ -151,7 +151,7 @@ export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office
    */
   const isTeammates = ({ assignee, owner = 'me', createdBy = 'me', plannedBy = me }: BoardCard): boolean =>
     me !== undefined &&
-    ((assignee !== undefined && !left.has(assignee)) ||
+    ((assignee !== undefined && !formerIds.has(assignee)) ||
       owner !== 'me' ||
       plannedBy !== me ||
       (isPerson(createdBy) && createdBy !== 'me'))

@@ -28,7 +28,7 @@ export const skippedByPerson = ({ blocked = '' }: Pick<BoardCard, 'blocked'>): b
   BY_PERSON.test(blocked)
 
 /** Whether a run left a card out that nobody skipped, so that it may be taken up again. */
-export const wasLeftOut = ({ column, blocked = '' }: BoardCard): boolean =>
+export const wasOmitted = ({ column, blocked = '' }: BoardCard): boolean =>
   column === 'backlog' && blocked.startsWith(SKIPPED)
 
 /** What an owner reads of a job that they skipped, and of those that went with it. With `hasGo` they can have these back. */
@@ -36,9 +36,9 @@ export const skippedLine = (title: string, others: readonly string[], hasGo: boo
   const skipped = `Skipped ${quoted(title)}.`
   if (!others.length) return skipped
   const [come, those] = others.length > 1 ? ['come', 'those'] : ['comes', 'that']
-  const left = `${andMore(others.map(quoted))} ${come} after it and ${isAre(others)} left out too.`
+  const omitted = `${andMore(others.map(quoted))} ${come} after it and ${isAre(others)} left out too.`
   const back = hasGo ? ` Once the rest of the plan is done, you can start ${those} with Go.` : ''
-  return `${skipped} ${left}${back}`
+  return `${skipped} ${omitted}${back}`
 }
 
 /** Whether a run set a card aside, for whatever reason. */

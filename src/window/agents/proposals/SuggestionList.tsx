@@ -43,7 +43,7 @@ export const SuggestionList = ({
   const everyone = [...members.keys()]
   const selected = everyone.filter(at => pickOf(at).checked)
   const [firstMode = '', ...otherModes] = new Set(everyone.map(at => pickOf(at).mode))
-  const isLeftOut = (at: number): boolean =>
+  const isOmitted = (at: number): boolean =>
     proposal?.status === 'approved' ? proposal.picked?.includes(at) === false : !pickOf(at).checked
 
   // Its sprint is there a moment after the answer.
@@ -89,7 +89,7 @@ export const SuggestionList = ({
               style={{ animationDelay: `${delays[at] ?? 0}ms` }}
             >
               <HoverCard side="right" card={cardOf(member)}>
-                <div className={classes('suggestion', isLeftOut(at) && 'suggestion-out')}>
+                <div className={classes('suggestion', isOmitted(at) && 'suggestion-out')}>
                   {pending || loading ? (
                     <Checkbox
                       checked={pickOf(at).checked}

@@ -2,7 +2,7 @@ import { Fragment } from 'react'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { Blocker } from '../../../shared/planning/autopilot'
 import { needsYouStatus } from '../../../shared/planning/runLines'
-import { leftToYou, runBlockers } from '../../../shared/planning/runWords'
+import { runBlockers, yourCards } from '../../../shared/planning/runWords'
 import { tasksById } from '../../app/state/taskList'
 import { useConnection } from '../../settings/useConnection'
 import { classes } from '../../ui/classes'
@@ -10,7 +10,7 @@ import { onePress } from '../../ui/buttons/onePress'
 import { useSteadyRows } from '../../ui/useSteadyRows'
 import type { PlanProps } from '../plan/Plan'
 import type { TabProps } from '../tabRules'
-import { LeftToYouRow } from './LeftToYouRow'
+import { YourCardRow } from './YourCardRow'
 import { NeedsYouRow } from './NeedsYouRow'
 import './NeedsYou.css'
 
@@ -20,7 +20,7 @@ export const NeedsYou = (props: TabProps & Pick<PlanProps, 'onOpenAgent'>) => {
   const { line, stalled } = needsYouStatus(props.office, tasksById(tasks))
   const needs = [
     ...runBlockers(run).map(blocker => ({ id: blocker.id, blocker })),
-    ...leftToYou(run, board).map(entry => ({ id: entry.cardId, entry })),
+    ...yourCards(run, board).map(entry => ({ id: entry.cardId, entry })),
   ]
   const { rows, whileOver } = useSteadyRows(needs, ({ id }) => id)
   const signedIn = useConnection()?.connected !== false
@@ -49,7 +49,7 @@ export const NeedsYou = (props: TabProps & Pick<PlanProps, 'onOpenAgent'>) => {
         <ol onClickCapture={onePress} {...whileOver}>
           {rows.map((row, place) =>
             'entry' in row ? (
-              <LeftToYouRow key={row.id} {...props} entry={row.entry} number={place + 1} />
+              <YourCardRow key={row.id} {...props} entry={row.entry} number={place + 1} />
             ) : (
               <NeedsYouRow
                 key={keyOf(row.blocker)}

@@ -48,8 +48,8 @@ export const Plan = ({ office: given, act, onOpenCard, projectId, onPreview }: P
         {phases.map((phase, index) => {
           const header = phaseView(run, phase, index, states, board, current?.id)
           // A phase that was unticked has nothing left to run either, but it can be ticked again.
-          const isLeftOut = phase.cardIds.every(id => states.get(id) === 'excluded')
-          const view = { ...header, finished: header.finished && !isLeftOut }
+          const isExcluded = phase.cardIds.every(id => states.get(id) === 'excluded')
+          const view = { ...header, finished: header.finished && !isExcluded }
           return (
             <PhaseBlock
               key={phase.id}

@@ -63,7 +63,7 @@ export const BriefField = (props: BriefFieldProps) => {
   }
   const isOpen = editing && editable
   return (
-    <LeftWhole onLeave={commit} onLeft={finish} active={isOpen}>
+    <FocusArea onLeave={commit} afterLeave={finish} active={isOpen}>
       {!editable && draft !== undefined ? (
         <LostEdit
           text={structured ? sectionsToMarkdown(unpackSections(draft)) : draft}
@@ -81,7 +81,7 @@ export const BriefField = (props: BriefFieldProps) => {
           }
         />
       )}
-    </LeftWhole>
+    </FocusArea>
   )
 }
 
@@ -180,12 +180,12 @@ const LostEdit = ({ text, onDiscard }: { readonly text: string; readonly onDisca
   </div>
 )
 
-type LeftWholeProps = {
+type FocusAreaProps = {
   readonly active: boolean
   /** The focus is going elsewhere. */
   readonly onLeave: () => void
   /** And now the contents may change their size. */
-  readonly onLeft: () => void
+  readonly afterLeave: () => void
   readonly children: ReactNode
 }
 
@@ -193,15 +193,15 @@ type LeftWholeProps = {
 const PRESS_MS = 400
 
 /** Tells when the focus leaves all that is in it. Closing at once would move a button away from under its press. */
-const LeftWhole = ({ active, onLeave, onLeft, children }: LeftWholeProps) => {
+const FocusArea = ({ active, onLeave, afterLeave, children }: FocusAreaProps) => {
   const [isLeaving, setLeaving] = useState(false)
-  const left = useEffectEvent((): void => {
+  const settle = useEffectEvent((): void => {
     setLeaving(false)
-    onLeft()
+    afterLeave()
   })
   useEffect(() => {
     if (!isLeaving) return
-    const end = (): void => left()
+    const end = (): void => settle()
     const timer = setTimeout(end, PRESS_MS)
     window.addEventListener('click', end)
     return () => {
@@ -215,7 +215,7 @@ const LeftWhole = ({ active, onLeave, onLeft, children }: LeftWholeProps) => {
     if (!active || currentTarget.contains(relatedTarget) || document.activeElement === target) return
     onLeave()
     if (relatedTarget?.closest('.card, dialog')) setLeaving(true)
-    else onLeft()
+    else afterLeave()
   }
   return (
     <div onBlur={blur} onFocus={() => setLeaving(false)}>

@@ -63,9 +63,9 @@ const store = (): void => stored.change(ALL, () => [...begun.values()])
 export const useUnsentAnswer = (
   { projectId, agentId }: Asker,
   requests: readonly PermissionRequest[],
-  onLeft: (words: string) => void,
+  onUnsent: (words: string) => void,
 ): void => {
-  const handOver = useEffectEvent(onLeft)
+  const handOver = useEffectEvent(onUnsent)
   useLayoutEffect(() => {
     for (const { id, picks, ...asker } of begun.values()) {
       if (asker.projectId !== projectId || asker.agentId !== agentId) continue

@@ -20,7 +20,7 @@ const PromoteDialog = atFirstUse(async () => (await import('./PromoteDialog')).P
 /** The project's repository among what else makes up its surroundings. */
 export const RepoRows = ({ projectId }: { readonly projectId: string }) => {
   const { state, error, refresh } = useRepoState(projectId)
-  const [leftOut, setLeftOut] = useState<string>()
+  const [omitted, setOmitted] = useState<string>()
   if (!state)
     return error === undefined ? (
       <>
@@ -42,13 +42,13 @@ export const RepoRows = ({ projectId }: { readonly projectId: string }) => {
         words="Not a git repo"
         deed="Turn on version control"
         doing="Turning on…"
-        onDo={async () => setLeftOut(await api.turnOnGit(projectId))}
+        onDo={async () => setOmitted(await api.turnOnGit(projectId))}
       />
     )
   return (
     <>
       <Repository projectId={projectId} repo={state} />
-      <StatusLine busy={undefined} note={leftOut === undefined ? undefined : { text: leftOut }} />
+      <StatusLine busy={undefined} note={omitted === undefined ? undefined : { text: omitted }} />
     </>
   )
 }

@@ -64,8 +64,8 @@ export const EditorPane = ({ project: { id: projectId, share } }: PaneProps) => 
 const mayClose = async (projectId: string, path: string): Promise<boolean> => {
   const doc = docOf(projectId, path)
   const isDiff = parseDiffKey(path) !== undefined
-  const left = isDiff && !doc?.conflict ? await saveDoc(projectId, path) : doc
-  if (!isUnsaved(left)) return true
+  const latest = isDiff && !doc?.conflict ? await saveDoc(projectId, path) : doc
+  if (!isUnsaved(latest)) return true
   const question = `Close ${nameOf(path)} without saving?`
   return askFirst({ question, deed: 'Close without saving', danger: true })
 }

@@ -27,7 +27,7 @@ export type NoteCollab = {
    */
   readonly keepOwn: (text: () => string) => void
   /** The text that whoever left last saved then. */
-  readonly lastLeft: () => string | undefined
+  readonly partingText: () => string | undefined
   /** Has this window take part in saving the text. */
   readonly enter: () => void
   /** Settles once all that the others had written by now is here, or they are silent. */

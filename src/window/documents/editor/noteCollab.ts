@@ -213,8 +213,8 @@ export class LiveNote implements NoteCollab {
     this.say({ k: 'u', data: toBase64(last) })
   }
 
-  lastLeft(): string | undefined {
-    const text = this.saved.lastLeft()
+  partingText(): string | undefined {
+    const text = this.saved.partingText()
     return text !== undefined && this.holds(text) ? text : undefined
   }
 

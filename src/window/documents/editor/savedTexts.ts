@@ -107,7 +107,7 @@ export class SavedTexts {
     return lastChange(everything, text(), toBase64(encodeStateVector(counts)))
   }
 
-  lastLeft(): string | undefined {
+  partingText(): string | undefined {
     return this.doc.getMap<string>('left').get('text')
   }
 

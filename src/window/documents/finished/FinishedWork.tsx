@@ -23,13 +23,13 @@ type FinishedWorkProps = {
   readonly docs: readonly Note[]
   readonly search: string
   /** The one that the owner comes back from. */
-  readonly left: string | undefined
+  readonly lastRead: string | undefined
   readonly onSearch: (search: string) => void
   readonly onOpen: (docId: string) => void
 }
 
 /** The list of documents as the owner of a business reads it. */
-export const FinishedWork = ({ office, docs, search, left, onSearch, onOpen }: FinishedWorkProps) => {
+export const FinishedWork = ({ office, docs, search, lastRead, onSearch, onOpen }: FinishedWorkProps) => {
   const [filter, setFilter] = useState<FinishedFilter>('all')
   const now = useNow()
   const groups = useMemo(() => finishedGroups(office, docs, search, filter), [office, docs, search, filter])
@@ -71,7 +71,7 @@ export const FinishedWork = ({ office, docs, search, left, onSearch, onOpen }: F
           <h2>{`${visibleText(team)} · ${rows.length}`}</h2>
           <ul className="focused-rows card">
             {rows.map(row => (
-              <Row key={row.doc.id} {...row} {...{ now, onOpen }} isLeft={row.doc.id === left} />
+              <Row key={row.doc.id} {...row} {...{ now, onOpen }} isLastRead={row.doc.id === lastRead} />
             ))}
           </ul>
         </section>
@@ -90,17 +90,17 @@ const nothingSaid = (docs: readonly Note[], search: string, filter: FinishedFilt
 
 type RowProps = FinishedRow & {
   readonly now: Timestamp
-  readonly isLeft: boolean
+  readonly isLastRead: boolean
   readonly onOpen: (docId: string) => void
 }
 
-const Row = memo(({ doc, author, checked, needs, now, isLeft, onOpen }: RowProps) => {
+const Row = memo(({ doc, author, checked, needs, now, isLastRead, onOpen }: RowProps) => {
   const title = visibleText(doc.title) || 'Untitled'
   const second = visibleText(dotted(author?.name, checked, timeAgo(doc.updatedAt, now)))
   return (
     <li className="finished-doc">
       <button
-        ref={isLeft ? takeLostFocus : undefined}
+        ref={isLastRead ? takeLostFocus : undefined}
         type="button"
         data-tip={[title, second, needs && 'Needs you'].filter(Boolean).join('\n')}
         onClick={() => onOpen(doc.id)}

@@ -230,8 +230,8 @@ export class NoteDraft {
   /** Saves the room's text, and takes what is new in the saved one into it. */
   private async saveForAll(room: LiveRoom, isHeld: boolean): Promise<void> {
     // Somebody may have written on in what they saved as they left.
-    const left = isHeld ? undefined : room.collab.lastLeft()
-    if (left !== undefined) this.base = withHeard(this.base, left, this.saved.body)
+    const partingText = isHeld ? undefined : room.collab.partingText()
+    if (partingText !== undefined) this.base = withHeard(this.base, partingText, this.saved.body)
     room.collab.tookIn(this.texts.body)
     this.save()
     const { base } = this

@@ -140,11 +140,11 @@ const gapBetween = (
   if (!source || (before ? before.origin.last : -1) !== first - 1) return undefined
   const { gap } = source
   if (!before || BLANK_LINE.test(gap)) return gap
-  const left = sources[first - 1]
-  if (text === source.text && before.text === left?.text) return gap
+  const previous = sources[first - 1]
+  if (text === source.text && before.text === previous?.text) return gap
   // Without a blank line, a block ends where the next one begins in a way that only its kind can.
   const staysApart =
-    before.type === left?.type &&
+    before.type === previous?.type &&
     type === source.type &&
     !(before.type === 'paragraph' && type.endsWith('List') && !/^(?:[-*+]|1[.)])[ \t]+\S/.test(text))
   return staysApart ? gap : undefined

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { linesLeftOut } from '../../../shared/accounts/extraVariables'
+import { omittedLines } from '../../../shared/accounts/extraVariables'
 import { Section } from '../../ui/Section'
 import { TextArea } from '../../ui/fields/TextField'
 import { CapField } from '../form/CapField'
@@ -10,7 +10,7 @@ const EXAMPLE = 'KEY=value, one per line\nANTHROPIC_BASE_URL=https://gateway.exa
 /** What holds for every turn that is billed by use. */
 export const TurnSettings = ({ config, onEdit }: ConnectionSettingsProps) => {
   const [isTyping, setTyping] = useState(false)
-  const [leftOut] = isTyping ? [] : linesLeftOut(config.extraEnv ?? '')
+  const [omitted] = isTyping ? [] : omittedLines(config.extraEnv ?? '')
   return (
     <section className="connection-part">
       <CapField
@@ -29,7 +29,7 @@ export const TurnSettings = ({ config, onEdit }: ConnectionSettingsProps) => {
             rows={3}
             spellCheck={false}
             placeholder={EXAMPLE}
-            hint={leftOut && `This line isn't KEY=value, so it sets nothing: ${leftOut}`}
+            hint={omitted && `This line isn't KEY=value, so it sets nothing: ${omitted}`}
             value={config.extraEnv ?? ''}
             onChange={extraEnv => onEdit({ extraEnv })}
             onFocus={() => setTyping(true)}

@@ -5,7 +5,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 type Present<Item> = {
   readonly item: Item
   readonly leaving: boolean
-  readonly leftAt?: Timestamp
+  readonly goneAt?: Timestamp
 }
 
 /** As long as `--motion-row`. */
@@ -24,13 +24,13 @@ export const usePresence = <Item>(
   const entries = isCurrent ? drawn : entriesAfter(drawn, list, keyOf)
   if (!isCurrent) setDrawn(entries)
 
-  const firstLeft = Math.min(...entries.map(({ leftAt = Infinity }) => leftAt))
+  const firstGone = Math.min(...entries.map(({ goneAt = Infinity }) => goneAt))
   useEffect(() => {
-    if (firstLeft === Infinity) return undefined
-    const drop = (): void => setDrawn(now => now.filter(({ leftAt }) => leftAt !== firstLeft))
-    const timer = setTimeout(drop, Math.min(firstLeft - Date.now(), 0) + HOLD_MS + SLACK_MS)
+    if (firstGone === Infinity) return undefined
+    const drop = (): void => setDrawn(now => now.filter(({ goneAt }) => goneAt !== firstGone))
+    const timer = setTimeout(drop, Math.min(firstGone - Date.now(), 0) + HOLD_MS + SLACK_MS)
     return () => clearTimeout(timer)
-  }, [firstLeft])
+  }, [firstGone])
   return entries
 }
 
@@ -42,9 +42,9 @@ const entriesAfter = <Item>(
   const entries: Present<Item>[] = list.map(item => ({ item, leaving: false }))
   const keys = new Set(list.map(keyOf))
   const now = Date.now()
-  for (const [at, { item, leftAt = now }] of before.entries()) {
+  for (const [at, { item, goneAt = now }] of before.entries()) {
     if (keys.has(keyOf(item)) || matchMedia('(prefers-reduced-motion: reduce)').matches) continue
-    entries.splice(at, 0, { item, leaving: true, leftAt })
+    entries.splice(at, 0, { item, leaving: true, goneAt })
   }
   return entries
 }

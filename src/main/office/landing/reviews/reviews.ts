@@ -17,7 +17,7 @@ import { tellLead } from '../telling'
 import type { Triage } from './reviewers'
 
 /** How a card ends whose branch the person didn't want landed. */
-const LEFT_UNMERGED: ReadonlySet<string | undefined> = new Set([
+const UNMERGED_ENDS: ReadonlySet<string | undefined> = new Set([
   NOT_MERGED_NOTE,
   NOT_CHECKED_NOTE,
   'Unfinished',
@@ -86,7 +86,7 @@ export const reviewsMethods = {
   bringBackParent(this: Office, child: BoardCard): void {
     const parent = this.board.get(this.checkoutCardOf(child))
     if (!parent || parent.id === child.id || parent.column !== 'done') return
-    if (LEFT_UNMERGED.has(parent.doneNote)) return
+    if (UNMERGED_ENDS.has(parent.doneNote)) return
     this.moveCard(parent.id, 'review')
     const text = `“${parent.title}” is back in Review: it now has the work of “${child.title}” to merge.`
     tellLead(this, 'info', text)

@@ -67,7 +67,7 @@ export const planningMethods = {
     const isSpent =
       status === 'awaiting' && runWhenPlanned && this.openRunCards().every(({ entry }) => entry.excluded)
     if (!isSpent && status !== 'idle' && status !== 'finished') return
-    if (runWhenPlanned && steps) this.takeUpLeftOut(steps)
+    if (runWhenPlanned && steps) this.takeUpOmitted(steps)
     const found = [
       ...meant(this.board.idsIn('todo'), steps),
       ...this.board.idsIn('backlog').filter(id => include.includes(id)),

@@ -10,7 +10,7 @@ import {
   skippedByPerson,
   skippedLine,
   skippedWith,
-  wasLeftOut,
+  wasOmitted,
 } from '../../../../shared/planning/run/skipped'
 import { appView } from '../../../basics/appView'
 import type { Office } from '../../office'
@@ -104,13 +104,13 @@ export const skipsMethods = {
   },
 
   /** The owner says Go to these. Those that a run left out go ahead, without what was skipped and isn't among them. */
-  takeUpLeftOut(this: Office, cardIds: readonly string[]): void {
+  takeUpOmitted(this: Office, cardIds: readonly string[]): void {
     for (const card of this.board.withIds(cardIds)) {
       const isOut = (id: string): boolean => {
         const other = this.board.get(id)
         return other !== undefined && skippedByPerson(other) && !cardIds.includes(id)
       }
-      if (wasLeftOut(card)) this.bringBack(card.id, card.blockedBy?.filter(isOut))
+      if (wasOmitted(card)) this.bringBack(card.id, card.blockedBy?.filter(isOut))
     }
   },
 

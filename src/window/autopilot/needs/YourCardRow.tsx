@@ -6,14 +6,14 @@ import { Count } from '../../ui/signs/Count'
 import { CardName } from '../CardName'
 import type { TabProps } from '../tabRules'
 
-type LeftToYouRowProps = Pick<TabProps, 'office' | 'onOpenCard'> & {
+type YourCardRowProps = Pick<TabProps, 'office' | 'onOpenCard'> & {
   readonly entry: PlanEntry
   /** Its place in the list, from 1. */
   readonly number: number
 }
 
 /** A card of the run that no agent can do. It is over once the person has put it in Done. */
-export const LeftToYouRow = ({ entry, number, office, onOpenCard }: LeftToYouRowProps) => {
+export const YourCardRow = ({ entry, number, office, onOpenCard }: YourCardRowProps) => {
   const { cardId } = entry
   return (
     <li className="run-need card">
