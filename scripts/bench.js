@@ -7,9 +7,10 @@ import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { PROJECT } from './build/parts.js'
-import { build, setUp } from './prepare.js'
+import { build, setUpForTests } from './prepare.js'
 
-setUp()
+// Some measure programs that only tests need else.
+setUpForTests()
 build()
 
 const SUFFIX = '.bench.ts'
