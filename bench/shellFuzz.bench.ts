@@ -1,5 +1,7 @@
 /** A million made-up shell lines: whether the reader misses a command or throws, and its longest time for one. */
 import { allCommands } from '../src/main/steps/commandLine/allCommands'
+import { TOO_MUCH } from '../src/main/steps/commandLine/allowance'
+import { messageOf } from '../src/shared/basics/messageOf'
 import { mangled, PLANTED, randomFrom, shellLine } from '../test/kit/shellLines'
 import { detail, print } from './ratio'
 
@@ -22,8 +24,9 @@ for (let count = 0; count < LINES; count++) {
     let ms = timeOf(broken)
     for (let tries = 1; tries < TRIES && ms > longest.ms; tries++) ms = Math.min(ms, timeOf(broken))
     if (ms > longest.ms) longest = { ms, line: broken }
-  } catch {
-    thrown += 1
+  } catch (error) {
+    // A line that takes too much work is refused.
+    if (messageOf(error) !== TOO_MUCH) thrown += 1
   }
 }
 
