@@ -1,4 +1,4 @@
-/** How much of a chat's prompts the model's service has in its cache: all that begins as the prompt before did. */
+/** How much of a chat's prompts the model's service has in its cache: all that begins as an earlier prompt did. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -69,7 +69,11 @@ async function measure(
 
   if (prompts.length < turns) throw new Error(`The model was asked only ${prompts.length} times.`)
   const later = prompts.slice(1)
-  const repeated = sum(later.map((prompt, at) => sharedStart(prompts[at] ?? '', prompt)))
+  // Automatic turns have conversations of their own, between those with the person.
+  const earlier = (at: number): readonly string[] => prompts.slice(0, at + 1)
+  const repeated = sum(
+    later.map((prompt, at) => Math.max(...earlier(at).map(one => sharedStart(one, prompt)))),
+  )
   const share = repeated / sum(later.map(({ length }) => length))
   print(`${name} (${turns} turns)`, `${(share * 100).toFixed(1)} %`, '95 %')
 }
