@@ -88,6 +88,8 @@ test('a first goal becomes a team and a running sprint, as far as the person pic
   expect(board.map(({ assignee }) => assignee)).toEqual(['mika', 'rowan', undefined])
   await named('Auto-start', 'checkbox').click()
   await sees('Mika is working on Checkout page')
+  // Its line moves what is pressed next.
+  await sees('Rowan is working on Order route')
 
   await named('Decide for me', 'checkbox').click()
   await page.locator('.segment ::-p-text(Never)').click()
