@@ -67,6 +67,8 @@ export function scriptFirstDay(model: ScriptedModel, folder: string): void {
   model.on(/\[A hire's question\]/, '1: Warm')
   model.on(/Review this finished job/, 'VERDICT: PASS')
   model.on(/\[Task update\]/, 'Good.')
+  // It repeats the chat, and with it what the owner asked for first.
+  model.on(/\[Job done\]/, 'Nothing comes next.')
   model.on(
     /\[Job done\] Maya.*“Flyer”/,
     tool('mcp__office__start_next', { title: 'Poster', brief: 'Draft the poster.' }),
