@@ -115,7 +115,7 @@ async function oneWalk(number: number): Promise<void> {
     const isLast = life >= KILLS_IN_ONE_WALK || tally.kills >= KILLS
     if ((await live(walk, isLast)) || isLast) break
   }
-  const landed = git(walk.folder, 'log', '--format=%s', github ? 'origin/dev' : 'dev').split('\n')
+  const landed = git(walk.folder, 'log', '--format=%s', github ? 'origin/dev' : 'main').split('\n')
   for (const title of TITLES) {
     const times = landed.filter(subject => subject.replace(/ \(#\d+\)$/, '') === title).length
     if (times !== 1) fault(`${title} landed ${times} times in walk ${number}`)
@@ -186,7 +186,10 @@ function visitWindow(walk: Walk, engine: ChildProcess) {
       state.doing = whatNow(office)
       const next = nextStep(office)
       if (next === 'promote') {
-        await page.evaluate(() => app.promote('bench'))
+        // An earlier life may have been killed just after it.
+        await page.evaluate(
+          async () => (await app.promoteInfo('bench')).commits.length && (await app.promote('bench')),
+        )
         state.doing = OVER
         break
       }

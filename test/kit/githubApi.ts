@@ -105,7 +105,10 @@ export const githubApi =
         return send({ message }, {}, hub.refuses)
       }
       if (pathname === '/') return send({}, { 'x-oauth-scopes': 'repo, read:org' })
-      if (pathname === '/graphql') return send(await answer(hub, json))
+      if (pathname === '/graphql') {
+        // Gh sends nothing for an app that was killed before it had written its question.
+        return json ? send(await answer(hub, json)) : send({ message: 'Problems parsing JSON' }, {}, 400)
+      }
       if (pathname !== '/repos/shop/site/merges') return send({ message: 'Not Found' }, {}, 404)
       const { base, head } = JSON.parse(json)
       if (hub.rules[base]) return send({ message: 'Protected branch' }, {}, 403)
