@@ -9,6 +9,7 @@
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect } from 'vitest'
 import { openWindow } from './window'
+import { typeOver } from './typeOver'
 
 export type Board = ReturnType<typeof boardOn>
 
@@ -89,12 +90,7 @@ export const boardOn = (page: Page) => {
     sees: (text: string, within = 'body'): Promise<unknown> =>
       page.locator(`${within} ::-p-text(${JSON.stringify(text)})`).wait(),
     press: (name: string, role = 'button'): Promise<void> => named(name, role).click(),
-    /** Types in place of all that the box holds. */
-    typeInto: async (name: string, text: string): Promise<void> => {
-      await named(name, 'textbox').click()
-      await page.evaluate(() => document.execCommand('selectAll'))
-      await (text ? page.keyboard.sendCharacter(text) : page.keyboard.press('Backspace'))
-    },
+    typeInto: (name: string, text: string): Promise<void> => typeOver(page, named(name, 'textbox'), text),
     valueOf: (name: string): Promise<string> =>
       named(name, 'textbox')
         .map(box => (box as HTMLInputElement).value)

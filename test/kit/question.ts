@@ -1,4 +1,5 @@
 import type { Page } from 'puppeteer-core'
+import { typeOver } from './typeOver'
 
 /** Waits for the app's question, presses the button of that name, and gives the question with its text. */
 export const answerQuestion = async (page: Page, button: string): Promise<string> => {
@@ -11,8 +12,6 @@ export const answerQuestion = async (page: Page, button: string): Promise<string
 /** Waits for the dialog to open or save a file, and answers it with a name or a whole path. */
 export const answerFileDialog = async (page: Page, path: string): Promise<void> => {
   await page.locator('.path-dialog li').wait()
-  // As a person writes over the name. Emptied by the page's own means, the field has it back when it is drawn anew.
-  await page.locator('.path-dialog [name=file]').click({ count: 3 })
-  await page.keyboard.type(path)
+  await typeOver(page, '.path-dialog [name=file]', path)
   await page.locator('.path-dialog [type=submit]').click()
 }

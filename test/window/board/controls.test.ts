@@ -7,6 +7,7 @@ import { card } from '../../kit/card'
 import { answerQuestion } from '../../kit/question'
 import { task } from '../../kit/task'
 import { agent, lead } from '../../kit/window'
+import { typeOver } from '../../kit/typeOver'
 
 const agents = [lead, agent({ id: 'ada', name: 'Ada', role: 'Writer' })]
 const saved = (id: string, patch: object) => ({ type: 'card_save', card: { id, ...patch } })
@@ -432,11 +433,11 @@ test('the sheet shows a card over the page, and over a dialog, and leads back', 
   await board.keys('Escape')
   await page.locator('.card-detail .card-link').click()
   await shows('linked')
-  await page.locator('.sheet .card-title').fill('Typed over a dialog')
+  await typeOver(page, '.sheet .card-title', 'Typed over a dialog')
   await board.keys('Escape')
   expect(await sent()).toEqual([saved('a1b2c3d4', { title: 'Typed over a dialog' })])
   await page.locator('.card-detail .card-link').click()
-  await page.locator('.sheet .card-title').fill('Too late')
+  await typeOver(page, '.sheet .card-title', 'Too late')
   send({ type: 'board', cards: cards.slice(0, 2) })
   await page.waitForSelector(`.sheet, ${face('a1b2c3d4')}`, { hidden: true })
   expect([await sent(), await page.$('.dialog-backdrop[aria-label=b]')]).toEqual([[], expect.anything()])

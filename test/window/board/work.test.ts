@@ -8,6 +8,7 @@ import { card } from '../../kit/card'
 import { atEnd } from '../../kit/cleanup'
 import { hold, tool } from '../../kit/model'
 import { sharedTeamApp } from '../../kit/sharedApp'
+import { typeOver } from '../../kit/typeOver'
 
 const openTeam = sharedTeamApp()
 
@@ -73,7 +74,7 @@ test('cards are added in three ways, and a thin one goes from its draft through 
   await page.locator('.board-card:has(.assignee) .start-button').click()
   await board.sees('Fleshed out from your note', 'dialog')
   await page.locator('.card-panel ::-p-text(Edit)').click()
-  await page.locator('.card-panel .field:nth-of-type(3) textarea').fill('It rhymes.')
+  await typeOver(page, '.card-panel .field:nth-of-type(3) textarea', 'It rhymes.')
   await page.locator('.card-panel ::-p-text(Start)').click()
   await board.sees('Ada has a question', 'dialog')
   await board.sees('Second radio jingle', '.tray-box')

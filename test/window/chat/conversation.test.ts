@@ -8,6 +8,7 @@ import { failure, hold, slowly, tool } from '../../kit/model'
 import { answerQuestion } from '../../kit/question'
 import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
+import { typeOver } from '../../kit/typeOver'
 
 const openProject = sharedApp()
 
@@ -303,7 +304,7 @@ test('a developer adds a folder, writes to the lead and reads the answer as it c
   await page.locator('dialog input[type=text]').wait()
   expect([await opensMenu('dialog h2'), await opensMenu('dialog input[type=text]')]).toEqual([false, true])
   await page.locator('::-p-aria(Choose folder…)').click()
-  await page.locator('::-p-aria(Folder)').fill(project.folder)
+  await typeOver(page, '::-p-aria(Folder)', project.folder)
   await page.keyboard.press('Enter') // shows the folder
   await page.locator('::-p-aria(Choose)').click()
   await page.locator('::-p-aria(Create project)').click()

@@ -17,6 +17,7 @@ import { screenOf } from '../../kit/screen'
 import { sharedTeamApp } from '../../kit/sharedApp'
 import { finish } from '../../kit/teamApp'
 import { openWindow } from '../../kit/window'
+import { typeOver } from '../../kit/typeOver'
 
 const openTeam = sharedTeamApp()
 
@@ -201,7 +202,7 @@ test("an owner answers a document's questions, and has its job changed and check
   await sees('Other · 1')
   await app.page.locator('input[type=search]').fill('no such')
   await sees('Nothing matches.')
-  await app.page.locator('input[type=search]').fill('ada')
+  await typeOver(app.page, 'input[type=search]', 'ada')
   await app.page.locator('.finished-doc > button').click()
   await sees('3 questions for you from Ada')
 
@@ -455,7 +456,7 @@ test('a long price list shows formatted and goes on behind its table, and a text
   const chosen = () => page.$eval('.note-tools :checked', box => box.parentElement?.textContent)
   expect(await chosen()).toBe('Markdown')
   // Made easier, it can be.
-  await page.locator('textarea.text-source').fill('> Easy')
+  await typeOver(page, 'textarea.text-source', '> Easy')
   await page.locator('.note-tools ::-p-text(Rich text)').click()
   await page.locator('.prose blockquote ::-p-text(Easy)').wait()
   expect(await chosen()).toBe('Rich text')

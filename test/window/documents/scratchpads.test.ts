@@ -8,6 +8,7 @@ import { caretAfter, noteBody } from '../../kit/note'
 import { temporaryProject } from '../../kit/project'
 import { answerQuestion } from '../../kit/question'
 import { sharedTeamApp } from '../../kit/sharedApp'
+import { typeOver } from '../../kit/typeOver'
 
 const openTeam = sharedTeamApp()
 
@@ -121,7 +122,7 @@ test('a scratchpad is made with keys and tools, and nothing typed is lost', asyn
   await keyboard.up('Control')
   await open('New')
   await expect.poll(() => started.page.$eval('textarea.note-title', ({ value }) => value)).toBe('Untitled')
-  await started.page.locator('.note-title').fill('Gone')
+  await typeOver(started.page, '.note-title', 'Gone')
   await started.page.locator('[aria-label="Delete note"]').click()
   await answerQuestion(started.page, 'Delete')
   await expect.poll(() => textsOf('.doc-row-title')).toEqual(['Plan'])
@@ -198,8 +199,7 @@ test('what another program adds while the person writes stays', async () => {
   }
   const whole = 'Soup. 4 3 2 1 0\n\nBread. With butter and salt today\n\nTea.\n'
   await expect.poll(() => noteBody(project.folder, id)).toBe(whole)
-  await page.locator('.note-title').click()
-  await page.locator('.note-title').fill('Lunch')
+  await typeOver(page, '.note-title', 'Lunch')
   await expect.poll(async () => (await office()).notes).toMatchObject([{ title: 'Lunch' }])
   expect(await noteBody(project.folder, id)).toBe(whole)
 

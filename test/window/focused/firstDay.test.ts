@@ -6,6 +6,7 @@ import { failure, scriptedModel, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 import { PATIENCE_MS } from '../../../scripts/testPatience.js'
+import { typeOver } from '../../kit/typeOver'
 
 test("an owner's first day, from asking for a setup to letting a hire go", async () => {
   const model = await scriptedModel()
@@ -29,7 +30,7 @@ test("an owner's first day, from asking for a setup to letting a hire go", async
   const { named, press, textsOf } = screenOf(page)
   const shows = (selector: string) => expect.poll(async () => (await textsOf(selector)).join('|'))
   const enter = async (selector: string, text: string): Promise<void> => {
-    await page.locator(selector).fill(text)
+    await typeOver(page, selector, text)
     await page.keyboard.press('Enter')
   }
   const chooseFor = async (name: string, entry: string): Promise<void> => {

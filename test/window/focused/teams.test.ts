@@ -10,6 +10,7 @@ import { emptySnapshot } from '../../kit/snapshot'
 import { task } from '../../kit/task'
 import { agent, lead, message, openWindow } from '../../kit/window'
 import { hire, ROWS, team, TEAMS, WEEK } from './teamsOffice'
+import { typeOver } from '../../kit/typeOver'
 
 const openHome = async (office: Partial<Snapshot>, answers = {}) => {
   const window = await openWindow(office, { view: 'simple', home: true, answers })
@@ -55,7 +56,7 @@ test('the week starts as the owner left it, and a tile leads to all about its te
   await press('+1 more')
   await shows('.tile-about').toMatch(/^All about Website\..*Mika.*Noor.*Rowan.*Theo/)
   await press('What this team knows')
-  await page.locator('.knows textarea').fill('No pets.')
+  await typeOver(page, '.knows textarea', 'No pets.')
   for (const answer of ['Keep editing', 'Discard']) {
     await page.keyboard.press('Escape')
     await answerQuestion(page, answer)
@@ -229,7 +230,7 @@ test("a hire's list is answered row by row, and folds around what IT still needs
     refuses,
   )
   const enter = async (label: string, text: string): Promise<void> => {
-    await page.locator(`input[aria-label="${label}"]`).fill(text)
+    await typeOver(page, `input[aria-label="${label}"]`, text)
     await page.keyboard.press('Enter')
   }
   const tone = 'input[aria-label="Your answer: Which tone?"]'

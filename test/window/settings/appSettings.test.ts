@@ -16,7 +16,10 @@ const THEME = `{ // a theme as people share them
   "colors": { "editor.background": "#221133", "foreground": "#eeddff", },
 }`
 
-const keys = async (page: Page, ...combo: readonly ('Control' | 'Shift' | 'KeyB' | 'KeyC' | 'Comma')[]) => {
+const keys = async (
+  page: Page,
+  ...combo: readonly ('Control' | 'Shift' | 'KeyB' | 'KeyC' | 'Comma' | 'Tab')[]
+) => {
   for (const key of combo) await page.keyboard.down(key)
   for (const key of combo.toReversed()) await page.keyboard.up(key)
 }
@@ -171,7 +174,7 @@ test('what is typed is saved on the way out, or the person hears that it was not
       },
     },
   )
-  const { press, sees, type, named } = screenOf(page)
+  const { press, sees, type } = screenOf(page)
   const open = () => keys(page, 'Control', 'Comma')
   const isClosed = () => page.waitForSelector('dialog', { hidden: true })
 
@@ -179,7 +182,8 @@ test('what is typed is saved on the way out, or the person hears that it was not
   await press('Notifications')
   await page.focus('[type=number]')
   await page.keyboard.press('Tab') // on the way to what comes next
-  await named('Seconds before the pop-up fades', 'spinbutton').fill('500')
+  await keys(page, 'Shift', 'Tab') // back, which selects what it holds
+  await page.keyboard.type('500')
   await page.keyboard.press('Escape')
   await isClosed()
   expect(saved).toMatchObject([{ attentionPopup: 'fade', attentionPopupSeconds: 120 }])

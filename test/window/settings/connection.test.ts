@@ -5,6 +5,7 @@ import type { SignedInPlan } from '../../../src/shared/channels/connection'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { openWindow } from '../../kit/window'
+import { typeOver } from '../../kit/typeOver'
 
 const signedOut: ConnectionStatus = {
   method: 'claude',
@@ -57,11 +58,11 @@ test('a key is checked, saved, used and tried out', async () => {
   const field = 'input[type=password]'
   await page.locator(field).fill('   ')
   await page.keyboard.press('Enter')
-  await page.locator(field).fill('wrong')
+  await typeOver(page, field, 'wrong')
   await page.keyboard.press('Enter')
   await page.locator('::-p-text(Anthropic rejected that key.)').wait()
   expect(await page.$eval(field, input => (input as { value?: string }).value)).toBe('')
-  await page.locator(field).fill('sk-ant-1')
+  await typeOver(page, field, 'sk-ant-1')
   await page.keyboard.press('Enter')
   await page.locator('::-p-text(Key saved and verified.)').wait()
   await page.locator('::-p-text(sk-ant-…abcd)').wait()
@@ -116,7 +117,7 @@ test('a key takes the place of the plan only if the person has it start what wai
   await page.locator('::-p-text(Anthropic API key)').click()
   const { press } = screenOf(page)
   const field = 'input[type=password]'
-  await page.locator(field).fill('sk-ant-1')
+  await typeOver(page, field, 'sk-ant-1')
   for (const button of ['Use this', 'Test connection', 'Replace']) {
     await press(button)
     expect(await answerQuestion(page, 'Cancel')).toMatch(

@@ -5,6 +5,7 @@ import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { lead, openWindow } from '../../kit/window'
+import { typeOver } from '../../kit/typeOver'
 
 /** The dialog of a project whose settings live as long as the test. */
 const openSettings = async (saved: object = {}) => {
@@ -93,13 +94,13 @@ test('a search finds sections by what they say, and Esc ends it first', async ()
     ['npm run dev', ['devServer']],
     ['escap', []],
   ] as const) {
-    await search.fill(query)
+    await typeOver(page, search, query)
     await expect.poll(shown).toEqual(found)
   }
   await sees('No settings match “escap”.')
   await press('Clear search')
   await expect.poll(shown).toEqual(all)
-  await search.fill('cap')
+  await typeOver(page, search, 'cap')
   await page.keyboard.press('Escape')
   await expect.poll(shown).toEqual(all)
   await page.keyboard.press('Escape')

@@ -10,6 +10,7 @@ import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
+import { typeOver } from '../../kit/typeOver'
 
 const openProject = sharedApp()
 
@@ -38,7 +39,7 @@ test('what is typed into a project’s settings is asked about, saved and in for
   await press('Keep editing')
   await named('Search settings', 'searchbox').click()
   await page.keyboard.press('Escape')
-  await page.locator('::-p-aria([role="spinbutton"])').fill('500')
+  await typeOver(page, '::-p-aria([role="spinbutton"])', '500')
   await choose("Agents' work lands on", 'dev')
   await choose('Effort', 'high')
   await type('Never allow', 'Bash(touch *)')

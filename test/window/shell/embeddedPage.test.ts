@@ -12,6 +12,7 @@ import { atEnd } from '../../kit/cleanup'
 import { temporaryFolder } from '../../kit/project'
 import { servedPage } from '../../kit/servedPage'
 import { startSite } from '../../kit/site'
+import { typeOver } from '../../kit/typeOver'
 
 /** A window that shows nothing but an embedded page and a field for its address, in "embeddedPage/page.tsx". */
 const startWindow = async () => {
@@ -65,7 +66,7 @@ const embedded = pages.find(String(await id.jsonValue()))
 if (!embedded) throw new Error('The window shows no page.')
 
 test('a page is drawn, and takes the pointer, keys, text and clipboard', async () => {
-  await page.locator('::-p-aria(Address)').fill(site.address)
+  await typeOver(page, '::-p-aria(Address)', site.address)
   await page.keyboard.press('Enter')
   await page.waitForFunction(`document.querySelector('[aria-label=Shown]').value === '${site.address}/'`)
   const inPage = (script: string) => expect.poll(() => embedded.run(script))
