@@ -13,6 +13,7 @@ import { scriptedModel } from '../../kit/model'
 import { hasOwnClaude, newComputer } from '../../kit/newComputer'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { GOOGLE_CODE, GOOGLE_LINK, standInAgy } from '../../kit/standInAgy'
+import { typeOver } from '../../kit/typeOver'
 
 /** The app in the Focused view, with "Connect your AI" open, and a way to press the buttons of one service. */
 const connecting = async (service: string, env: Readonly<Record<string, string | undefined>>) => {
@@ -97,7 +98,7 @@ describe.skipIf(hasOwnClaude)('without Claude', () => {
       GEMINI_API_KEY: 'another',
     })
     const paste = async (code: string): Promise<void> => {
-      await page.locator('::-p-aria(Sign-in code)').fill(code)
+      await typeOver(page, '::-p-aria(Sign-in code)', code)
       await page.keyboard.press('Enter')
     }
     await sees('Your Antigravity (1.5.0) is too old')
