@@ -10,6 +10,7 @@ import { endAgentProcesses } from '../../../src/main/runtimes/agentProcesses'
 import { cloudLine } from '../../../src/main/runtimes/cloudSession'
 import { remoteCommand, sshSpawner, testRunner } from '../../../src/main/runtimes/ssh'
 import type { Runner } from '../../../src/shared/app/projects'
+import { newId } from '../../../src/shared/basics/newId'
 import { ON_BRANCHES } from '../../kit/branches'
 import { isRunning } from '../../kit/isRunning'
 import { idle, say } from '../../kit/lead'
@@ -80,11 +81,14 @@ test('a card that has a checkout here is finished in it', async () => {
   await team.idle()
 })
 
+/** A project of its own, since an agent ends its earlier program there: that of other tests on this computer stays. */
+const workingOn = (runner: Runner) => ({ runner: () => runner, projectId: newId() })
+
 describe.runIf(hasPrograms(SSHD))('over ssh', () => {
   test('an agent works in the folder there, asks, is stopped, and says when the folder is gone', async () => {
     const model = await scriptedModel()
     const { runner } = await sshRunner()
-    const opened = await openOffice(await temporaryProject(), { runner: () => runner })
+    const opened = await openOffice(await temporaryProject(), workingOn(runner))
     const { office, events } = opened
     const chat = () => JSON.stringify(office.chatOf('lead').list)
     const requests = () => events.flatMap(event => (event.type === 'permission' ? event.request : []))
@@ -124,7 +128,7 @@ describe.runIf(hasPrograms(SSHD))('over ssh', () => {
   test('a command there ends with a connection that is lost', async () => {
     const model = await scriptedModel()
     const { runner } = await sshRunner()
-    const opened = await openOffice(await temporaryProject(), { runner: () => runner })
+    const opened = await openOffice(await temporaryProject(), workingOn(runner))
     const { office } = opened
     const lead = office.mustGet('lead')
     office.act({ type: 'set_permission_mode', agentId: 'lead', mode: 'default' })
@@ -141,7 +145,7 @@ describe.runIf(hasPrograms(SSHD))('over ssh', () => {
   test('a card whose connection is lost without a word goes on by itself', async () => {
     const model = await scriptedModel()
     const { runner } = await sshRunner({ logLevel: 'QUIET' })
-    const team = await openTeam({ runner: () => runner })
+    const team = await openTeam(workingOn(runner))
     team.set({ reviewMode: 'off' })
     // The command's shell runs in Claude Code, and that in the connection's own server.
     model.on(/Do menu\./, tool('Bash', { command: 'kill -9 $(ps -o ppid= -p $PPID)' }))
@@ -155,12 +159,13 @@ describe.runIf(hasPrograms(SSHD))('over ssh', () => {
 
   test('an agent that begins there ends its own earlier program, whose connection has gone silent', async () => {
     const { runner, claude } = await sshRunner()
+    const { projectId } = workingOn(runner)
     rmSync(claude)
     writeFileSync(claude, '#!/bin/sh\necho $$ > "$3"\nsleep 600\n', { mode: 0o755 })
     const start = async (name: string, agent: string): Promise<() => boolean> => {
       const { signal } = new AbortController()
       const args = ['--output-format', 'stream-json', name]
-      sshSpawner(runner, agent)({ command: '', args, env: {}, signal })
+      sshSpawner(runner, `${projectId}/${agent}`)({ command: '', args, env: {}, signal })
       const file = join(runner.folder, name)
       const pid = (): string => (existsSync(file) ? readFileSync(file, 'utf8').trim() : '')
       await expect.poll(pid).toBeTruthy()
