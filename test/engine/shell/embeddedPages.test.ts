@@ -74,10 +74,12 @@ test('a page opens only in the session of an open project, and only if it lies o
 
 test('the engine drives a page and hears what happens to it', async () => {
   const page = await open('persist:one')
-  await once(page, 'loaded') // The blank page that it starts with.
+  await once(page, 'loaded') // The blank page that it starts with, to which it may go a second time.
   const heard: string[] = []
   for (const event of ['navigated', 'navigatedWithin', 'titled', 'loaded'] as const) {
-    page.on(event, () => heard.push(event))
+    page.on(event, () => {
+      if (page.address !== 'about:blank') heard.push(event)
+    })
   }
   await page.load(site.address)
   expect([page.address, page.title, page.canGoBack]).toEqual([`${site.address}/`, 'Start', false])

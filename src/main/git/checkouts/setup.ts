@@ -2,6 +2,7 @@
 import { constants, statSync } from 'node:fs'
 import { copyFile, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { endOfText } from '../../../shared/basics/cutText'
 import { MINUTE } from '../../../shared/basics/durations'
 import { runShell } from '../../runtimes/runShell'
@@ -25,6 +26,9 @@ const LOCKFILES = [
   'Gemfile.lock',
 ] as const
 
+/** Files written within one tick of the system's clock have the same time, by which a card's are told from the set-up's. */
+const TICK_MS = 20
+
 /** A sample holds no secret, and is a project's file like any other. */
 export const isEnvFile = (name: string): boolean =>
   /^\.env(\.[^/]+)?$/.test(name) && !/\.(example|sample|template)$/.test(name)
@@ -43,6 +47,7 @@ export const setUpCheckout = async (folder: string, place: Place, command: strin
   if (runs) {
     const { ok, output } = await runShell(checkout, command, 15 * MINUTE)
     if (!ok) throw new Error(`Worktree setup (${command}) failed:\n${endOfText(output, 2000)}`)
+    await wait(TICK_MS)
   }
   return setupNote(Date.now() - since, reused, runs)
 }
