@@ -57,6 +57,12 @@ const print = async (page: Session, html: string): Promise<Uint8Array> => {
   await page.send('Runtime.evaluate', { expression })
   await loaded
   const { width, height } = await personsPaper()
+  // A table that is too wide is drawn as small as it takes to fit. The page's own scale would shrink all text with it.
+  await page.send('Runtime.evaluate', {
+    expression: `document.body.style.width = '${width - 2 * MARGIN}in'
+      for (const table of document.querySelectorAll('table'))
+        table.style.zoom = Math.min(1, table.parentElement.clientWidth / table.offsetWidth)`,
+  })
   const { data } = await page.send('Page.printToPDF', {
     paperWidth: width,
     paperHeight: height,

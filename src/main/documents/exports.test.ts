@@ -74,6 +74,7 @@ test.runIf(hasPrograms('pdftotext'))('a PDF loses no text and calls nobody', asy
   })
   const pictures = { folder, served: (path: string) => (path.endsWith('logo.svg') ? path : undefined) }
   const wide = Array.from({ length: 8 }, (_, at) => `${'w'.repeat(30)}${at}`)
+  const amounts = Array.from({ length: 14 }, (_, at) => `$${at + 1},234.50`)
   const note = {
     title: 'Bread & Butter',
     body: `# Bread & Butter
@@ -92,6 +93,9 @@ Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3 $\\{a<b\\}$
 |-|-|-|-|-|-|
 |2026-03-14|$12,345.67|$1,234.56|$11,111.11|30.04.2026|${REMARK}|
 
+|${amounts.join('|')}|
+|${'-|'.repeat(14)}
+
 |${wide.join('|')}|Z|
 |${'-|'.repeat(9)}`,
   }
@@ -105,7 +109,7 @@ Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3 $\\{a<b\\}$
   expect(stdout).toMatch(
     /^Bread & Butter\s+Dear <customer name>,\nhello <br> ~\$2–~\$3 \$\\\{a<b\\\}\$\s+<meta [^]*A chart A secret Run[^]*Z/,
   )
-  for (const whole of ['2026-03-14', '$12,345.67', '$1,234.56', '$11,111.11', '30.04.2026'])
+  for (const whole of ['2026-03-14', '$12,345.67', '$1,234.56', '$11,111.11', '30.04.2026', ...amounts])
     expect(stdout).toContain(whole)
   expect(site.requests).toEqual([])
   const { stdout: facts } = await run('pdfinfo', ['a.pdf'], { cwd: folder })
