@@ -2,6 +2,7 @@ import { repositoryPlace } from '../../shared/permissions/webHosts'
 import { upstreamIn } from '../files/gitSettings'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitFolder } from './commandLine/gitSubcommand'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { programArguments, valuesOf } from './programs/programArguments'
 import { gitCall } from './pushed'
@@ -15,7 +16,7 @@ type FetchedPull = {
   readonly from?: string | undefined
 }
 
-/** The pull requests whose files a step fetches or checks out. Tools start what comes with them as soon as it is there. */
+/** The pull requests whose files a step brings in. Tools start what comes with them as soon as it is there. */
 export const pullRequestsIn = (input: StepInput, scene: StepScene): readonly FetchedPull[] =>
   commandsOf(input, scene).flatMap((command, at, all): readonly FetchedPull[] => {
     const { folder } = whereItRuns(command, scene)
@@ -32,12 +33,18 @@ export const pullRequestsIn = (input: StepInput, scene: StepScene): readonly Fet
       return remote && merge && (from ?? remote) === remote ? pullsFrom(top, remote, [merge]) : []
     }
     const [program, ...args] = commandWords(command.words)
-    const words = programArguments(args, 'R:b:', ['repo', 'branch'])
+    const words = programArguments(args, 'R:b:', ['repo', 'branch', 'color'])
     const [verb = '', named = ''] = words.plain[0] === 'pr' ? words.plain.slice(1) : words.plain
-    return programName(program) === 'gh' && /^(?:checkout|co)$/.test(verb)
+    const brings = /^(?:checkout|co)$/.test(verb) || (verb === 'diff' && all.some(appliesDiff))
+    return programName(program) === 'gh' && brings
       ? [{ folder, named, from: valuesOf(words, 'R', 'repo')[0] }]
       : []
   })
+
+/** Whether a command changes files as a diff says. */
+const appliesDiff = (command: SimpleCommand): boolean =>
+  /^(?:apply|am)$/.test(gitCall(command)?.action ?? '') ||
+  programName(commandWords(command.words)[0]) === 'patch'
 
 /** Whatever comes from an address may be a stranger's. GitHub's own instructions fetch a fork's branch so. */
 const pullsFrom = (folder: string, from: string, refs: readonly string[]): readonly FetchedPull[] => {

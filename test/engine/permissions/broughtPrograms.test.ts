@@ -68,11 +68,14 @@ test.runIf(hasPrograms('gh'))('asks each time before a stranger’s pull request
 
   const ofColleague = ['gh pr checkout 1', 'git fetch -q origin pull/1/head', 'npm test']
   for (const each of ofColleague) expect([each, await step(each)]).toEqual([each, 'runs'])
-  expect(await step('gh pr view 2')).toBe('allow')
+  for (const each of ['gh pr view 2', 'gh pr diff 2 | head'])
+    expect([each, await step(each)]).toEqual([each, 'allow'])
 
   const asked = 'brought: pull request 2'
   expect(await step('gh pr checkout 2 -b eve')).toBe(asked)
   expect(await project.git('branch', '--list', 'eve')).toBe('')
+  for (const applied of ['| git apply', '| git am', '| patch -p1', '> 2.diff && git apply 2.diff'])
+    expect([applied, await step(`gh pr diff --color never 2 ${applied}`)]).toEqual([applied, asked])
   expect(await step('npm test')).toBe('runs')
 
   expect(await step('gh pr checkout 2 -b eve', { allow: true })).toBe(asked)

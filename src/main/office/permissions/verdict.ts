@@ -247,7 +247,7 @@ const BROUGHT_MESSAGE =
   'This folder came from elsewhere, and the user hasn\'t said that they trust it, so nothing runs there. You can read and edit files. If you need more, say so in the end: they can trust the folder in the project\'s menu ("Trust this folder…").'
 
 const NOT_FETCHED =
-  "The user didn't allow bringing in this pull request: it comes from a fork, and programs could start that came with it. You can read it with `gh pr view` and `gh pr diff`."
+  "The user didn't allow bringing in this pull request: it comes from a fork, and programs could start that came with it. You can read it with `gh pr view` and `gh pr diff`, and don't bring its changes in another way."
 
 /** A card's agent often works while nobody watches. */
 const destructive: Check = async (office, agent, { tool, input, callId }, { scene }) => {
