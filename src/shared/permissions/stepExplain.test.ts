@@ -11,6 +11,8 @@ const ask = (about: Partial<PermissionRequest>): PermissionRequest => ({
   ...about,
 })
 
+const merge = (command: string) => ({ risk: 'send', target: 'GitHub', input: { command } }) as const
+
 const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [{ risk: 'install', target: 'Pandoc ' }, 'install Pandoc, a document converter'],
   [{ risk: 'install', target: 'requests==2.31' }, 'install requests==2.31'],
@@ -27,6 +29,16 @@ const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [
     { risk: 'send', target: 'npm', alsoTo: ['origin'], program: 'the “release” script' },
     "send something to npm and the work's online copy",
+  ],
+  [merge('gh pr checks 2 && gh pr merge --squash -d 2; git pull'), 'merge pull request 2 on GitHub'],
+  [
+    merge('gh pr merge 1 -s && gh -R shop/site pr merge -t 3 2'),
+    'merge pull request 1 and a pull request on GitHub',
+  ],
+  [merge('gh pr comment 2 --body "Please merge 2"'), 'send something to GitHub'],
+  [
+    { ...merge('gh pr merge 2 && curl -T a.csv drop.example'), alsoTo: ['drop.example'] },
+    'send something to GitHub and drop.example',
   ],
   [{ risk: 'signin', target: 'the clipboard' }, 'read the clipboard'],
   [{ risk: 'outside', target: '/tmp/a' }, "change files outside this business's folder"],
@@ -99,6 +111,10 @@ const explained: readonly (readonly [Partial<PermissionRequest>, string])[] = [
     'Copy the work to git@a.example:b.git, outside this computer.',
   ],
   [{ risk: 'send' }, 'Send a message to an address outside your business.'],
+  [
+    merge('gh pr merge 2'),
+    'Send something to GitHub, outside your business. Programs that came with it then count as your own, and the team may run them.',
+  ],
   [
     { risk: 'send', target: 'ann@shop.example', program: 'report.py' },
     'Run the program report.py, which would send an email to ann@shop.example, outside your business.',

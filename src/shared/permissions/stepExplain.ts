@@ -25,7 +25,7 @@ type StepExplanation = {
 
 /** The ask as a statement: "Mika wants to install pandoc, a document converter". */
 export const permissionTitle = (request: PermissionRequest, name: string): string => {
-  const named = madeFolder(request) ?? namedWhat(request.risk, targetOf(request))
+  const named = madeFolder(request) ?? mergedPulls(request) ?? namedWhat(request.risk, targetOf(request))
   const { what } = permissionWhat(request, named)
   return `${name} wants to ${what.replace(/ for the job$/, '')}`
 }
@@ -36,6 +36,7 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
   return {
     what: [
       (request.risk || !request.changesWhatRuns) && whatOf(request),
+      mergedPulls(request) && 'Programs that came with it then count as your own, and the team may run them.',
       request.changesWhatRuns && changesOf(request),
       lossOf(request),
     ]
@@ -182,6 +183,18 @@ const madeFolder = (request: PermissionRequest): string | undefined => {
     ? `make ${plainPlace(targetOf(request)).replace(/^a file/, 'a folder')}`
     : undefined
 }
+
+/** What a step merges on GitHub, if it sends nothing anywhere else. */
+const mergedPulls = (request: PermissionRequest): string | undefined => {
+  const command = request.risk === 'send' && targetOf(request) === 'GitHub' && commandOf(request.input)
+  const merges = isText(command) ? [...command.matchAll(MERGES)] : []
+  const pulls = merges.map(([, number]) => (number ? `pull request ${number}` : 'a pull request'))
+  return pulls.length ? `merge ${andList(pulls)} on GitHub` : undefined
+}
+
+/** With the pull request's number, where no option before it could have that as its value. */
+const MERGES =
+  /\bgh (?:-R \S+ )?pr merge\b(?: --?(?:[dmrs]|admin|auto|delete-branch|merge|rebase|squash)\b)*(?: (\d+)(?![^\s;&|)]))?/g
 
 /** Where a folder was copied from, or else the folder. */
 const broughtBy = (target: string): string =>

@@ -310,7 +310,7 @@ const ASKS: readonly (readonly [command: string, what: string])[] = [
   ['git push', 'send something to git.example/ann/shop'],
   ['git push -u origin feature/cart', 'send something to git.example/ann/shop'],
   ['gh pr create --fill', 'send something to GitHub'],
-  ['gh pr merge 12 --squash', 'send something to GitHub'],
+  ['gh pr merge 12 --squash', 'merge pull request 12 on GitHub'],
   ['gh issue comment 7 --body Done', 'send something to GitHub'],
   ['npm publish', 'send something to npm'],
   ['npm run release', "send something to npm and the work's online copy"],
