@@ -6,6 +6,8 @@ export type Library = {
   readonly projectId: string
   readonly name: () => string
   readonly notes: () => readonly Note[]
+  /** Whether its team's server keeps the notes alike on all computers. */
+  readonly areTeams?: () => boolean
 }
 
 /** By the project's folder. */
@@ -17,6 +19,8 @@ export const openLibrary = (folder: string, library: Library): void => void libr
 export const closeLibrary = (folder: string, library: Library): void => {
   if (libraries.get(folder) === library) libraries.delete(folder)
 }
+
+export const areTeamNotes = (folder: string): boolean => libraries.get(folder)?.areTeams?.() ?? false
 
 /** What the other projects share with the one in a folder, newest first. */
 export const workspaceDocs = (folder: string): readonly SharedDoc[] =>

@@ -8,6 +8,7 @@ import { writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
+import { areTeamNotes } from '../documents/libraries'
 import { appendLines } from '../files/jsonLines'
 import { leaveToGit } from '../files/listFile'
 import { AREA_NOTES_FOLDER, joinIntoAreaNote } from '../files/project/areaNotes'
@@ -110,7 +111,8 @@ const resetLists = async (folder: string, ref: string): Promise<Settle | undefin
         continue
       }
       // On a branch that has none, it stays whole.
-      const joined = (now && joinedList(path, { base: base.get(path) ?? '', mine: own, theirs: now })) || own
+      const sides = { base: base.get(path) ?? '', mine: own, theirs: now, isTeams: areTeamNotes(folder) }
+      const joined = (now && joinedList(path, sides)) || own
       // Not by the store: an open project has to take in what came.
       if (own && !Buffer.from(joined).equals(Buffer.from(now)))
         await replaceWhole(join(folder, path), part => writeFile(part, joined))

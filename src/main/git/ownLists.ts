@@ -5,15 +5,12 @@ import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { AREA_NOTES_FOLDER } from '../files/project/areaNotes'
 import { boardFile } from '../files/project/boardFile'
-import { joinedNote } from '../files/project/noteFiles'
+import { joinedNote, type Sides } from '../files/project/noteFiles'
 import { sprintList } from '../files/project/sprintsFile'
 import { replaceWhole } from '../files/replaceWhole'
 import { OWN_LISTS } from './excludeList'
 import { git, gitEntries, tryGit } from './git'
 import { literal } from './names'
-
-/** What a list was before two sides changed it, and what each has made of it. */
-type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
 
 /**
  * A list with the changes of both sides; of a record that both changed, the newer. Of a note, both sides' words. Nothing

@@ -234,7 +234,12 @@ export class Office {
 
     // The others: the window, the projects that read this one's documents, and whoever changes its files.
     const { shownName = () => projectName } = options
-    this.library = { projectId: this.projectId, name: shownName, notes: () => this.notes }
+    this.library = {
+      projectId: this.projectId,
+      name: shownName,
+      notes: () => this.notes,
+      areTeams: () => this.sync !== undefined && this.isShared(),
+    }
     openLibrary(folder, this.library)
     this.watch = watchWorkspace(
       folder,

@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import type { View } from '../../../src/shared/app/view'
 import type { WorkspaceRules } from '../../../src/shared/server/teamServer'
@@ -11,6 +12,7 @@ import { ON_BRANCHES } from '../../kit/branches'
 import { hasKeyring } from '../../kit/keyring'
 import { type ModelRequest, tool } from '../../kit/model'
 import { caretAfter, noteBody } from '../../kit/note'
+import { temporaryFolder } from '../../kit/project'
 import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { TEAM_FILES } from '../../kit/team'
@@ -191,6 +193,56 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', async () => 
   await ana.app.page.locator('.doc-row::-p-text(Later)').click()
   await ana.app.page.locator('[aria-label="Delete note"]').click()
   expect(await answerQuestion(ana.app.page, 'Delete')).toContain('Everyone in Harbour Bakery loses it')
+})
+
+it.runIf(hasKeyring)('syncs a shared note that is in git, and leaves it as the team has it now', async () => {
+  const { ana, ben } = await openBoth()
+  const both = [ana, ben]
+  const origin = await temporaryFolder()
+  await ana.project.git('clone', '--quiet', '--bare', '.', origin)
+  for (const { git } of both.map(({ project }) => project)) {
+    await git('remote', 'add', 'origin', origin)
+    await git('fetch', '--quiet')
+    await git('reset', '--quiet', 'origin/main')
+    await git('branch', '--quiet', '--set-upstream-to', 'origin/main')
+  }
+  const texts = () =>
+    Promise.all(both.map(({ project }) => noteBody(project.folder, 'dough').then(words, () => '')))
+  const write = async (body: string): Promise<void> => {
+    await ana.act({ type: 'note_save', isNew: true, note: { id: 'dough', title: 'Dough', body } })
+    await expect.poll(texts).toEqual([words(body), words(body)])
+  }
+  const push = async (): Promise<void> => {
+    await ana.project.git('add', '.halvo/notes/dough.md')
+    await ana.project.git('commit', '--quiet', '--message', 'Dough')
+    await ana.project.git('push', '--quiet')
+  }
+  const sync = async (): Promise<void> => {
+    await ben.project.git('fetch', '--quiet')
+    const his = screenOf(ben.app.page)
+    await his.press('Refresh')
+    await his.press('Sync ↓1')
+    await his.sees('Synced.')
+    // Long enough to take in what came.
+    await pause(1500)
+  }
+
+  // He has the same by the team, as a new file and as a changed one.
+  await screenOf(ben.app.page).press('Show Changes')
+  for (const body of ['Flour 500 g', 'Flour 600 g\n\nSalt']) {
+    await write(body)
+    await push()
+    await sync()
+    expect(await ben.project.git('status', '--short', '.halvo/notes/dough.md')).toBe('')
+  }
+  expect((await ben.textsOf('.transcript')).join()).not.toContain('was gone')
+
+  // She has gone on since.
+  await write('Flour 700 g\n\nSalt\n\nButter')
+  await push()
+  await write('Flour 800 g, sieved\n\nSalt')
+  await sync()
+  expect(await texts()).toEqual(['Flour 800 g, sieved Salt', 'Flour 800 g, sieved Salt'])
 })
 
 // It ends with Ben out of the project, so it comes last.

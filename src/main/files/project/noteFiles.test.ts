@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../test/kit/project'
 import type { Note } from '../../../shared/documents/notes'
-import { deleteNote, notesChanged, notesDir, readNotes, writeNote } from './noteFiles'
+import { deleteNote, joinedNote, notesChanged, notesDir, readNotes, writeNote } from './noteFiles'
 
 let folder: string
 
@@ -102,6 +102,17 @@ test('a note that two people changed is there in the middle of a merge, with the
   expect(readFileSync(fileOf('menu'), 'utf8')).toBe(text)
   if (menu) writeNote(folder, { ...menu, title: 'Lunch' }, menu)
   expect(readNotes(folder)).toMatchObject([{ title: 'Lunch', body: menu?.body }])
+})
+
+test.each([
+  ['older than those here, which the team has brought', { at: 2, isTeams: true }, 'Leek. Soup.'],
+  ['of somebody without a team', { at: 2, isTeams: false }, 'Leek. Soup. Bread.'],
+  ['newer than those here', { at: 4, isTeams: true }, 'Leek. Soup. Bread.'],
+  ['written by hand, which leaves the time as it was', { at: 1, isTeams: true }, 'Leek. Soup. Bread.'],
+])('a note and words from git, %s', (_, { at, isTeams }, body) => {
+  const file = (updated: number, text: string): string => `---\nupdated: ${updated}\n---\n\n${text}\n`
+  const sides = { base: file(1, 'Soup.'), mine: file(3, 'Leek. Soup.'), theirs: file(at, 'Soup. Bread.') }
+  expect(joinedNote({ ...sides, isTeams })).toBe(file(3, body))
 })
 
 test('only changes by other hands count as changes', () => {

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { isRecord, isText, isTime } from '../../../shared/basics/shapes'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import { withoutMarks } from '../../../shared/documents/withoutMarks'
 import type { Note } from '../../../shared/documents/notes'
@@ -80,12 +81,22 @@ export const bothChanges = (before: Note, mine: Note, theirs: Note): Note => {
   return { ...both, updatedAt: timeAfter(theirs, both) }
 }
 
-type Sides = { readonly base: string; readonly mine: string; readonly theirs: string }
+/** What a file was before two sides changed it, and what each has made of it. */
+export type Sides = {
+  readonly base: string
+  readonly mine: string
+  readonly theirs: string
+  /** The team's server brings their changes too, so what is newer here was made from them. */
+  readonly isTeams?: boolean
+}
 
 /** The same for the texts of a note's file. Nothing where one of them can't be read. */
-export const joinedNote = ({ base, mine, theirs }: Sides): string | undefined => {
+export const joinedNote = ({ base, mine, theirs, isTeams = false }: Sides): string | undefined => {
   try {
+    if (isSameNote(mine, theirs)) return theirs
     const [before, own, other] = [parseFrontmatter(base), parseFrontmatter(mine), parseFrontmatter(theirs)]
+    const at = ({ values }: typeof own): Timestamp => timeOf(values.updated) ?? 0
+    if (isTeams && at(before) < at(other) && at(other) < at(own)) return mine
     const keys = ['title', 'cards'].filter(key => sameValue(own.values[key], before.values[key]))
     const changes = Object.fromEntries(keys.map(key => [key, other.values[key]]))
     return changeFrontmatter(mine, changes, mergeTexts(before.body, own.body, other.body))
@@ -93,6 +104,21 @@ export const joinedNote = ({ base, mine, theirs }: Sides): string | undefined =>
     return undefined
   }
 }
+
+/** Whether two texts of a note's file differ at most in who wrote it and when: to each computer, "me" is somebody else. */
+export const isSameNote = (one: string, other: string): boolean => {
+  const saidIn = (file: string): readonly unknown[] => {
+    const { values, body } = parseFrontmatter(file)
+    return [{ ...values, ...NO_STAMPS }, body]
+  }
+  try {
+    return sameValue(saidIn(one), saidIn(other))
+  } catch {
+    return false
+  }
+}
+
+const NO_STAMPS = { created: undefined, updated: undefined, createdBy: undefined, updatedBy: undefined }
 
 /** What a note's file is to hold. */
 const newContent = (file: string, note: Note): string => {

@@ -10,6 +10,7 @@ import { andList, plural } from '../../../shared/basics/words'
 import { isUntouched } from '../../agents/untouchedFiles'
 import { besideState } from '../../files/dataDir'
 import { wasDeleted } from '../../files/project/deletedTexts'
+import { isSameNote } from '../../files/project/noteFiles'
 import {
   bringBackText,
   copyTexts,
@@ -92,9 +93,11 @@ export const thrownTextsMethods = {
   /** Writes back what git has thrown away of these files, and tells the person. */
   async bringBackThrown(this: Office, lost: readonly Replaced[]): Promise<void> {
     this.lostTexts = lost
-    // What a pull brings in the place of the app's own text is no loss.
+    // What a pull brings in the place of the app's own text is no loss, nor is a note that says the same.
     const isLoss = ({ path, before, now }: Replaced): boolean =>
-      now ? !isUntouched(path, before.toString()) : !wasDeleted(this.folder, before)
+      now
+        ? !isUntouched(path, before.toString()) && !isSameNote(before.toString(), now.toString())
+        : !wasDeleted(this.folder, before)
     const replaced = lost.filter(isLoss)
     if (!replaced.length) return
     // Without a repository, somebody has deleted or edited them.
