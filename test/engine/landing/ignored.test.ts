@@ -51,7 +51,7 @@ test('trained models and computed data that git ignores come to the project’s 
   await shop.finish('train', { ...made, 'local.py': 'Theirs\n' })
   expect(await Promise.all(Object.keys(made).map(shop.read))).toEqual(Object.values(made))
   expect(await shop.read('local.py')).toBe('Mine\n')
-  expect(await readdir(shop.folder)).toContainEqual(expect.stringMatching(/^local \d.+\.py$/))
+  expect(await readdir(shop.folder)).toContainEqual(expect.stringMatching(/^local\.py \d.+Z$/))
   expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe('')
 })
 

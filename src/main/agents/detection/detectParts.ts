@@ -10,6 +10,7 @@ import {
   folderOf,
   foldersAbove,
   isAside,
+  isCode,
   isNamed,
   listFiles,
   type Listing,
@@ -134,10 +135,7 @@ const plainSites = (files: Listing, projects: ReadonlySet<string>): readonly Det
 
 /** C and its like need no manifest. The texts and pictures beside code are about that. */
 const isMostlyCode = (files: Listing): boolean =>
-  files.filter(path => CODE.test(path)).length > sum(Object.values(countKinds(files)))
-
-const CODE =
-  /\.(?:[ch]|cc|[ch]pp|[cm]?[jt]sx?|py|rb|go|rs|java|kts?|swift|mm?|cs|php|scala|lua|sh|pl|zig|hs|exs?)$/
+  files.filter(isCode).length > sum(Object.values(countKinds(files)))
 
 /** What a folder without any code is about, by the words in its files' names. */
 const contentParts = (files: Listing): readonly DetectedPart[] => {

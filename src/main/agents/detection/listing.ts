@@ -48,6 +48,12 @@ export const isAside = (path: string): boolean => ASIDE.test(path)
 const ASIDE =
   /(?:^|\/)(?:deps|vendor(?:ed)?|third[-_]?party|externals?|tests?|__tests__|specs?|e2e|testdata|fixtures?|examples?|samples?|demos?|templates?)\//i
 
+/** Whether a compiler or an interpreter reads a file, by its ending. */
+export const isCode = (path: string): boolean => CODE.test(path)
+
+const CODE =
+  /\.(?:[ch]|cc|[ch]pp|[cm]?[jt]sx?|py|rb|go|rs|java|kts?|swift|mm?|cs|php|scala|lua|sh|pl|zig|hs|exs?)$/
+
 export const pathIn = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name)
 
 /** Empty for the top. */

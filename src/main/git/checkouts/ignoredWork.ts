@@ -6,6 +6,7 @@ import { basename, dirname, join, parse, posix, relative } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import { unique } from '../../../shared/basics/lists'
+import { isCode } from '../../agents/detection/listing'
 import { FileRefused, placeInFolder } from '../../files/inFolder'
 import { entryAt } from '../../files/placeInFolder'
 import { timeInName } from '../../files/timeInName'
@@ -167,7 +168,9 @@ const freePlace = (folder: string, path: string, time: string): string => {
   }
 }
 
+/** Code gets the time behind its ending, or the project would be built with both files. */
 const timed = (file: string, time: string): string => {
+  if (isCode(file)) return `${file} ${time}`
   const { name, ext } = parse(file)
   return `${name} ${time}${ext}`
 }

@@ -9,7 +9,7 @@ const either = (names: string): string => `(?:${names.replaceAll('.', '\\.').rep
 
 /** Nothing else bears these names. */
 const MADE = new RegExp(
-  `^(?:${either('node_modules __pycache__ .venv venv .tox .nox htmlcov .coverage .nyc_output .eslintcache')}|${either(
+  `^(?:${either('node_modules dist-newstyle __pycache__ .venv venv .tox .nox htmlcov .coverage .nyc_output .eslintcache')}|${either(
     '.next .nuxt .output .svelte-kit .turbo .parcel-cache .cache .vite .angular .expo .gradle .dart_tool',
   )}|${either('.pytest_cache .mypy_cache .ruff_cache')}|[\\w.*-]+\\.(?:py[co]|class|o|egg-info|tsbuildinfo))$`,
 )
@@ -20,7 +20,7 @@ export const isMadeByTools = (name: string): boolean => MADE.test(name)
 /** With files of such names a folder says that it is built. */
 const MADE_WHERE_BUILT = new RegExp(`^${either('dist build target coverage')}$`)
 const BUILDS =
-  'package.json Makefile pyproject.toml setup.py Cargo.toml go.mod pom.xml build.gradle build.gradle.kts composer.json Gemfile CMakeLists.txt deno.json mix.exs pubspec.yaml'.split(
+  'package.json Makefile pyproject.toml setup.py Cargo.toml go.mod pom.xml build.gradle build.gradle.kts build.sbt composer.json Gemfile CMakeLists.txt deno.json mix.exs pubspec.yaml'.split(
     ' ',
   )
 
