@@ -15,10 +15,10 @@ export type NoteCollab = {
   readonly seed: (noteId: string, markdown: string, write: () => void) => void
   /** Somebody has filled the document. */
   readonly isBegun: () => boolean
-  /** Whether a saved text, with all that it says, has come into this one. */
-  readonly holds: (saved: string) => boolean
+  /** Whether a saved text, with all that it says, has come into this one, and no earlier than the text `since`. */
+  readonly holds: (saved: string, since?: string) => boolean
   /** Tells everyone that it has. */
-  readonly tookIn: (saved: string) => void
+  readonly tookIn: (saved: string, since?: string) => void
   /** Whether a text was saved that has all of this one, as far as is known here. */
   readonly isSaved: () => boolean
   /**
@@ -26,8 +26,8 @@ export type NoteCollab = {
    * is left, since this window saves it.
    */
   readonly keepOwn: (text: () => string) => void
-  /** The text that whoever left last saved then. */
-  readonly partingText: () => string | undefined
+  /** The text that whoever left last saved then, unless `since` came in later. */
+  readonly partingText: (since: string) => string | undefined
   /** Has this window take part in saving the text. */
   readonly enter: () => void
   /** Settles once all that the others had written by now is here, or they are silent. */

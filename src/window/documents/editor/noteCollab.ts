@@ -194,12 +194,12 @@ export class LiveNote implements NoteCollab {
     return this.start !== undefined
   }
 
-  holds(saved: string): boolean {
-    return this.isBegun() && this.saved.holds(saved)
+  holds(saved: string, since?: string): boolean {
+    return this.isBegun() && this.saved.holds(saved, since)
   }
 
-  tookIn(saved: string): void {
-    if (!this.holds(saved)) this.saved.tookIn(saved)
+  tookIn(saved: string, since?: string): void {
+    if (!this.holds(saved, since)) this.saved.tookIn(saved)
   }
 
   isSaved(): boolean {
@@ -213,9 +213,9 @@ export class LiveNote implements NoteCollab {
     this.say({ k: 'u', data: toBase64(last) })
   }
 
-  partingText(): string | undefined {
+  partingText(since: string): string | undefined {
     const text = this.saved.partingText()
-    return text !== undefined && this.holds(text) ? text : undefined
+    return text !== undefined && this.holds(text, since) ? text : undefined
   }
 
   enter(): void {

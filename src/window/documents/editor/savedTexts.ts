@@ -67,12 +67,15 @@ export class SavedTexts {
     })
   }
 
-  holds(text: string): boolean {
-    const id = textId(text)
+  /** A note may go back to an earlier text, so one counts only if it came in no earlier than `since`. */
+  holds(text: string, since = text): boolean {
     const here = decodeStateVector(encodeStateVector(this.doc))
     const isHere = (entry: Saved): boolean =>
       [...stateIn(entry)].every(([window, count]) => (here.get(window) ?? 0) >= count)
-    return this.saved.toArray().some(entry => entry.id === id && isHere(entry))
+    const lastPlace = (id: number): number =>
+      this.saved.toArray().findLastIndex(entry => entry.id === id && isHere(entry))
+    const place = lastPlace(textId(text))
+    return place >= 0 && place >= lastPlace(textId(since))
   }
 
   tookIn(text: string): void {

@@ -347,6 +347,25 @@ it('has what another program wrote there once when two take it into their room a
   expect(new Set(await settled())).toEqual(new Set([text]))
 })
 
+it.each(['one', 'two', 'one left'])('goes back to an earlier text with %s in the room', async who => {
+  const ana = open()
+  const ben = who === 'one' ? ana : open()
+  await pass(5000)
+  ben.type('hot', 'soup')
+  if (who === 'one left') {
+    ben.draft.end()
+    ben.note.destroy()
+    people = [ana]
+  }
+  await pass(5000)
+  const [first, second] = ['soup hot\n\nbread\n\ntea', 'stew\n\nbread\n\nmilk\n\ntea']
+  for (const text of [first, second, first, second, first]) {
+    ana.engine.change(text)
+    await pass(10_000)
+    expect(new Set([server.text, ...people.map(person => person.text)])).toEqual(new Set([text]))
+  }
+})
+
 it('has them once when another program writes on in what was saved', async () => {
   const [ana, ben] = [open(), open()]
   await pass(5000)

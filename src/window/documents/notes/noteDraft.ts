@@ -184,7 +184,7 @@ export class NoteDraft {
     this.saveTitle()
     const { room, saved } = this
     if (!room || !(await this.read()) || this.room !== room) return
-    const isHeld = room.collab.holds(this.saved.body)
+    const isHeld = room.collab.holds(this.saved.body, this.base)
     if (isHeld && !isSame(this.base, this.saved.body)) {
       this.base = this.saved.body
       this.endTurn()
@@ -230,16 +230,16 @@ export class NoteDraft {
   /** Saves the room's text, and takes what is new in the saved one into it. */
   private async saveForAll(room: LiveRoom, isHeld: boolean): Promise<void> {
     // Somebody may have written on in what they saved as they left.
-    const partingText = isHeld ? undefined : room.collab.partingText()
+    const partingText = isHeld ? undefined : room.collab.partingText(this.base)
     if (partingText !== undefined) this.base = withHeard(this.base, partingText, this.saved.body)
-    room.collab.tookIn(this.texts.body)
+    room.collab.tookIn(this.texts.body, this.base)
     this.save()
     const { base } = this
     if (!(await this.read()) || this.room !== room) return
     const { body } = this.saved
     if (!isSame(base, body) && !(await this.revise(text => mergeTexts(base, text, body)))) return
     this.base = body
-    room.collab.tookIn(body)
+    room.collab.tookIn(body, base)
   }
 
   private isOverdue(): boolean {
