@@ -10,7 +10,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
@@ -270,6 +270,19 @@ test('of two turns on a file, the one that began last is undone first, whichever
   expect(textOf(project, 'a.ts')).toBe('by long')
   office.undoTurn('long')
   expect(textOf(project, 'a.ts')).toBe('before')
+})
+
+test('a document whose file an agent wrote anew is a document again once that is undone', async () => {
+  const project = await opened()
+  const { office } = project
+  const { id } = office.saveNote({ title: 'Menu', body: 'Soup', kind: 'document' })
+  const turn = turnOf('t1')
+  edit(project, turn, relative(office.folder, office.docFile(id)))
+  office.recordTurn(office.mustGet('lead'), turn)
+  office.takeInNotes()
+  office.undoTurn('t1')
+  office.takeInNotes()
+  expect(office.notes).toMatchObject([{ title: 'Menu', kind: 'document' }])
 })
 
 test('nothing is undone in a file that a running turn has changed', async () => {

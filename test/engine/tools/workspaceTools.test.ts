@@ -1,5 +1,5 @@
 /** The tools that every agent gets, called as another program would. */
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { REVIEW_READ_TOOLS, REVIEW_REFUSED } from '../../../src/main/office/tools/workspaceServer'
@@ -253,39 +253,48 @@ test('documents belong to their card or chat, and reach other projects only wher
   expect(await ben.call('doc_read', { id })).toBe(`✗ No doc ${id}.`)
 })
 
-test('an agent that replaces a whole document with a part of it can be undone, with what the person has written since', async () => {
-  const { office } = team
-  const body = ['# Handbuch', 'Kapitel 1', 'Kapitel 2', 'Kapitel 3'].join('\n\n')
-  const { id } = office.saveNote({ title: 'Handbuch', body, kind: 'document', ownerId: 'ada' })
-  const undoing = async (...calls: readonly (readonly [string, Record<string, unknown>])[]) => {
-    await team.beginTurn('ada')
-    const agent = office.mustGet('ada')
-    const { turn } = agent
-    await ada.call('doc_read', { id })
-    for (const [tool, input] of calls) await ada.call(tool, { id, ...input })
-    agent.turn = undefined
-    if (turn) office.recordTurn(agent, turn)
-    return async (title: string, whole: string): Promise<void> => {
-      office.undoTurn(turn?.id ?? '')
-      office.readChangedFiles(new Set(['notes']))
-      const found = (): unknown =>
-        office.notes.flatMap(note => (note.id === id ? [note.title, note.body.trim()] : []))
-      await vi.waitFor(() => expect(found()).toEqual([title, whole]))
+test.for([false, true])(
+  'an agent that replaces a whole document with a part of it can be undone, with what the person has written since (shared: %s)',
+  async isShared => {
+    const { office } = team
+    vi.spyOn(office, 'isShared').mockReturnValue(isShared)
+    const body = ['# Handbuch', 'Kapitel 1', 'Kapitel 2', 'Kapitel 3'].join('\n\n')
+    const { id } = office.saveNote({ title: 'Handbuch', body, kind: 'document', ownerId: 'ada' })
+    // People write such a title without the quotes that it needs there.
+    const [file, title] = [office.docFile(id), 'Handbuch: Küche']
+    writeFileSync(file, readFileSync(file, 'utf8').replace('title: Handbuch', `title: ${title}`))
+    const undoing = async (...calls: readonly (readonly [string, Record<string, unknown>])[]) => {
+      await team.beginTurn('ada')
+      const agent = office.mustGet('ada')
+      const { turn } = agent
+      await ada.call('doc_read', { id })
+      for (const [tool, input] of calls) expect(await ada.call(tool, { id, ...input })).not.toContain('✗')
+      agent.turn = undefined
+      if (turn) office.recordTurn(agent, turn)
+      return async (): Promise<void> => {
+        office.undoTurn(turn?.id ?? '')
+        office.readChangedFiles(new Set(['notes']))
+        const found = (): unknown =>
+          office.notes.flatMap(note => (note.id === id ? [note.title, note.body.trim()] : []))
+        await vi.waitFor(() => expect(found()).toEqual([title, body]))
+      }
     }
-  }
-  const undoAll = await undoing(['doc_update', { body: 'Kapitel 2, kurz', title: 'Kapitel 2' }])
-  await undoAll('Handbuch', body)
+    const undoAll = await undoing(['doc_update', { body: 'Kapitel 2, kurz', title: 'Kapitel 2' }])
+    await undoAll()
 
-  const undoPart = await undoing(
-    ['doc_update', { body: body.replace('Kapitel 1', 'Eins') }],
-    ['notes_write', { title: 'Handbuch', body: body.replace('Kapitel 1', 'Erstes') }],
-  )
-  office.saveNote({
-    id,
-    body: body.replace('Kapitel 1', 'Erstes').replace('Kapitel 3', 'Kapitel 3, von mir'),
-  })
-  await undoPart('Handbuch', body)
-})
+    const undoPart = await undoing(
+      ['doc_update', { body: body.replace('Kapitel 1', 'Eins') }],
+      ['notes_write', { title, body: body.replace('Kapitel 1', 'Erstes') }],
+    )
+    office.saveNote({
+      id,
+      body: body.replace('Kapitel 1', 'Erstes').replace('Kapitel 3', 'Kapitel 3, von mir'),
+      individual: true,
+    })
+    await undoPart()
+    expect(office.notes).toMatchObject([{ individual: true }])
+  },
+)
 
 test('a document that a job rewrites is what its owner reads before they approve the job', async () => {
   const { office } = team

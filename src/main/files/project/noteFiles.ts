@@ -146,8 +146,11 @@ const newContent = (file: string, note: Note): string => {
 
 /** What a note's file held before, under what the app itself writes above the text now: only the words differ then. */
 export const underHeadOf = (file: string, before: string): string => {
-  const { text, body } = parseFrontmatter(before)
-  return changeFrontmatter(file, { title: text('title') }, body)
+  const now = withSoundTitle(file)
+  // Who wrote the whole file anew may have left that out.
+  if (parseFrontmatter(now).values.updated === undefined) return before
+  const { text, body } = parseFrontmatter(withSoundTitle(before))
+  return changeFrontmatter(now, { title: text('title') }, body)
 }
 
 export const deleteNote = (folder: string, id: string): void => {

@@ -67,11 +67,23 @@ export const notesMethods = {
       { ...patch, cardIds: cardId ? unique([cardId, ...cardIds]) : cardIds },
       info.id,
     )
-    const now = turn?.files.get(file) ? textIn(file) : undefined
-    const before = turn && originalText(this.checkpointDir, turn.id, { path: file, existed: true })
-    if (turn && now !== undefined && before !== undefined)
-      changeOriginal(this.checkpointDir, turn.id, file, underHeadOf(now, before))
+    if (turn) this.renewNoteHead(turn.id, file)
     return note
+  },
+
+  /**
+   * Has what a turn kept of a note stand under the head that its file has now. Under its old one, it would count as older
+   * than later edits, and a note that is private by now would go back to the team.
+   */
+  renewNoteHead(this: Office, turnId: string, file: string): void {
+    const now = this.noteIn(file) && textIn(file)
+    const before = originalText(this.checkpointDir, turnId, { path: file, existed: true })
+    if (now === undefined || before === undefined) return
+    try {
+      changeOriginal(this.checkpointDir, turnId, file, underHeadOf(now, before))
+    } catch (error) {
+      console.error(`Couldn't renew the head of the copy of ${file}`, error)
+    }
   },
 
   deleteNote(this: Office, noteId: string): void {
@@ -178,6 +190,11 @@ export const notesMethods = {
       return note
     })
     this.emit({ type: 'notes', notes: this.notes })
+  },
+
+  /** The note that this file holds. */
+  noteIn(this: Office, file: string): Note | undefined {
+    return this.notes.find(({ id }) => this.docFile(id) === file)
   },
 
   /** A note that agents may see. */

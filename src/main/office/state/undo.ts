@@ -88,6 +88,7 @@ export const undoMethods = {
   /** Puts back what a turn has changed, and tells its agent. Gives the files that it can't put back now. */
   putFilesBack(this: Office, turn: TurnChanges): readonly string[] {
     const { id, agentId, files } = turn
+    for (const { path } of files) this.renewNoteHead(id, path)
     const restored = restore(this.checkpointDir, id, files)
     const left = files.filter(({ path }) => !restored.includes(path))
     if (restored.length) {
