@@ -38,7 +38,7 @@ test('a card is undone as a whole or not at all, and whoever built on it is name
   const later = await shop.turn('lead', 'menu.md', 'Onion soup\n\nFish\n\nCake\n')
   const before = await shop.texts()
   const { name } = office.mustGet('lead').info
-  const reason = `${name} changed menu.md after it, and would lose that. Undo that first.`
+  const reason = `${name} changed “menu.md” after it, and would lose that. Undo that first.`
   office.act({ type: 'card_undo', id: 'menu' })
   expect(shop.notesOf('lead').at(-1)).toBe(`Couldn't undo “menu”: ${reason}`)
   expect(shop.taskOf('menu').keptWhy).toBe(reason)
@@ -62,7 +62,7 @@ test('a card stays as it is while there is no copy of something that it changed'
   office.act({ type: 'card_undo', id: 'menu' })
   expect(await shop.texts()).toEqual(['Onion soup\n', 'Closed\n'])
   expect(shop.notesOf('lead').at(-1)).toBe(
-    "Couldn't undo “menu”: there are no copies to put back of sign.md.",
+    "Couldn't undo “menu”: there are no copies to put back of “sign.md”.",
   )
 })
 

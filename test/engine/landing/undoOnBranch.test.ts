@@ -48,7 +48,7 @@ test.for(['the end of the turn', 'its middle, by the agent itself'])(
 
     await shop.office.undoByHand(soup)
     expect(shop.notesOf('ada')).toEqual([
-      "Nothing was undone: menu.md changed in dev since, and the card's branch has that too.",
+      "Nothing was undone: “menu.md” changed in dev since, and the card's branch has that too.",
     ])
     await shop.office.undoByHand(sign)
     expect(await readFile(join(path, 'sign.md'), 'utf8')).toBe('Open\n')

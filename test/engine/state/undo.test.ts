@@ -16,6 +16,7 @@ import { loadTeam } from '../../../src/main/agents/loadTeam'
 import { setAppView } from '../../../src/main/basics/appView'
 import { LARGEST_FILE } from '../../../src/main/files/project/checkpoints'
 import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
+import { plainTurnError } from '../../../src/shared/chat/turnErrors'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { idle, say } from '../../kit/lead'
 import { scriptedModel, tool } from '../../kit/model'
@@ -251,25 +252,28 @@ const lastNote = ({ office }: OpenedOffice): unknown => office.chatOf('lead').li
 test('of two turns on a file, the one that began last is undone first, whichever ended last', async () => {
   const project = await opened()
   const { office } = project
+  const { id } = office.saveNote({ title: 'Prices', body: 'Soup 4' })
+  const file = relative(office.folder, office.docFile(id))
+  const before = textOf(project, file)
   const [long, short] = [turnOf('long', 1), turnOf('short', 2)]
-  for (const turn of [long, short]) edit(project, turn, 'a.ts')
+  for (const turn of [long, short]) edit(project, turn, file)
   const [lead, other] = [...office.agents.values()]
   if (!lead || !other) expect.fail('A team of one')
   Object.assign(other, { turn: long })
   office.recordTurn(lead, short)
   other.turn = undefined
   office.recordTurn(lead, long)
-  writeFileSync(join(office.folder, 'a.ts'), 'by hand')
+  writeFileSync(office.docFile(id), 'by hand')
 
   expect(office.undoTurn('long')).toEqual([])
-  expect(lastNote(project)).toMatchObject({
-    text: `Nothing was undone: ${lead.info.name} changed a.ts after it, and would lose that. Undo that first.`,
-  })
-  expect(textOf(project, 'a.ts')).toBe('by hand')
+  const text = `Nothing was undone: ${lead.info.name} changed “Prices” after it, and would lose that. Undo that first.`
+  expect(lastNote(project)).toMatchObject({ text })
+  expect(plainTurnError(text)).toBeUndefined()
+  expect(textOf(project, file)).toBe('by hand')
   office.undoTurn('short')
-  expect(textOf(project, 'a.ts')).toBe('by long')
+  expect(textOf(project, file)).toBe('by long')
   office.undoTurn('long')
-  expect(textOf(project, 'a.ts')).toBe('before')
+  expect(textOf(project, file)).toBe(before)
 })
 
 test('a document whose file an agent wrote anew is a document again once that is undone', async () => {
@@ -376,7 +380,7 @@ test('a file that something is in the way of can be put back later', async () =>
   expect(textOf(project, 'a.ts')).toBe('before')
   expect(office.state.turns).toEqual([expect.not.objectContaining({ undone: true })])
   expect(office.chatOf('lead').list.at(-1)).toMatchObject({
-    text: expect.stringContaining("b.ts couldn't be put back."),
+    text: expect.stringContaining("“b.ts” couldn't be put back."),
   })
   rmSync(blocked, { recursive: true })
   office.undoTurn('t1')

@@ -1,7 +1,7 @@
 /** What the person can do with a card's work by hand: land it, offer it on GitHub, undo it, or throw it away. */
 import { relative, sep } from 'node:path'
 import { messageOf } from '../../../shared/basics/messageOf'
-import { andList } from '../../../shared/basics/words'
+import { andList, quoted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import {
@@ -245,7 +245,7 @@ const newerFromBase = async (
   const names = files.map(({ path }) => relative(topOf(record), path).replaceAll(sep, '/'))
   const newer = names.filter(name => changed.includes(name))
   return newer.length
-    ? `${andList(newer)} changed in ${record.base} since, and the card's branch has that too.`
+    ? `${andList(newer.map(quoted))} changed in ${record.base} since, and the card's branch has that too.`
     : undefined
 }
 

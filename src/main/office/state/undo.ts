@@ -1,7 +1,7 @@
 /** Undoing turns: every file goes back whole to how it was before them, or none does, and the person hears why. */
 import { relative } from 'node:path'
 import { unique } from '../../../shared/basics/lists'
-import { andList, andMore, isAre } from '../../../shared/basics/words'
+import { andList, andMore, isAre, quoted } from '../../../shared/basics/words'
 import { beganAt, type TurnChanges } from '../../../shared/chat/work'
 import { isKept, restore } from '../../files/project/checkpoints'
 import type { Office } from '../office'
@@ -59,16 +59,15 @@ export const undoMethods = {
         .filter(other => !other.undone && !other.landed && !together.includes(other))
         .flatMap(by => shared(turn, by).map(path => ({ path, by }))),
     )
-    const named = (paths: readonly string[]) => unique(paths.map(path => relative(this.folder, path)))
     if (builtOn.length) {
       const who = unique(builtOn.map(({ by }) => this.workOf(by)))
-      const files = named(builtOn.map(({ path }) => path))
+      const files = this.namesOfFiles(builtOn.map(({ path }) => path))
       return `${andList(who)} changed ${andList(files)} after it, and would lose that. Undo that first.`
     }
     const lost = turns.flatMap(({ id, files }) =>
       files.flatMap(file => (isKept(this.checkpointDir, id, file) ? [] : file.path)),
     )
-    return lost.length ? `there are no copies to put back of ${andMore(named(lost))}.` : undefined
+    return lost.length ? `there are no copies to put back of ${andMore(this.namesOfFiles(lost))}.` : undefined
   },
 
   /**
@@ -108,8 +107,12 @@ export const undoMethods = {
   },
 
   notPutBack(this: Office, paths: readonly string[]): string {
-    const names = andList(paths.map(path => relative(this.folder, path)))
-    return `${names} couldn't be put back. The disk may be full, or another program may be using it. Press Undo again to try once more.`
+    return `${andList(this.namesOfFiles(paths))} couldn't be put back. The disk may be full, or another program may be using it. Press Undo again to try once more.`
+  },
+
+  /** Files as people are told of them: a document by its title, any other by its path. */
+  namesOfFiles(this: Office, paths: readonly string[]): readonly string[] {
+    return unique(paths.map(path => quoted(this.noteIn(path)?.title ?? relative(this.folder, path))))
   },
 
   /** A turn's work, as others know it. */

@@ -114,7 +114,7 @@ test('Undo stops at a file that can’t be put back, and goes on from there when
   rmSync(menu)
   mkdirSync(join(menu, 'in the way'), { recursive: true })
   await team.act({ type: 'autopilot_undo' })
-  expect(lastNote()).toContain("menu.md couldn't be put back.")
+  expect(lastNote()).toContain("“menu.md” couldn't be put back.")
   expect(team.office.board.idsIn('todo')).toEqual(['c', 'later'])
   rmSync(menu, { recursive: true })
   writeFileSync(menu, 'by hand')
