@@ -126,10 +126,10 @@ test('a card that waited for its account before it was planned stays with its ru
 
 test('Skip it stops the card; what the plan puts after it stays out, and what is only linked to it goes on', async () => {
   const ben = { agent: 'ben' }
-  await team.plan([
-    { a: {}, b: { ...ben, after: ['a'] }, c: { ...ben, blockedBy: ['a'] }, d: { blockedBy: ['a'] } },
-  ])
+  await team.plan([{ a: {}, b: { ...ben, after: ['a'] }, c: ben, d: { blockedBy: ['a'] } }])
   await team.act({ type: 'autopilot_select', cardId: 'd', selected: false }, { type: 'autopilot_run' })
+  expect(team.working()).toEqual(['a', 'c'])
+  await team.act({ type: 'card_save', card: { id: 'c', blockedBy: ['a'] } })
   await team.fix('a', 'skip')
   expect(team.working()).toEqual(['c'])
   expect(team.cardOf('a')).toMatchObject({ column: 'backlog', blocked: 'Skipped by you.' })
@@ -145,6 +145,13 @@ test('Skip it stops the card; what the plan puts after it stays out, and what is
   await team.act({ type: 'autopilot_run' })
   await team.end('a')
   expect(team.working()).toEqual(['b'])
+})
+
+test('what the person has stopped stays so when a card that it comes after is skipped', async () => {
+  await team.run([{ a: {}, b: { agent: 'ben' } }])
+  await team.act({ type: 'stop', agentId: 'ben' }, { type: 'card_save', card: { id: 'b', blockedBy: ['a'] } })
+  await team.fix('a', 'skip')
+  expect([team.working(), team.blockers()]).toEqual([[], ['b failed']])
 })
 
 test('an agent that breaks off hasn’t been stopped, whatever its words begin with', async () => {

@@ -67,7 +67,9 @@ export const skipsMethods = {
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
     this.saveCard({ id, needsInput: undefined, waiting: undefined, bundledWith: undefined, blocked: why })
     if (task && task.status !== 'done') {
-      this.updateTask(task, { status: 'failed', endedBy: 'person', result: why })
+      // What the person has stopped never starts by itself, also once the card comes back.
+      const endedBy = why === SKIPPED_BY_YOU || this.isStopped(card) ? 'person' : 'itself'
+      this.updateTask(task, { status: 'failed', endedBy, result: why })
       this.refreshWaiting(task.agentId)
     }
     this.moveCard(id, 'backlog')
