@@ -105,7 +105,14 @@ test('the lead picks someone for a card with nobody on it, and may do so after a
   const { office } = team
   model.on(() => true, 'Fine.')
   model.on(/\[Assign\] .* card c /, 'Ada or Ben?')
-  model.on(/Ben, please/, tool('mcp__office__assign_card', { cardId: 'c', agentId: 'ben' }))
+  model.on(
+    /card c “c”[^]*“Ada or Ben\?”[^]*Ben, please/,
+    tool('mcp__office__assign_card', { cardId: 'c', agentId: 'ben' }),
+  )
+  office.holdTurns(false)
+  office.act({ type: 'send', agentId: 'lead', text: 'Good morning.' })
+  await team.idle()
+  office.holdTurns(true)
   team.put('c', BRIEF)
   expect([await press(), await press()]).toEqual([{ assigning: true }, { assigning: true }])
   expect(team.queueOf('lead')).toHaveLength(1)

@@ -2,7 +2,7 @@
  * The board's Start: a thin card gets a brief first, and for a card with nobody on it the lead picks someone. A lead that
  * is alone does it itself.
  */
-import { cutText } from '../../../shared/basics/cutText'
+import { cutText, shorten } from '../../../shared/basics/cutText'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, fleshOut, isThin } from '../../../shared/board/fleshOut'
@@ -19,6 +19,7 @@ import { shortError } from './cardRuns'
 import { AGENT_GONE } from './drafts'
 
 const LONGEST_BRIEF = 3000
+const LONGEST_REPLY = 1000
 
 export const startButtonMethods = {
   /** The person presses Start. With `force` the card doesn't wait for those that it comes after. */
@@ -135,6 +136,12 @@ export const startButtonMethods = {
     }
     this.turnDone.set(item, result => {
       const isWanted = this.state.toAssign.includes(id)
+      // What it has asked the person they answer in its chat, which took no part in this.
+      if (isWanted && result.ok) {
+        const said = shorten(result.text, LONGEST_REPLY)
+        const text = `The user started card ${id} “${title}” from the board with no one on it. You said: “${said}”`
+        this.note(this.leadId, text)
+      }
       // Whoever stopped that has taken their Start back.
       if (result.isStopped) this.mayAssign(id, false)
       if (!this.board.get(id)?.assigning) return
