@@ -142,7 +142,7 @@ test('what one session was told, another still has to hear', async () => {
 
 test('a session hears what was said last without it', async () => {
   const opened = await withSessions()
-  const { office } = opened
+  const { office, lead } = opened
   tell(opened, {}, 'own')
   office.addMessage('lead', { kind: 'user', text: 'The door is green.' })
   office.addMessage('lead', { kind: 'assistant', text: 'Noted.' })
@@ -152,6 +152,15 @@ test('a session hears what was said last without it', async () => {
   expect(tell(opened, {}, 'own')).toEqual(['[Earlier in this chat', 'Hi'])
   expect(tell(opened, {}, 'own')).toEqual(['Hi'])
   expect(tell(opened, { fresh: true, driver: 'Ann' })).not.toContain('[Earlier in this chat')
+
+  // What it says at work doesn't take the place of what the person told it.
+  const told = () => office.withContext(lead, { prompt: 'Hi', source: 'user', fresh: true })
+  const talk = 'another session]\n\nUser: The door is green.\n\nYou: Noted.\n\n'
+  expect(told()).toContain(`${talk}Hi`)
+  const runStart = Date.now() + 1000
+  for (let step = 1; step <= 13; step++)
+    office.addMessage('lead', { kind: 'assistant', text: `Step ${step}.`, runStart })
+  expect(told()).toContain(`${talk}You: Step 2.`)
 })
 
 test('a teammate never hears what the person told their agents', async () => {

@@ -35,17 +35,19 @@ export const elsewhereMethods = {
 
   /**
    * What was said last in an agent's chat, up to its last reply. What came after that was stopped, or couldn't be
-   * answered, unless the turn is to go on with it. Where only news is read, what the agent said unasked is left out: each
-   * day brings more of that, and soon nothing would be left of what the person wants.
+   * answered, unless the turn is to go on with it. The end of the talk with the person is always part of it: each day brings
+   * more that the agent said unasked, and soon nothing would be left of what they want. Where only news is read, that is all.
    */
   lastTalk(this: Office, { info }: LiveAgent, { prompt, keepSession }: QueueItem): string {
     const chat = this.chatOf(info.id).list
-    const list = keepSession ? answeredTalk(chat) : chat
-    const end =
-      prompt === RESUME_PROMPT ? list.length : list.findLastIndex(({ kind }) => kind === 'assistant') + 1
-    const said: string[] = []
+    let start =
+      prompt === RESUME_PROMPT ? chat.length : chat.findLastIndex(({ kind }) => kind === 'assistant') + 1
+    const most = keepSession ? 0 : MOST_SAID
+    const latest: string[] = []
     // From the end: a chat can be long.
-    for (let at = end - 1; at >= 0 && said.length < MOST_SAID; at--) said.unshift(...asTold(list[at]))
+    while (start > 0 && latest.length < most) latest.unshift(...asTold(chat[--start]))
+    const talk = answeredTalk(chat).slice(-MOST_SAID)
+    const said = [...talk.filter(message => !chat.includes(message, start)).flatMap(asTold), ...latest]
     return said.length ? ['[Earlier in this chat, in another session]', ...said].join('\n\n') : ''
   },
 
