@@ -45,7 +45,11 @@ export const peopleMethods = {
     this.forgetLeftReview()
     const card = this.board.get(cardId)
     const asked = card && awaitingPerson(card, this.settings)
-    if (!card || !asked || this.state.reviewAsked.includes(cardId)) return
+    if (!card || !asked) return
+    // The settings on their computer may name somebody else.
+    if (this.isShared() && !card.reviewer)
+      this.saveCard({ id: cardId, reviewer: this.settings.reviewDefault })
+    if (this.state.reviewAsked.includes(cardId)) return
     if (needsMyReview(card, this.myReviews())) return this.notifyMyReviews()
     const { name = asked, userId } = this.people().find(person => sameName(person.name, asked)) ?? {}
     this.markAsked(cardId)
