@@ -94,14 +94,15 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
 
 /**
  * A goal stands as the jobs that were planned for it: it may be over before anybody closes it, and it hasn't begun while
- * they wait for Go.
+ * they wait for Go. Nothing can be said of one that nobody started and that has no such job.
  */
 export const goalStatus = (
   sprint: Sprint,
   cards: readonly BoardCard[],
   office: PlanSource,
-): Sprint['status'] => {
-  if (sprint.status !== 'active' || !cards.length) return sprint.status
+): Sprint['status'] | undefined => {
+  if (sprint.status === 'planning') return awaitingGo(sprint, office).length ? 'planning' : undefined
+  if (sprint.status === 'closed' || !cards.length) return sprint.status
   const left = cards.filter(card => card.column !== 'done' && !skippedByPerson(card))
   if (!left.length) return 'closed'
   // Its own plan may stand behind another one.
@@ -116,7 +117,7 @@ const awaitingGo = (sprint: Sprint, office: PlanSource): readonly BoardCard[] =>
   if (!stalled && !isToApprove(sprint, office)) return []
   const known = knownAgents(office)
   const needsGo = (card: BoardCard): boolean =>
-    !stalled ||
+    (!stalled && card.column === 'todo') ||
     (isHeldBack(card, autopilot) && !isTheirHires(card, known)) ||
     (wasNeverBegun(card, known) && !startsItsCards(sprint, office)) ||
     (wasOmitted(card) && !isTheirHires(card, known) && !isTeammatesToDo(card, known))

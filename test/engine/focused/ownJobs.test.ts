@@ -31,7 +31,7 @@ const openGoal = async (jobs: Jobs, settings: Settings = {}) => {
 const steps = (scene: Scene): readonly string[] => planSteps(scene.shown()).steps.map(({ title }) => title)
 
 /** How the plan stands in the manager's chat. */
-const stands = (scene: Scene): string => {
+const stands = (scene: Scene): string | undefined => {
   const { sprints, board } = scene.shown()
   return goalStatus(sprints[0] ?? expect.unreachable(), board, scene.shown())
 }

@@ -8,7 +8,7 @@ import type { AutopilotRun, Blocker } from '../../planning/autopilot'
 import { TRY } from '../../planning/autopilotFixes'
 import type { Sprint } from '../../planning/sprints'
 import type { InboxItem } from '../../tasks/tasks'
-import { goActions, planSteps } from '../plan'
+import { goActions, goalStatus, planSteps } from '../plan'
 import { raisedCap } from '../../planning/runLines'
 import { withAmount } from './blockers'
 import { needCounts } from './counts'
@@ -357,6 +357,16 @@ test('a planned run comes before drafts, and those before a goal', () => {
     ['autopilot_checkpoints', 'autopilot_run'],
     ['task_decision'],
   ])
+})
+
+test('a goal waits for Go with what is still planned, and without such a job not at all', () => {
+  const planOf = (menu: BoardCard['column'], letter: BoardCard['column']) => {
+    const board = [card('menu', { column: menu }), card('letter', { column: letter })]
+    const goal = office({ board: board.map(job => ({ ...job, sprintId: 's' })), sprints: [sprint] })
+    return [planSteps(goal).steps.map(({ id }) => id), goalStatus(sprint, goal.board, goal)]
+  }
+  expect(planOf('todo', 'backlog')).toEqual([['menu'], 'planning'])
+  expect(planOf('backlog', 'done')).toEqual([[], undefined])
 })
 
 test.each([

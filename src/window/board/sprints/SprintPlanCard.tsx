@@ -43,7 +43,9 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
     <section className="card sprint-plan" aria-label={label}>
       <header>
         <span className="muted small">{label}</span>
-        <Chip tone={SPRINT_TONE[stands]}>{(focused ? SIMPLE_STATUS : SPRINT_STATUS)[stands]}</Chip>
+        {stands && (
+          <Chip tone={SPRINT_TONE[stands]}>{(focused ? SIMPLE_STATUS : SPRINT_STATUS)[stands]}</Chip>
+        )}
       </header>
       <div>
         <h3>{visibleText(withoutMarks(goal))}</h3>
@@ -60,7 +62,7 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
         </ol>
       )}
       <footer>
-        {focused && status === 'planning' ? (
+        {focused && stands === 'planning' ? (
           <>
             <span className="muted">Part of your manager's plan</span>
             <Button onClick={() => raise('app:open-home')}>See it in Needs you</Button>
@@ -70,7 +72,7 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
             <Button onClick={() => openBoard({ sprintId })}>
               {focused ? 'See it on the board' : 'Review on the board'}
             </Button>
-            {status === 'planning' && (
+            {stands === 'planning' && (
               <Button kind="primary" onClick={() => act({ type: 'sprint_start', id: sprintId })}>
                 {term('startSprint')}
               </Button>
