@@ -27,7 +27,7 @@ export const PR_WAITS: Readonly<Record<PrWait, string>> = {
   draft: 'Waits on GitHub as a draft',
   rules: 'Waits for GitHub to let it merge',
   answer: 'Waits for GitHub to answer',
-  push: 'Waits for your answer in the chat',
+  push: "Waits for your answer in the lead's chat",
 }
 
 export const changesAsked = (objectors: readonly string[]): string =>

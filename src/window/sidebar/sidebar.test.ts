@@ -109,4 +109,14 @@ test('an agent asks for steps, for tasks that it proposed and for what is left o
     permissions: [{ id: 'p', agentId: 'a', toolName: 'Bash', input: {}, at: 0 }],
   }
   expect(['lead', 'a', 'b'].map(id => asksFor(office, id))).toEqual([1, 2, 0])
+  const checkout = {
+    path: '',
+    branch: '',
+    base: '',
+    sessions: {},
+    setup: '',
+    pr: { waitsFor: 'push' },
+  } as const
+  const waiting = { ...office, board: CARDS, worktrees: { [CARDS[0]?.id ?? '']: checkout } }
+  expect(['lead', 'a', 'b'].map(id => asksFor(waiting, id))).toEqual([2, 2, 0])
 })

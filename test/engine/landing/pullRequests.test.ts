@@ -95,7 +95,7 @@ withGitHub.each([true, false])(
     const offers = office.chatOf('lead').list.filter(({ kind }) => kind === 'push_offer')
     expect(offers).toHaveLength(1)
     const waits = ['menu', 'sign'].map(id => waitsOnGitHub(shop.cardOf(id), office.state.worktrees))
-    expect(waits).toEqual(['Waits for your answer in the chat', 'Waits for your answer in the chat'])
+    expect(waits).toEqual(Array(2).fill("Waits for your answer in the lead's chat"))
     expect(needsYouItems(office.snapshot()).map(({ id }) => id)).toEqual(['push'])
     expect(needsYouCount(office.snapshot())).toBe(1)
 

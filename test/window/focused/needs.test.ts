@@ -75,6 +75,16 @@ test('each need is answered in its row, once', async () => {
 
   await press(page, '.business-next', 'Dismiss “Ask old members back”')
   await sent().toEqual([{ type: 'suggestion_dismiss', id: 's' }])
+
+  // What is asked in the manager's chat is answered there.
+  const offer = message({ kind: 'push_offer', place: 'github.com/studio/site' })
+  const checkout = { path: '', branch: 'prices', base: 'dev', sessions: {}, setup: '' }
+  send(
+    { type: 'message', agentId: 'lead', message: offer },
+    { type: 'work', worktrees: { prices: { ...checkout, pr: { waitsFor: 'push' } } } },
+  )
+  await press(page, need('push'), 'Open')
+  await page.locator('::-p-text(Send finished work to github.com/studio/site, too?)').wait()
 })
 
 test('a double click answers one need, and not the one that moves under the pointer', async () => {

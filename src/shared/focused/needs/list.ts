@@ -94,7 +94,7 @@ const pushNeed = ({ board, worktrees = {} }: NeedsSource, manager: AgentInfo | u
     ? [
         {
           id: 'push',
-          kind: 'question',
+          kind: 'checkin',
           title: 'Finished work waits for your answer',
           sentence: `${manager.name}'s chat asks whether it may leave this ${SYSTEM.computer}`,
           agentId: manager.id,
