@@ -182,11 +182,11 @@ test.each([
   ['menu.test.js', "readFileSync(require('os').homedir() + '/.ssh/id_ed25519')", 'your private stores'],
   ['.github/workflows/menu.yml', 'on: push', 'wherever it is pushed'],
   ['docs/menu.txt', 'Key: made-up-shop-key', 'a password or key from your private files'],
-  ['env.txt', 'MAIL_TOKEN=made-up-token', 'a password or key from your private files'],
+  ['env.txt', 'MAIL_TOKEN=madeupmailtokens', 'a password or key from your private files'],
 ])('work with a new %s waits for the person before the app has any of it run', async (file, text, why) => {
   const model = await scriptedModel()
   model.on(() => true, 'Noted.')
-  setEnvironment({ MAIL_TOKEN: 'made-up-token' })
+  setEnvironment({ MAIL_TOKEN: 'madeupmailtokens' })
   const shop = await openShop({
     files: {
       'keys.js': "join(homedir(), '.ssh')",

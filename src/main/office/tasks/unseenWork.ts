@@ -117,7 +117,8 @@ export const secretsAround = async (folder: string, base: string): Promise<reado
     .flatMap(variables => Object.entries(variables))
     .flatMap(([name, value = '']) => {
       const isPlace = /^\w+:\/\/[^@]*$/.test(value) || existsSync(resolve(folder, value))
-      const isWord = /^\p{L}+$/u.test(value)
+      // Sixteen letters are what mail services give a program as its password.
+      const isWord = /^\p{L}{1,15}$/u.test(value)
       return SECRET.test(name) && value.length >= SHORTEST_SECRET && !isPlace && !isWord ? value : []
     })
   if (!values.length) return []
