@@ -42,6 +42,8 @@ test.each([
       )
       model.on(/Review this finished job/, 'VERDICT: PASS')
       model.on(/I need a menu/, propose('ben', 'Menu', 'menu.md'), 'Proposed.')
+      // News repeats the chat, and with it what the owner asked for.
+      model.on(/\[(?:Task update|Job done)\]/, 'Good.')
       model.on(/\[Autopilot\] The user wants/, tool('mcp__autopilot__autopilot_plan', plan))
     },
   })
