@@ -200,12 +200,19 @@ test('who answers a need by the keyboard goes on with the next one', async () =>
 })
 
 test('a plan says who does what, and takes as long in the chat as on the home', async () => {
-  const cardIds = ['posts', 'prices']
+  const cardIds = ['posts', 'prices', 'letter']
   const doers = [lead.id, 'me']
   const { page } = await openWindow(
     {
       board: cardIds.map((id, order) =>
-        card(id, { order, assignee: doers[order], sprintId: 'spring', estimate: { minutes: 60 } }),
+        card(id, {
+          order,
+          // The letter was put off.
+          column: doers[order] ? 'todo' : 'backlog',
+          assignee: doers[order],
+          sprintId: 'spring',
+          estimate: { minutes: 60 },
+        }),
       ),
       sprints: [
         {

@@ -8,6 +8,7 @@ import { isPerson, personName } from '../../../shared/board/people'
 import { withoutMarks } from '../../../shared/documents/withoutMarks'
 import { goalStatus, sideBySideMinutes } from '../../../shared/focused/plan'
 import { roughDollars, roughTime } from '../../../shared/focused/roughly'
+import { setAsideByRun } from '../../../shared/planning/run/skipped'
 import type { Sprint } from '../../../shared/planning/sprints'
 import { cardsOf } from '../../../shared/planning/sprints'
 import { raise } from '../../app/appEvents'
@@ -36,8 +37,10 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
   const { status, goal } = sprint
   const focused = view === 'simple'
   const label = focused ? 'Plan' : 'Sprint plan'
-  // A goal has the jobs that were planned for it. Others may have joined it since.
-  const cards = focused ? boardCards(sprint.cardIds, office.board) : cardsOf(sprint, office.board)
+  // A goal has the jobs that were planned for it, but for those that were put off. Others may have joined it since.
+  const cards = focused
+    ? boardCards(sprint.cardIds, office.board).filter(isPlanned)
+    : cardsOf(sprint, office.board)
   const stands = focused ? goalStatus(sprint, cards, office) : status
   return (
     <section className="card sprint-plan" aria-label={label}>
@@ -83,6 +86,8 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
     </section>
   )
 }
+
+const isPlanned = (card: BoardCard): boolean => card.column !== 'backlog' || setAsideByRun(card)
 
 /** An owner reads the same time here as on their home. */
 const summaryOf = (
