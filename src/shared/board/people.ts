@@ -102,7 +102,8 @@ export const needsMyReview = (
   // One that merges has been approved.
   if (!mine || card.merging) return false
   const name = awaitingPerson(card, mine)
-  if (!name) return asksOwner(card)
+  // The computer that did the work may have other settings. If it asks its owner, nobody else's answer counts there.
+  if (!name || (card.report?.asks && !card.reviewer)) return asksOwner(card)
   if (mine.alone || reviewerOf(card, mine) === 'me') return true
   return mine.people.some(person => sameName(person.name, name))
 }

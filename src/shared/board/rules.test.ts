@@ -87,6 +87,9 @@ test('a card needs my review when the person it waits on has my account', () => 
   expect(needsMyReview({ ...card, reviewer: 'person:Ben' }, ana)).toBe(false)
   expect(needsMyReview({ ...card, reviewer: 'me' }, ana)).toBe(true)
   expect(needsMyReview({ ...card, reviewer: 'agent' }, ana)).toBe(false)
+  // Ben's computer asks Ben, whomever the settings on Ana's name.
+  const report = { text: '', files: [], at: 'person:Ben', asks: true } as const
+  expect(needsMyReview({ column: 'review', report }, { ...ana, reviewDefault: 'person:Ana' })).toBe(false)
 })
 
 test('whoever works alone does every review that a person is to do', () => {
