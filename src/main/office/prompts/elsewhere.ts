@@ -46,7 +46,7 @@ export const elsewhereMethods = {
     const latest: string[] = []
     // From the end: a chat can be long.
     while (start > 0 && latest.length < most) latest.unshift(...asTold(chat[--start]))
-    const talk = answeredTalk(chat).slice(-MOST_SAID)
+    const talk = answeredTalk(sinceAsked(chat, MOST_SAID)).slice(-MOST_SAID)
     const said = [...talk.filter(message => !chat.includes(message, start)).flatMap(asTold), ...latest]
     return said.length ? ['[Earlier in this chat, in another session]', ...said].join('\n\n') : ''
   },
@@ -152,6 +152,13 @@ const saidInRun = (list: readonly ChatMessage[], runStart: Timestamp): readonly 
   return list
     .slice(start, end)
     .filter(message => message.kind !== 'user' || message.whileWorking === 'steered')
+}
+
+/** The end of a chat, from where the person wrote so many messages ago. */
+const sinceAsked = (list: readonly ChatMessage[], count: number): readonly ChatMessage[] => {
+  let start = list.length
+  for (let asked = 0; start > 0 && asked < count;) if (list[--start]?.kind === 'user') asked += 1
+  return list.slice(start)
 }
 
 /** What the person wrote and was answered, without what the agent said while it worked on a task. */
