@@ -7,6 +7,7 @@ import { baseName } from '../../../shared/landing/onGitHub'
 import { CARD_SENT, isAboutMessages, originsRefusal } from '../../../shared/landing/texts'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { A_MINUTE, beginningOf, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
+import { newTexts } from '../grep'
 import { MessageRefused } from '../messageRules'
 import { baseRef, localRef, originRef, plainName } from '../names'
 import { isBranchNow } from '../github/merging'
@@ -148,7 +149,8 @@ const hadSecret = async (record: WorktreeRecord, secrets: readonly string[]): Pr
     beginningOf(top, ['log', '-p', ...asText, branch, `^${since}`, `^${base}`, '--']),
     beginningOf(top, ['diff', ...asText, since, branch, '--']),
   ])
-  return secrets.some(secret => history.includes(secret) && !change.includes(secret))
+  const had = secrets.filter(secret => history.includes(secret) && !change.includes(secret))
+  return (await newTexts(record.path, base, had)).length > 0
 }
 
 /** False where others have had some of the commits, which stay as they are. When it fails, all do. */

@@ -6,7 +6,6 @@ import { andList } from '../../../shared/basics/words'
 import { isSamePlace, repositoryPlace } from '../../../shared/permissions/webHosts'
 import { tryGit } from '../../git/git'
 import { lockWorktree } from '../../git/checkouts/lock'
-import { baseRef } from '../../git/names'
 import { hasPushed, pushAddress } from '../../git/remote'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { placesNamed, pushedBy } from '../../steps/pushed'
@@ -144,7 +143,7 @@ export const pushPlacesMethods = {
 
   async pushCard(this: Office, record: WorktreeRecord, title: string): Promise<void> {
     await this.checkOrigin()
-    await landingOps.pushBranch(record, title, await secretsAround(this.folder, baseRef(record)))
+    await landingOps.pushBranch(record, title, await secretsAround(this.folder))
   },
 
   /**

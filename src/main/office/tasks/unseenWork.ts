@@ -18,7 +18,8 @@ import { branchPaths } from '../../git/checkouts/work'
 import { isEnvFile } from '../../git/checkouts/setup'
 import { topOf } from '../../git/checkouts/places'
 import { tryGit } from '../../git/git'
-import { ALL_BUT_APP_DATA, baseRef } from '../../git/names'
+import { newTexts } from '../../git/grep'
+import { baseRef } from '../../git/names'
 import { statusEntries } from '../../git/status'
 import { homeFolder } from '../../../shell/folders'
 import { LONGEST_PROGRAM, namesPrivatePlace } from '../../steps/places/privatePlaces'
@@ -69,7 +70,9 @@ export const unseenWorkMethods = {
       this.settings.landing === 'local' &&
       landsWhen(this.reviewModeFor(card), this.personReviews(card)) === 'person'
     const leaves = checkout && !isSeenFirst && (await tryGit(top, ['remote'])) ? changed : []
-    const secrets = leaves.length ? await secretsAround(this.folder, base) : []
+    const around = leaves.length ? await secretsAround(this.folder) : []
+    const inWork = around.filter(secret => leaves.some(({ text }) => text.includes(secret)))
+    const secrets = await newTexts(this.folder, base, inWork)
     return (
       ask(
         reading,
@@ -106,26 +109,18 @@ const withNew = async (
   return files
 }
 
-/**
- * The passwords and keys that agents come across: in the project's environment files, and in what they are started with.
- * A mere word is none, nor is what the files of `base` have already.
- */
-export const secretsAround = async (folder: string, base: string): Promise<readonly string[]> => {
+/** The passwords and keys that agents come across: in the project's environment files, and in what they are started with. */
+export const secretsAround = async (folder: string): Promise<readonly string[]> => {
   const names = (await readdir(folder)).filter(isEnvFile)
   const texts = await Promise.all(names.map(name => textInFolderSoon(folder, name, LONGEST_PROGRAM)))
-  const values = [process.env, ...texts.map(text => parseEnv(text ?? ''))]
+  return [process.env, ...texts.map(text => parseEnv(text ?? ''))]
     .flatMap(variables => Object.entries(variables))
     .flatMap(([name, value = '']) => {
       const isPlace = /^\w+:\/\/[^@]*$/.test(value) || existsSync(resolve(folder, value))
-      // Sixteen letters are what mail services give a program as its password.
+      // A mere word is no secret. Sixteen letters are what mail services give a program as its password.
       const isWord = /^\p{L}{1,15}$/u.test(value)
       return SECRET.test(name) && value.length >= SHORTEST_SECRET && !isPlace && !isWord ? value : []
     })
-  if (!values.length) return []
-  // Others on the computer can read a program's arguments, but not its input.
-  const find = ['grep', '-I', '-h', '-o', '-F', '-f', '-', base, '--', ...ALL_BUT_APP_DATA]
-  const known = await tryGit(folder, find, { input: values.join('\n') })
-  return values.filter(value => !known.includes(value))
 }
 
 /** An author's name is none. */
