@@ -17,6 +17,11 @@ type Settings = NonNullable<Parameters<typeof openScene>[1]>
 /** A goal whose jobs come one after another, and wait for Go. */
 const openGoal = async (jobs: Jobs, settings: Settings = {}) => {
   const scene = await openScene(true, settings)
+  await addGoal(scene, jobs)
+  return scene
+}
+
+const addGoal = async (scene: Scene, jobs: Jobs): Promise<void> => {
   const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })
   const titles = Object.keys(jobs)
   const inTurn = titles.map((title, at) => {
@@ -25,7 +30,6 @@ const openGoal = async (jobs: Jobs, settings: Settings = {}) => {
   })
   scene.add(Object.fromEntries(inTurn) as Jobs)
   await scene.settle()
-  return scene
 }
 
 const steps = (scene: Scene): readonly string[] => planSteps(scene.shown()).steps.map(({ title }) => title)
@@ -83,6 +87,16 @@ test.each<[string, (scene: Scene) => Promise<void>]>([
   expect(asked(scene)).toEqual(['Photos'])
   await press(scene, 'Photos', "It's done")
   await vi.waitFor(() => expect([scene.status(), scene.needs().items]).toEqual(['finished', []]))
+})
+
+test('each plan that gets its Go while another one is being made joins the run', async () => {
+  const scene = await openGoal({ Menu: ADAS })
+  await addGoal(scene, { Flyer: BENS })
+  await addGoal(scene, { Website: { assignee: 'cy' } })
+  for (let goal = 0; goal < 3; goal++) await go(scene)
+  await planned(scene)
+  await planned(scene)
+  expect(scene.office.state.autopilot.plan).toHaveLength(3)
 })
 
 test('a run that waits for the owner lists all own jobs, and goes on by what they say is done', async () => {
