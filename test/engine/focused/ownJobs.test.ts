@@ -99,6 +99,22 @@ test('each plan that gets its Go while another one is being made joins the run',
   expect(scene.office.state.autopilot.plan).toHaveLength(3)
 })
 
+test('where jobs start by themselves, own ones are asked for in their turn without a run, until the owner stops the plan', async () => {
+  const scene = await openGoal({ Menu: ADAS }, { autoApproveTasks: true })
+  await go(scene)
+  await planned(scene)
+  await addGoal(scene, { Photos: OWN, Website: BENS, Captions: OWN, Flyer: BENS })
+  await go(scene)
+  expect(asked(scene)).toEqual(['Photos'])
+  await press(scene, 'Photos', "It's done")
+  expect([scene.working(), asked(scene)]).toEqual([['Menu', 'Website'], []])
+  await finish(scene, 'Menu')
+  await finish(scene, 'Website')
+  expect(asked(scene)).toEqual(['Captions'])
+  await scene.act({ type: 'plan_stop' })
+  expect(asked(scene)).toEqual([])
+})
+
 test('a run that waits for the owner lists all own jobs, and goes on by what they say is done', async () => {
   const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS })
   await go(scene)
