@@ -158,6 +158,25 @@ test('who skips an own job reads what that drops, and Go takes up the rest witho
   expect([stands(scene), scene.needs().items]).toEqual(['closed', []])
 })
 
+test.each([false, true])(
+  'the manager and the owner read what waits for a job that was left out, also where jobs start by themselves: %s',
+  async autoApproveTasks => {
+    const scene = await openGoal({ Letter: ADAS, Website: BENS }, { autoApproveTasks })
+    const lead = await scene.toolsOf('lead')
+    await scene.beginTurn('lead')
+    expect(await lead.call('board_update_card', { id: 'Letter', column: 'backlog' })).toBe(
+      'Updated. Still blocked by it: card Website “Website”. Use unblock on what goes ahead without it.',
+    )
+    await go(scene)
+    await planned(scene)
+    expect(scene.working()).toEqual([])
+    expect(scene.notesOf('lead')).toContain('“Website” starts by itself once “Letter” is done.')
+    expect(await lead.call('board_update_card', { id: 'Website', unblock: ['Letter'] })).toBe('Updated.')
+    await scene.settle()
+    expect(scene.working()).toEqual(['Website'])
+  },
+)
+
 test('what the owner does themselves is never stopped, until they give it to an agent', async () => {
   const scene = await openGoal({ Recipe: ADAS, Bake: OWN }, { autoApproveTasks: true })
   await go(scene)
