@@ -270,8 +270,11 @@ test('of two turns on a file, the one that began last is undone first, whichever
   expect(lastNote(project)).toMatchObject({ text })
   expect(plainTurnError(text)).toBeUndefined()
   expect(textOf(project, file)).toBe('by hand')
-  office.undoTurn('short')
+  const said = office.chatOf('lead').list
+  // Whoever waits for it presses again.
+  await Promise.all([office.undoByHand('short'), office.undoByHand('short')])
   expect(textOf(project, file)).toBe('by long')
+  expect(office.chatOf('lead').list).toEqual(said)
   office.undoTurn('long')
   expect(textOf(project, file)).toBe(before)
 })
