@@ -85,7 +85,7 @@ export const git = async (
     try {
       return await (args[0] === 'status' ? statusInTurn(folder, run) : run())
     } catch (error) {
-      if (waitMs === undefined || !isLockedOut(error, args)) throw error
+      if (waitMs === undefined || !(isLockedOut(error, args) || isOvertaken(error, args))) throw error
       await wait(waitMs)
       return pastLock(later)
     }
@@ -149,6 +149,12 @@ const isLockedOut = (error: unknown, args: readonly string[]): boolean =>
   error instanceof ProgramFailure &&
   /^(?:fatal|error): Unable to create '.*index\.lock': File exists/.test(error.stderr) &&
   (error.stderr.startsWith('fatal') || args.includes('merge'))
+
+/** Whether another fetch has noted the same news first. Whatever else keeps a ref locked stays until somebody prunes. */
+const isOvertaken = (error: unknown, args: readonly string[]): boolean =>
+  args[0] === 'fetch' &&
+  error instanceof ProgramFailure &&
+  /cannot lock ref '.*': is at \w+ but expected/.test(error.stderr)
 
 /** The same, where a failure reads as no answer. Never ask so before something is deleted. */
 export const tryGit = (folder: string, args: readonly string[], options?: GitOptions): Promise<string> =>

@@ -313,6 +313,14 @@ test("a branch is pushed to origin and held against origin's base", async () => 
   await rm(join(folder, 'film.mp4'))
   await gitSync(folder)
 
+  // Another fetch brings the same news once this one has heard of it.
+  await other.commit('A song', { song: '' })
+  await other.git('push', origin, 'main')
+  const twice = 'fetch() { git-upload-pack "$@"; if mkdir .git/once; then git fetch; fi; }; fetch'
+  await git('config', 'remote.origin.uploadpack', twice)
+  await gitSync(folder)
+  expect(await gitStatus(folder)).toMatchObject({ behind: 0 })
+
   // Somebody else pushes first.
   await other.commit('Theirs', { theirs: '' })
   await other.git('push', origin, 'main')
