@@ -1,7 +1,8 @@
 /** Pushing, pulling and fetching the branch that is checked out. */
 import { messageOf } from '../../shared/basics/messageOf'
-import { lockIndex } from './checkouts/lock'
+import { lockIndex, lockPush } from './checkouts/lock'
 import { A_MINUTE, git, tryGit, WITH_HOOKS } from './git'
+import { confirmBranch } from './github/confirmedPr'
 import { localRef, originRef } from './names'
 import { pastOwnFiles } from './ownFilesAside'
 import { currentBranch, originUrl, root } from './repository'
@@ -11,6 +12,13 @@ export const gitPush = async (folder: string): Promise<string> => {
   const top = await root(folder)
   const branch = await currentBranch(top)
   if (!branch) throw new Error("You aren't on a branch, so nothing was pushed. Make a branch first.")
+  return lockPush(top, async () => {
+    await confirmBranch(top, branch) // An earlier push may take minutes.
+    return push(top, branch)
+  })
+}
+
+const push = async (top: string, branch: string): Promise<string> => {
   const isPublished = await hasUpstream(top, branch)
   if (!isPublished && !(await originUrl(top)))
     throw new Error(

@@ -5,6 +5,7 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { writeHook } from '../../../test/kit/branches'
 import { atEnd, setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
 import type { GitDiffMode } from '../../shared/channels/branches'
@@ -350,6 +351,17 @@ test('a lock that another program holds for a moment is waited for, and one that
   expect(await git('status', '--short')).toBe('A  b.txt')
   await writeFile(lock, '')
   await expect(gitStage(folder, ['a.txt'])).rejects.toThrow('Another git process seems to be running')
+})
+
+test('a push that waited for another one publishes no branch that was switched to meanwhile', async () => {
+  const { folder, git } = await temporaryProject()
+  const origin = await temporaryFolder()
+  await git('init', '--bare', origin)
+  await git('remote', 'add', 'origin', origin)
+  await writeHook({ folder }, 'pre-push', 'sleep 1; git switch -q -C draft')
+  const ends = await Promise.allSettled([gitPush(folder), gitPush(folder)])
+  expect(ends.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected'])
+  expect(await git('branch', '--remotes')).toBe('  origin/main')
 })
 
 test('a push to a remote that falls silent ends, and says so', async () => {

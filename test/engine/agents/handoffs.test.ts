@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { writeHook } from '../../kit/branches'
 import { failure, scriptedModel } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject, type TemporaryProject } from '../../kit/project'
@@ -78,6 +79,18 @@ test('a brief that fails leaves nothing, and a push that is rejected leaves the 
   await handOff()
   expect(notesOf('ada').at(-1)).toMatch(/^Couldn't hand off: [^]*rejected[^]* Handoff saved in /)
   expect(office.handoffs).toMatchObject([{ title: "Ada's work", status: 'open' }])
+})
+
+test('two handoffs at one time both arrive', async () => {
+  const model = await scriptedModel()
+  model.on(/Write a handoff brief/, 'Go on.')
+  const [robin] = await clones()
+  await writeHook(robin, 'pre-push', 'sleep 1')
+  const { office, notesOf } = await open(robin)
+  const agents = ['ada', 'ben']
+  await Promise.all(agents.map(agentId => office.createHandoff({ agentId, to: 'Kim', note: '', push: true })))
+  const pushed = "Handed off to Kim and pushed. They'll see it after pulling."
+  expect(agents.map(agentId => notesOf(agentId).at(-1))).toEqual([pushed, pushed])
 })
 
 test.each([

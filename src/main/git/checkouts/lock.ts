@@ -49,6 +49,13 @@ export const lockIndexOn = async (
   })
 }
 
+/**
+ * For pushes that the person asks for: of two at one time, the remote refuses one. A landing doesn't wait for them, since their
+ * hooks, too, may take minutes.
+ */
+export const lockPush = <Result>(top: string, step: () => Promise<Result>): Promise<Result> =>
+  lockWorktree(`${top}#push`, step)
+
 /** Landings in one project go one at a time. Nobody takes these two locks in the other order. */
 export const lockForLanding = <Result>(
   folder: string,
