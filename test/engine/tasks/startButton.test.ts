@@ -100,6 +100,20 @@ test('a draft that fails, or comes for a card that is gone, leaves the board alo
   expect(team.office.board.size).toBe(0)
 })
 
+test.each([
+  ['is offered no more once its card was started as it is', 'ada', { started: true }, undefined],
+  ['still waits for the person where nobody is on the card', undefined, { needsReview: true }, DRAFT],
+])('a draft %s', async (_, assignee, outcome, draftBrief) => {
+  const { office } = team
+  team.put('c', { assignee })
+  office.fleshOutAsk = async () => {
+    office.userMoveCard('c', 'doing')
+    return JSON.stringify(DRAFT)
+  }
+  expect(await press()).toMatchObject(outcome)
+  expect(team.cardOf('c').draftBrief).toEqual(draftBrief)
+})
+
 test('the lead picks someone for a card with nobody on it, and may do so after asking first', async () => {
   const model = await scriptedModel()
   const { office } = team
