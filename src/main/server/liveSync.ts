@@ -5,6 +5,7 @@
  * All that reads or writes the copy takes turns, and what is taken over is always what the copy has at that moment. So it
  * doesn't matter how late the server tells of a change, or in which order.
  */
+import { setTimeout as pause } from 'node:timers/promises'
 import { type BoardCard, isFinishedColumn } from '../../shared/board/board'
 import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
@@ -140,15 +141,18 @@ export class LiveSync implements TeamSync {
     this.mergeIn(SOON_MS)
   }
 
-  /** Fails when the server doesn't answer. A later merge asks again. */
-  async settleRuns(): Promise<void> {
+  /** Fails when the server doesn't answer any of so many tries. A later merge asks again. */
+  async settleRuns(tries = 4): Promise<void> {
     try {
       const cards = this.target.cards(await this.runs.settle())
       // Nobody who starts a card waits for that, and a merge makes up for it.
       if (cards.length) void this.push({ cards }).catch(() => undefined)
     } catch (error) {
       this.mergeLater()
-      throw error
+      if (tries === 1 || this.stopped) throw error
+      // Where the network is gone for a moment, two would begin one card.
+      await pause(1000, undefined, { ref: false })
+      await this.settleRuns(tries - 1)
     }
   }
 

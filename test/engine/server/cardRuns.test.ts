@@ -95,6 +95,13 @@ it.runIf(hasKeyring)('runs a card once that two start at the same moment', async
   await first.end('menu')
   await expect.poll(() => second.cardOf('menu').column).toBe('done')
 
+  // His network is away for a second just then.
+  await share(hers, his, 'list', 'cy')
+  his.wire.set('cut')
+  setTimeout(() => his.wire.set('up'), 1000)
+  await Promise.all([hers.act(startOf('list')), his.act(startOf('list'))])
+  expect([...hers.begun, ...his.begun].filter(({ cardId }) => cardId === 'list')).toHaveLength(1)
+
   // A lead drafts work on a card that is just being started.
   await share(hers, his, 'sign', 'ben')
   const draft = his.office.createTask({ agentId: 'cy', title: 'Sign', brief: 'Paint it', cardId: 'sign' })
