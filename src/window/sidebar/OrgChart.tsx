@@ -3,7 +3,6 @@ import { CHECKER_ROLE } from '../../shared/agents/names'
 import { isOwnReviewer } from '../../shared/agents/reviewer'
 import { LONGEST_MANAGER_NAME, MANAGER } from '../../shared/focused/firstRun'
 import { reviewLine } from '../../shared/focused/jobs/atWork'
-import { onePress } from '../ui/buttons/onePress'
 import { Dot } from '../ui/signs/Dot'
 import { Icon } from '../ui/signs/Icon'
 import { MenuItem } from '../ui/overlays/Menu'
@@ -95,7 +94,7 @@ export const OrgFoot = ({ office, lead, view, onTalk, onView, onSelectAgent, act
     onSelectAgent(lead.id)
   }
   return (
-    <div className="sidebar-pinned" onClickCapture={onePress}>
+    <div className="sidebar-pinned">
       <button type="button" className="place" disabled={!lead} onClick={grow}>
         <Icon name="plus" />
         <span className="clip">{hasTeams ? 'Add a team' : 'Hire someone'}</span>

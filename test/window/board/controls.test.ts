@@ -6,7 +6,7 @@ import { face, playBoard, showBoard } from '../../kit/board'
 import { card } from '../../kit/card'
 import { answerQuestion } from '../../kit/question'
 import { task } from '../../kit/task'
-import { agent, lead } from '../../kit/window'
+import { agent, lead, message } from '../../kit/window'
 import { typeOver } from '../../kit/typeOver'
 
 const agents = [lead, agent({ id: 'ada', name: 'Ada', role: 'Writer' })]
@@ -78,6 +78,40 @@ test("a card's lists, buttons and menu send only what the person chose", async (
     { card: { title: 'door (copy)', column: 'todo', assignee: 'ada' } },
     { card: { owner: 'me' } },
   ])
+})
+
+test('the second half of a double click does nothing, whatever has taken the place of the button', async () => {
+  const plan = { status: 'duplicate', of: 'c0ffee12', reason: 'The same.', at: 1 } as const
+  const cards = [card('first', { plan }), card('second', { order: 1, plan }), card('c0ffee12', { order: 2 })]
+  const messages = { lead: [message({ kind: 'assistant', text: 'See c0ffee12.' })] }
+  const { page, board, send, sent } = await playBoard({ board: cards, messages })
+  const placeOf = async (selector: string) =>
+    (await (await page.waitForSelector(selector))?.clickablePoint()) ?? expect.unreachable()
+  const pressAgain = async (): Promise<void> => {
+    await page.mouse.down({ clickCount: 2 })
+    await page.mouse.up({ clickCount: 2 })
+  }
+
+  const place = await placeOf(`${face('first')} ::-p-text(Delete)`)
+  await page.mouse.click(place.x, place.y)
+  send({ type: 'board', cards: cards.slice(1) })
+  await page.waitForSelector(face('first'), { hidden: true })
+  expect(await placeOf(`${face('second')} ::-p-text(Delete)`)).toEqual(place)
+  await pressAgain()
+  expect(await sent()).toEqual([{ type: 'card_plan_decide', id: 'first', choice: 'delete' }])
+
+  // What has just opened would close by a press beside it.
+  await board.press('Card')
+  await page.waitForSelector('dialog')
+  await pressAgain()
+  expect(await page.$('dialog')).not.toBeNull()
+  await board.keys('Escape')
+  await page.waitForSelector('dialog', { hidden: true })
+  await page.locator('.sidebar ::-p-text(Juno)').click()
+  await page.locator('.chat .card-link').click()
+  await page.waitForSelector('.sheet')
+  await pressAgain()
+  expect(await page.$('.sheet')).not.toBeNull()
 })
 
 test('a card that stopped while nobody answered shows what was asked, and takes the answer', async () => {

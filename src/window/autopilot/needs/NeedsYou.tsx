@@ -6,7 +6,6 @@ import { runBlockers, yourCards } from '../../../shared/planning/runWords'
 import { tasksById } from '../../app/state/taskList'
 import { useConnection } from '../../settings/useConnection'
 import { classes } from '../../ui/classes'
-import { onePress } from '../../ui/buttons/onePress'
 import { useSteadyRows } from '../../ui/useSteadyRows'
 import type { PlanProps } from '../plan/Plan'
 import type { TabProps } from '../tabRules'
@@ -46,7 +45,7 @@ export const NeedsYou = (props: TabProps & Pick<PlanProps, 'onOpenAgent'>) => {
       </output>
       {stalled && <p className="run-needs-waiting">Autopilot is paused until you handle the items below.</p>}
       {rows.length > 0 && (
-        <ol onClickCapture={onePress} {...whileOver}>
+        <ol {...whileOver}>
           {rows.map((row, place) =>
             'entry' in row ? (
               <YourCardRow key={row.id} {...props} entry={row.entry} number={place + 1} />

@@ -12,7 +12,6 @@ import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import { Meter } from '../../ui/signs/Meter'
 import { Select } from '../../ui/fields/Select'
-import { onePress } from '../../ui/buttons/onePress'
 import type { TabProps } from '../tabRules'
 import { CapField } from './CapField'
 import './PlanFooter.css'
@@ -48,7 +47,6 @@ export const PlanFooter = ({ office, act, projectId, ...adjust }: OnProject & Ad
       <div
         key={status === 'awaiting' || status === 'checkpoint' ? status : 'going'}
         className="pilot-buttons push"
-        onClickCapture={onePress}
       >
         <RunButtons {...{ office, act, ...adjust }} />
       </div>

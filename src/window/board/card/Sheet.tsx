@@ -19,17 +19,19 @@ export const Sheet = ({ label, className, onClose, children }: SheetProps) => {
   const ref = useRef<HTMLDialogElement>(null)
   useEscape(onClose)
 
-  const press = useEffectEvent((event: PointerEvent): void => {
+  const press = useEffectEvent((event: MouseEvent): void => {
     const { target } = event
     // The backdrop of the dialog under the sheet: one press closes one thing.
-    if (target instanceof HTMLDialogElement && target === ref.current?.parentElement) event.preventDefault()
-    else if (!(target instanceof Element) || target.closest('dialog, [role="menu"]')) return
+    if (target instanceof HTMLDialogElement && target === ref.current?.parentElement) {
+      event.preventDefault()
+      event.stopPropagation()
+    } else if (!(target instanceof Element) || target.closest('dialog, [role="menu"]')) return
     onClose()
   })
   useEffect(() => {
-    const heard = (event: PointerEvent): void => press(event)
-    window.addEventListener('pointerdown', heard, true)
-    return () => window.removeEventListener('pointerdown', heard, true)
+    const heard = (event: MouseEvent): void => press(event)
+    window.addEventListener('mousedown', heard, true)
+    return () => window.removeEventListener('mousedown', heard, true)
   }, [])
 
   // A box that is open in it takes the focus before the layout effects run.

@@ -5,7 +5,6 @@ import { answersFor, readQuestions } from '../../../shared/chat/askUser'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { OfficeContext } from '../../app/officeContext'
 import { Button } from '../../ui/buttons/Button'
-import { onePress } from '../../ui/buttons/onePress'
 import { classes } from '../../ui/classes'
 import { AskedQuestionField } from './AskedQuestionField'
 import { forgetBegun, keepPicks, type Picks, usePicks } from './begunAnswers'
@@ -64,7 +63,6 @@ const Questions = ({
       className={classes('asked', compact ? 'asked-compact' : 'card ask')}
       aria-label={several ? 'Questions for you' : 'A question for you'}
       data-unfolds
-      onClickCapture={oneClick ? onePress : undefined}
     >
       {!compact && <h2>{several ? `${questions.length} questions for you` : 'A question for you'}</h2>}
       {questions.map((asked, at) => (
@@ -78,7 +76,7 @@ const Questions = ({
           onEnter={() => send(picks)}
         />
       ))}
-      <div className="ask-answers" onClickCapture={onePress}>
+      <div className="ask-answers">
         {(!oneClick || writing) && (
           <Button kind="primary" disabled={!answersFor(questions, picks)} onClick={() => send(picks)}>
             {several ? 'Send answers' : 'Send answer'}

@@ -66,6 +66,7 @@ export const FindInTerminal = ({ search, input, onClose }: FindProps) => {
         icon="chevron-up"
         size="small"
         label="Previous match"
+        data-repeats
         tip={withCombo('Previous match', 'Shift+Enter')}
         disabled={!text}
         onClick={() => find(text, 'previous')}
@@ -74,6 +75,7 @@ export const FindInTerminal = ({ search, input, onClose }: FindProps) => {
         icon="chevron-down"
         size="small"
         label="Next match"
+        data-repeats
         tip={withCombo('Next match', 'Enter')}
         disabled={!text}
         onClick={() => find(text, 'next')}

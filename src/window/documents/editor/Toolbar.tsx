@@ -111,12 +111,14 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
         <span className="text-tools-end">
           <Tool
             icon="undo"
+            data-repeats
             label={withCombo('Undo', 'Mod+Z')}
             disabled={!now.canUndo}
             onClick={() => text().undo().run()}
           />
           <Tool
             icon="redo"
+            data-repeats
             label={withCombo('Redo', 'Mod+Shift+Z')}
             disabled={!now.canRedo}
             onClick={() => text().redo().run()}

@@ -13,7 +13,6 @@ import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
 import { Button } from '../../ui/buttons/Button'
-import { onePress } from '../../ui/buttons/onePress'
 import { ToolRow } from '../../ui/buttons/ToolRow'
 import { Dot } from '../../ui/signs/Dot'
 import { Empty } from '../../ui/Empty'
@@ -91,7 +90,7 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
     <main className="docs" aria-label="Scratchpads">
       <div className="docs-body">
         <nav className="docs-list" aria-label="Scratchpads">
-          <div className="docs-list-head" onClickCapture={onePress}>
+          <div className="docs-list-head">
             <SearchField
               aria-label="Search scratchpads"
               placeholder="Search scratchpads"

@@ -6,7 +6,6 @@ import { goActions } from '../../../shared/focused/plan'
 import type { OfficeState } from '../../app/state/officeState'
 import { useProjectSettings } from '../../settings/useProjectSettings'
 import { Button } from '../../ui/buttons/Button'
-import { onePress } from '../../ui/buttons/onePress'
 import { Dot } from '../../ui/signs/Dot'
 import { Leaving } from '../../ui/overlays/Leaving'
 import { usePresence } from '../../ui/overlays/usePresence'
@@ -66,7 +65,7 @@ export const NeedsSection = ({ projectId, office, host }: NeedsSectionProps) => 
         <Dot tone="needs" />
         Needs you{items.length > 0 && ` · ${items.length}`}
       </h2>
-      <ul ref={list} onClickCapture={onePress} {...whileOver}>
+      <ul ref={list} {...whileOver}>
         {rows.map(({ item, leaving }) => (
           <Leaving
             key={item.id}

@@ -4,7 +4,6 @@ import { somethingRunning } from '../../../shared/focused/jobs/atWork'
 import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
-import { onePress } from '../../ui/buttons/onePress'
 import { Leaving } from '../../ui/overlays/Leaving'
 import { usePresence } from '../../ui/overlays/usePresence'
 
@@ -24,7 +23,7 @@ export const WhatsNext = ({ office, managerName, act }: WhatsNextProps) => {
       <h2>
         {managerName} {somethingRunning(office) ? 'also suggests:' : 'suggests:'}
       </h2>
-      <ul onClickCapture={onePress}>
+      <ul>
         {rows.map(({ item: { id, title, brief, areaId }, leaving }) => (
           <Leaving key={id} leaving={leaving}>
             <div className="card next-job">

@@ -17,7 +17,6 @@ import { useStable } from '../../app/state/stable'
 import { openCard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
-import { onePress } from '../../ui/buttons/onePress'
 import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
 import { Dot } from '../../ui/signs/Dot'
@@ -93,8 +92,9 @@ export type TileProps = Omit<TeamTileProps, 'tile' | 'office'> &
 const Tile = memo((props: TileProps) => {
   const { name, compact, open, onToggle } = props
   const anchor = useRef<HTMLElement>(null)
-  const toggleBeside = ({ target }: MouseEvent): void => {
-    if (target instanceof Element && !target.closest('button')) onToggle()
+  /** A double click is one press here too, though this is no button. */
+  const toggleBeside = ({ target, detail: clicks }: MouseEvent): void => {
+    if (clicks < 2 && target instanceof Element && !target.closest('button')) onToggle()
   }
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions -- for the keyboard, its name does the same
@@ -103,7 +103,6 @@ const Tile = memo((props: TileProps) => {
       className={classes('card tile', compact && 'tile-folded')}
       aria-label={name}
       tabIndex={-1}
-      onClickCapture={onePress}
       onClick={toggleBeside}
     >
       <button

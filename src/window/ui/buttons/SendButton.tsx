@@ -16,8 +16,7 @@ export const SendButton = ({ stop = false, disabled, onStop }: SendButtonProps) 
   /** Claims the click: should the button turn into "Send" meanwhile, the form still isn't sent. */
   const stopInstead = (click: MouseEvent): void => {
     click.preventDefault()
-    // A double click on Send would stop what it has just sent.
-    if (click.detail < 2) onStop?.()
+    onStop?.()
   }
   return (
     <button

@@ -62,16 +62,19 @@ export const Popover = ({
 
 /** Hears a press outside all these elements, before anything else does. */
 const usePressOutside = (elements: readonly RefObject<HTMLElement | null>[], onPress: () => void): void => {
-  const press = useEffectEvent((event: PointerEvent) => {
+  const press = useEffectEvent((event: MouseEvent) => {
     const target = event.target
     if (!(target instanceof Node) || elements.some(element => element.current?.contains(target))) return
     // On the backdrop of a dialog, one press closes one thing.
-    if (target instanceof HTMLDialogElement) event.preventDefault()
+    if (target instanceof HTMLDialogElement) {
+      event.preventDefault()
+      event.stopPropagation()
+    }
     onPress()
   })
   useEffect(() => {
-    const heard = (event: PointerEvent): void => press(event)
-    window.addEventListener('pointerdown', heard, true)
-    return () => window.removeEventListener('pointerdown', heard, true)
+    const heard = (event: MouseEvent): void => press(event)
+    window.addEventListener('mousedown', heard, true)
+    return () => window.removeEventListener('mousedown', heard, true)
   }, [])
 }
