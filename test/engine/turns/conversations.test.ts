@@ -36,6 +36,22 @@ test('a task has a conversation of its own to its last turn, and the chat and it
   expect(talk.all).not.toContain('Do signs.')
   expect(talk.news).toContain('- “signs” (done): Painted.\n\nThey hang outside.')
   expect((await say('And now?')).news).toBe('And now?')
+
+  /** Says something and ends that before Ada has read it. */
+  const endUnread = async (type: 'stop' | 'clear', text: string): Promise<void> => {
+    team.office.act({ type: 'send', agentId: 'ada', text })
+    await vi.waitFor(() => expect(team.office.mustGet('ada').info.status).toBe('working'), { interval: 1 })
+    team.office.act({ type, agentId: 'ada' })
+    await team.idle()
+  }
+  await endUnread('stop', 'Write the menu for Saturday.')
+  expect((await say('No, for Sunday.')).news).toMatch(
+    /stopped you.*menu for Saturday\.\)\n\nNo, for Sunday\.$/,
+  )
+  expect((await say('And now?')).news).toBe('And now?')
+  await endUnread('stop', 'Write the one for Monday.')
+  await endUnread('clear', 'No, for Tuesday.')
+  expect((await say('Good morning.')).all).not.toMatch(/Monday|Tuesday/)
 })
 
 test('what comes back by itself costs the same each time, and hears once what was said since', async () => {

@@ -130,6 +130,7 @@ export const queueControlMethods = {
     this.halt(agentId)
     this.skipQuestions(agentId)
     this.markStopped(agentId)
+    this.forgetUnread(agentId)
     const agent = this.mustGet(agentId)
     if (agent.running) {
       agent.isCleared = true

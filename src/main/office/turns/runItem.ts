@@ -131,6 +131,7 @@ export const runItemMethods = {
   },
 
   endTurn(this: Office, agent: LiveAgent, item: QueueItem): void {
+    this.keepUnread(agent)
     agent.clarifying = undefined
     agent.driver = undefined
     agent.assigns = undefined
