@@ -60,6 +60,23 @@ test('a risky command that Claude Code would run by itself waits for the person'
   expect(opened.events).toContainEqual({ type: 'permission_resolved', id: first?.id })
 })
 
+test('a mode that the person chooses while Claude Code starts counts for that turn', async () => {
+  const model = await scriptedModel()
+  const { folder } = await temporaryProject()
+  const opened = await openOffice({ folder })
+  const input = { file_path: join(folder, 'menu.txt'), content: 'Soup\n' }
+  model.replies(tool('Write', input), 'As you like.')
+  say(opened, 'Write the menu')
+  const lead = opened.office.mustGet('lead')
+  // Its options are made by then, and its session isn't there yet.
+  await vi.waitFor(() => expect(lead.turn?.ownServers).toBeDefined(), { interval: 1 })
+  opened.office.act({ type: 'set_permission_mode', agentId: 'lead', mode: 'default' })
+  const [request] = await asked(opened)
+  expect(request).toMatchObject({ toolName: 'Write', input })
+  answer(opened, request, { allow: false })
+  await idle(opened)
+})
+
 test('a step is judged in the folder where an earlier one left the shell', async () => {
   const model = await scriptedModel()
   const project = await temporaryProject({ files: { 'jobs/mail.py': 'import smtplib\n' } })
