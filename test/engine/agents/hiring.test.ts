@@ -334,15 +334,29 @@ test('a suggested team is put off by Not now, and takes nothing from the others 
   expect(office.leadOfArea('constructor')?.info.name).toBe('Jonah')
 })
 
-test('the sidebar asks for one recommendation at a time, and the chat shows what it asked', async () => {
+test('the sidebar asks for one recommendation at a time, and so does the chat, which shows it', async () => {
   const { office, queueOf } = await openBusiness({ held: true, isNew: true })
-  await office.askForRecommendations('lead', { sidebar: false })
-  await Promise.all([1, 2].map(() => office.askForRecommendations('lead', { sidebar: true })))
+  const askTwice = (sidebar: boolean) =>
+    Promise.all([1, 2].map(() => office.askForRecommendations('lead', { sidebar })))
+  await askTwice(false)
+  // It may wait for a plan, and the chat says so.
+  office.addMessage('lead', { kind: 'note', text: 'This waits.' })
+  await askTwice(false)
+  await askTwice(true)
   expect(queueOf('lead')).toEqual([
     expect.stringMatching(/a few lines\.$/),
     expect.stringMatching(/one short line\.$/),
   ])
-  expect(office.chatOf('lead').list).toMatchObject([{ text: 'Explore this folder and recommend a team.' }])
+  expect(office.chatOf('lead').list).toMatchObject([
+    { text: 'Explore this folder and recommend a team.' },
+    { text: 'This waits.' },
+  ])
+
+  // What was stopped can be asked for again.
+  office.halt('lead')
+  await vi.waitFor(() => expect(office.mustGet('lead').running).toBe(false))
+  await askTwice(false)
+  expect(queueOf('lead')).toHaveLength(1)
 })
 
 test('a hire whose file a branch lacks first does what it was told, and comes back as it was', async () => {

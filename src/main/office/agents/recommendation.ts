@@ -27,6 +27,9 @@ export const recommendationMethods = {
       : 'Explore this folder and recommend a team.'
     const prompt = paragraphs(request, (hasTeam ? whoIsMissing : firstTeam)(sidebar), brief)
     if (sidebar) return this.enqueue(lead, { prompt, source: 'system', quiet: true })
+    // The chat offers this until the lead is at work, and again while that waits for a plan or a budget.
+    const said = this.chatOf(agentId).list.findLast(message => message.kind === 'user')
+    if (said?.text === request && (lead.running || lead.queue.length)) return
     this.addMessage(agentId, { kind: 'user', text: request })
     this.enqueue(lead, { prompt, source: 'user', purpose: 'onboarding' })
   },
