@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { atEnd } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
 import {
+  placeInFolder,
   readInFolder,
   readInFolderSoon,
   textInFolder,
@@ -73,4 +75,18 @@ test('a write stays in the folder', async () => {
   await writeInFolderSoon(folder, 'near', 'two')
   const read = (path: string): string => readFileSync(join(home, path), 'utf8')
   expect(['clone/new/deep/file', 'clone/notes', 'key'].map(read)).toEqual(['one', 'two', 'hello'])
+})
+
+test('a folder that comes just as it is looked for leads nowhere else', () => {
+  const look = realpathSync.native
+  const looks = vi.spyOn(realpathSync, 'native').mockImplementation(path => {
+    try {
+      return look(path)
+    } catch (error) {
+      mkdirSync(path)
+      throw error
+    }
+  })
+  atEnd(() => looks.mockRestore())
+  expect(placeInFolder(folder, 'made')).toBe(join(home, 'clone/made'))
 })

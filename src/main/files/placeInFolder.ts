@@ -68,7 +68,8 @@ const realPlace = (whole: string, path: string): string => {
     return realpathSync.native(whole)
   } catch (error) {
     if (!isAbsent(error) || dirname(whole) === whole) throw error
-    if (entryAt(whole)) throw new FileRefused(path, 'outside')
+    // Whatever else is there has come meanwhile, and lies where it stands.
+    if (entryAt(whole)?.isSymbolicLink()) throw new FileRefused(path, 'outside')
     return join(realPlace(dirname(whole), path), basename(whole))
   }
 }
