@@ -354,13 +354,16 @@ test('a note that a sync has aside for a moment is no loss', async () => {
   office.saveNote({ id: 'menu', body: 'Leek soup.' })
   const own = await read(NOTE)
   await pause(800)
+  const emit = vi.spyOn(office, 'emit')
   await leaveToGit(folder, async () => {
     await git('restore', NOTE)
+    office.saveNote({ id: 'menu', body: 'Leek soup. Bread.' })
     await pause(800)
     await write({ [NOTE]: own })
   })
   await pause(800)
-  expect(await read(NOTE)).toBe(own)
+  expect(await read(NOTE)).toContain('\nLeek soup. Bread.\n')
+  expect(emit).not.toHaveBeenCalledWith({ type: 'unsaved_notes', ids: ['menu'] })
   expect(office.chatOf(office.leadId).list).toEqual([])
 })
 
