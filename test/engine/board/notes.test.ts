@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { leaveToGit } from '../../../src/main/files/listFile'
 import { boardPath, writeBoard } from '../../../src/main/files/project/boardFile'
 import { notesDir, writeNote } from '../../../src/main/files/project/noteFiles'
 import { gitInit } from '../../../src/main/git/changes'
@@ -165,6 +167,28 @@ test('what can’t be written yet outlasts what a teammate writes in the note, a
   server.drop('notes', id)
   await sync.catchUp({ mayHaveMissed: true })
   expect(text()).toBe('Hot soup. Bread.')
+})
+
+test('what a teammate writes while a sync has the note aside comes once', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { office } = await openOffice(await temporaryProject())
+  const { id } = office.saveNote({ title: 'Menu', body: 'Soup.' })
+  const server = standInCopy(undefined, 'aside')
+  const sync = new LiveSync(server.copy, office.syncTarget(), 'me')
+  office.setSync(sync)
+  await sync.start()
+  const write = async (body: string): Promise<void> => {
+    const [row, at] = [server.row('notes', id) ?? expect.unreachable(), Date.now() + 1000]
+    server.put('notes', { ...row, body, updated_at: new Date(at).toISOString() })
+    server.tell('notes', id, at)
+    await pause(400)
+  }
+  await leaveToGit(office.folder, async () => {
+    await write('Soup. Hot.')
+    await write('Soup. Salted. Hot.')
+  })
+  await write('Soup. Leek. Salted. Hot.')
+  await expect.poll(() => office.notes[0]?.body.trim()).toBe('Soup. Leek. Salted. Hot.')
 })
 
 test('what teammates heard in a live room before its window left comes back from them once', async () => {

@@ -9,6 +9,7 @@ import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
 import { withOwnChanges } from '../../../shared/server/teamCards'
 import { inboxItemFor } from '../../../shared/tasks/inbox'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { untilGitIsDone } from '../../files/listFile'
 import { bothChanges } from '../../files/project/noteFiles'
 import { difference, isOlder, withChanges } from '../../files/versions'
 import type { Office } from '../office'
@@ -216,6 +217,8 @@ export const sharingMethods = {
 
   /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */
   takeRemoteNotes(this: Office, { notes = [], agreedNotes, deleteNote: deleted }: RemoteChange): void {
+    // Taken over by half, its words would come once more beside themselves.
+    if (notes.length && untilGitIsDone(this.folder)) throw new Error(NOT_YET)
     const noteOf = (noteId: string): Note | undefined => this.notes.find(({ id }) => id === noteId)
     this.state.deletedNotes = this.state.deletedNotes.filter(id => notes.every(remote => remote.id !== id))
     for (const remote of notes) {
@@ -239,10 +242,11 @@ export const sharingMethods = {
     if (deleted !== undefined && !noteOf(deleted)?.individual) this.dropNote(deleted)
     this.emit({ type: 'notes', notes: this.notes })
     // Nor does one count as taken over.
-    if (notes.some(({ id }) => this.notesDue.has(id)))
-      throw new Error("A teammate's note can't be saved yet.")
+    if (notes.some(({ id }) => this.notesDue.has(id))) throw new Error(NOT_YET)
   },
 }
+
+const NOT_YET = "A teammate's note can't be saved yet."
 
 /**
  * Their version of a sprint with what changed here since both were the same; theirs itself when it has all that. Of what
