@@ -19,7 +19,7 @@ const open = async (files: Record<string, string>, reply: string) => {
   expect(await loaded()).toBe(false)
   await page.locator('.composer textarea').fill('Which file?')
   await page.keyboard.press('Enter')
-  return { project, page, loaded, ...editorOf(page), ...screenOf(page) }
+  return { app, project, page, loaded, ...editorOf(page), ...screenOf(page) }
 }
 
 test('a file that a reply names opens at its line, and nobody loses their work on it', async () => {
@@ -31,7 +31,7 @@ test('a file that a reply names opens at its line, and nobody loses their work o
     },
     'It is `src/a.ts:40`, not `src/none.ts`, and [its sister](file:///src/b.ts).',
   )
-  const { project, page, loaded, keys, lines: shown, tabs, sees } = walk
+  const { app, project, page, loaded, keys, lines: shown, tabs, sees } = walk
   const b = (text: string): Promise<void> => project.write({ 'src/b.ts': text })
 
   await expect.poll(() => walk.textsOf('.file-link')).toEqual(['src/a.ts:40', 'its sister'])
@@ -81,10 +81,22 @@ test('a file that a reply names opens at its line, and nobody loses their work o
   await page.keyboard.type('x')
   await keys('Control+W')
   expect(await answerQuestion(page, 'Cancel')).toContain('Close b.ts without saving?')
-  await keys('Control+W')
+
+  // A save that is still under way is no reason to ask. What is typed after it began is.
+  const saveAndClose = async (typedSince: string): Promise<void> => {
+    app.engine.kill('SIGSTOP')
+    await keys('Control+S')
+    await page.keyboard.type(typedSince)
+    await keys('Control+W')
+    app.engine.kill('SIGCONT')
+  }
+  await saveAndClose('y')
   await answerQuestion(page, 'Close without saving')
   await expect.poll(tabs).toBe('[a.ts]')
-  await keys('Control+W')
+  await page.locator('.view-lines').click()
+  await page.keyboard.type('x')
+  await sees('Unsaved')
+  await saveAndClose('')
   await sees('No file open')
 })
 
