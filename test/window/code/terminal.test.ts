@@ -14,6 +14,10 @@ $ echo $$ | tee shell.txt
 $ echo one >> lines.txt
 \`\`\`
 
+\`\`\`sh
+echo two >> lines.txt
+\`\`\`
+
 Then clean up:
 
 \`\`\`sh
@@ -67,18 +71,20 @@ test('commands of a reply run in the project’s shell, which ends with the app'
 
   await ask('What now?')
   await page.waitForSelector('.code-block ::-p-text(no command)')
-  expect(await page.$$('::-p-aria(Run in terminal)')).toHaveLength(2)
+  expect(await page.$$('::-p-aria(Run in terminal)')).toHaveLength(3)
   const loaded = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name))
   expect(loaded.filter(name => /xterm|sessions|TerminalPane/.test(name))).toEqual([])
 
-  // Both lines of a block run, and a risky second line asks first.
-  await page.locator('::-p-aria(Run in terminal)').click()
-  await expect.poll(() => read('lines.txt')).toBe('one')
+  // Blocks run in their order, also while the terminal opens. All lines of one do, and a risky second line asks first.
+  const [one, two, cleanUp] = await page.$$('::-p-aria(Run in terminal)')
+  await one?.click()
+  await two?.click()
+  await expect.poll(() => read('lines.txt')).toBe('one\ntwo')
   const shell = (await read('shell.txt')) ?? ''
-  await (await page.$$('::-p-aria(Run in terminal)'))[1]?.click()
+  await cleanUp?.click()
   expect(await answerQuestion(page, 'Cancel')).toContain('It deletes files (rm).')
-  expect(await read('lines.txt')).toBe('one')
-  await (await page.$$('::-p-aria(Run in terminal)'))[1]?.click()
+  expect(await read('lines.txt')).toBe('one\ntwo')
+  await cleanUp?.click()
   await answerQuestion(page, 'Run it')
   await expect.poll(() => read('lines.txt')).toBeUndefined()
 
