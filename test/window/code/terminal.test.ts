@@ -108,6 +108,19 @@ test('commands of a reply run in the project’s shell, which ends with the app'
   await page.keyboard.type('echo $$ > again.txt\n')
   await expect.poll(() => read('again.txt')).toBe(shell)
 
+  // On a busy computer that is drawn late, and nothing is lost that the person types before.
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const soon = setTimeout
+    Object.assign(window, { setTimeout: (work: () => void, ms = 0) => soon(work, ms + 1000) })
+  })
+  await page.reload()
+  await page.waitForSelector('.terminal-slot :focus')
+  await page.keyboard.type('echo $$ > early.txt\n')
+  await expect.poll(() => read('early.txt')).toBe(shell)
+  await page.removeScriptToEvaluateOnNewDocument(identifier)
+  await page.reload()
+  await page.waitForSelector('.terminal-slot :focus')
+
   await page.keyboard.type('exit 3\n')
   await page.waitForSelector('::-p-text(Exited)')
   expect(await found(page, 'exited with code 3')).toBe('1 of 1')
