@@ -55,6 +55,8 @@ export const Edge = (props: EdgeProps) => {
       tabIndex={0}
       data-tip="Drag to resize"
       onPointerDown={press}
+      // Nothing is selected by it. What closes by a press beside it hears the press all the same.
+      onMouseDown={start => start.preventDefault()}
       onDoubleClick={() => onResizeEnd(usual)}
       onKeyDown={pressKey}
     />
@@ -79,7 +81,6 @@ const drag = (
   onMove: (offset: number) => void,
   onEnd: () => void,
 ): void => {
-  start.preventDefault()
   const from = axis === 'x' ? start.clientX : start.clientY
   const marks = ['resizing', `resizing-${axis}`]
   const listening = new AbortController()
