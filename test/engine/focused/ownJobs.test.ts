@@ -115,6 +115,15 @@ test('where jobs start by themselves, own ones are asked for in their turn witho
   expect(asked(scene)).toEqual([])
 })
 
+test('who stops a plan while it is being made stops all that got its Go', async () => {
+  const scene = await openGoal({ Menu: ADAS }, { autoApproveTasks: true })
+  await addGoal(scene, { Flyer: BENS })
+  await addGoal(scene, { Photos: OWN, Website: { assignee: 'cy' } })
+  for (let goal = 0; goal < 3; goal++) await go(scene)
+  await scene.act({ type: 'plan_stop' })
+  expect([scene.working(), asked(scene)]).toEqual([[], []])
+})
+
 test('a run that waits for the owner lists all own jobs, and goes on by what they say is done', async () => {
   const scene = await openGoal({ Cake: OWN, Recipe: ADAS, Bake: OWN, Sell: BENS })
   await go(scene)

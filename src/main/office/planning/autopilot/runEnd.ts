@@ -98,16 +98,17 @@ export const runEndMethods = {
    */
   stopPlan(this: Office): boolean {
     const jobs = this.takeBackJobs()
-    const { status } = this.state.autopilot
-    if (status === 'planning') this.stopAutopilot()
-    else if (goesOnByItself(this.state.autopilot)) this.pauseAutopilot(true)
-    else if (!runLive({ status })) {
+    const wasPlanned = this.state.autopilot.status === 'planning'
+    if (wasPlanned) this.stopAutopilot()
+    const { autopilot: run } = this.state
+    if (goesOnByItself(run)) this.pauseAutopilot(true)
+    else if (!runLive(run)) {
       const active = this.sprints.filter(sprint => this.worksSprint(sprint))
       const heldBack = this.withHeldBack(
         active.flatMap(({ id }) => this.board.inSprint(id).map(card => card.id)),
       )
       // Of those that were held before, some may be done or gone.
-      if (heldBack.length === this.withHeldBack([]).length) return jobs > 0
+      if (heldBack.length === this.withHeldBack([]).length) return wasPlanned || jobs > 0
       this.saveRun({ heldBack })
     } else return jobs > 0
     return true
