@@ -114,6 +114,15 @@ test.each([
   expect(team.cardOf('c').draftBrief).toEqual(draftBrief)
 })
 
+test('a draft that was there before its card was started as it is replaces no brief', async () => {
+  const { office } = team
+  team.put('c', { assignee: 'ada', draftBrief: DRAFT })
+  office.userMoveCard('c', 'doing')
+  const card = team.cardOf('c')
+  expect(await office.acceptDraft('c')).toEqual({ error: "It's already started." })
+  expect(team.cardOf('c')).toBe(card)
+})
+
 test('the lead picks someone for a card with nobody on it, and may do so after asking first', async () => {
   const model = await scriptedModel()
   const { office } = team

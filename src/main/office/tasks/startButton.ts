@@ -119,6 +119,7 @@ export const startButtonMethods = {
   async acceptDraft(this: Office, cardId: string): Promise<StartOutcome> {
     const card = this.board.get(cardId)
     if (!card?.draftBrief) return { error: 'No draft to accept.' }
+    if (hasBegun(card)) return { error: ALREADY_STARTED }
     this.applyDraft(card)
     return this.startCardFromBoard(cardId, card.startAnyway)
   },
