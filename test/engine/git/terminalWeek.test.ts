@@ -359,10 +359,14 @@ test('a note that a sync has aside for a moment is no loss', async () => {
     await git('restore', NOTE)
     office.saveNote({ id: 'menu', body: 'Leek soup. Bread.' })
     await pause(800)
-    await write({ [NOTE]: own })
+    await write({ [NOTE]: `${own}\nPie.\n` })
   })
   await pause(800)
-  expect(await read(NOTE)).toContain('\nLeek soup. Bread.\n')
+  const whole = expect.stringMatching(/Leek soup\. Bread\.\n+Pie\.\n*$/)
+  expect(await read(NOTE)).toEqual(whole)
+  expect(emit.mock.calls.findLast(([{ type }]) => type === 'notes')).toMatchObject([
+    { notes: [{ body: whole }] },
+  ])
   expect(emit).not.toHaveBeenCalledWith({ type: 'unsaved_notes', ids: ['menu'] })
   expect(office.chatOf(office.leadId).list).toEqual([])
 })
