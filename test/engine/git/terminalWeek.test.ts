@@ -130,7 +130,7 @@ test.each([
 )
 
 test.each(['-fdq', '-xfdq'])(
-  'what was never committed of notes and the changelog outlasts a “git clean %s” between two starts',
+  'what was never committed of notes, settings and the changelog outlasts a “git clean %s” between two starts',
   async flags => {
     const project = await temporaryProject({
       files: { '.halvo/agents/kim.md': '---\nname: Kim\norchestrator: true\n---\n' },
@@ -142,6 +142,7 @@ test.each(['-fdq', '-xfdq'])(
     await write({ '.halvo/agents/ben.md': '---\nname: Ben\n---\n' })
     await vi.waitFor(() => expect(opened.office.agents.has('ben')).toBe(true))
     opened.office.deleteNote('old')
+    opened.office.setSettings({ ...opened.office.settings, workBranch: 'dev' })
     opened.office.quit()
     await git('clean', flags)
 
@@ -149,6 +150,7 @@ test.each(['-fdq', '-xfdq'])(
     await vi.waitFor(() => expect(again.office.notes).toMatchObject([{ id: 'menu', title: 'menu' }]))
     expect(await read(NOTE)).toContain('Crème brûlée.')
     await vi.waitFor(() => expect([...again.office.agents.keys()]).toContain('ben'))
+    expect(again.office.settings.workBranch).toBe('dev')
     expect(again.office.changelog).toMatchObject([{ summary: 'Salted twice.' }])
     expect(again.office.chatOf(again.office.leadId).list).toMatchObject([
       { text: expect.stringContaining('git has it nowhere else') },

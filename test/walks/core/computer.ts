@@ -137,7 +137,7 @@ export class Computer {
     const { office } = this
     // As the app does: turns end because of it, and leave no trace.
     flushSaves()
-    office.disposed = true
+    office.quit()
     for (const turn of this.turns) turn.kill('asked to end')
     await this.settle()
     this.#end(office)

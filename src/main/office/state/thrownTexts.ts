@@ -66,7 +66,9 @@ export const thrownTextsMethods = {
       // The close has copied what is still to come back.
       if (this.disposed) return
       this.takeInNotes()
-      this.readChangedTexts(new Set(['handoffs', 'settings.json', 'agents']))
+      // As at any opening, all that they say counts.
+      this.reloadSettings()
+      this.readChangedTexts(new Set(['handoffs', 'agents']))
     }
     // It holds for one start: what is deleted from now on is to stay so.
     rmSync(this.textsCopy(), { force: true })
