@@ -22,6 +22,10 @@ export const isUnstartedColumn = (column: BoardColumn): boolean => column === 't
 /** Whether the work on a column's cards is finished. */
 export const isFinishedColumn = (column: BoardColumn): boolean => column === 'review' || column === 'done'
 
+/** Whether a card's work has begun, here or on a teammate's computer. One in Doing may have nobody on it yet. */
+export const hasBegun = ({ column, taskId }: Pick<BoardCard, 'column' | 'taskId'>): boolean =>
+  isFinishedColumn(column) || (column === 'doing' && taskId !== undefined)
+
 /** Whether other cards have taken over a card's work, by a merge or a split. It is closed, and yet not done. */
 export const wasReplaced = ({
   mergedInto,

@@ -114,6 +114,25 @@ test('the second half of a double click does nothing, whatever has taken the pla
   expect(await page.$('.sheet')).not.toBeNull()
 })
 
+test('a drafted brief is offered until work on its card has begun', async () => {
+  const draftBrief = { problem: 'No menu.', solution: 'Write it.', doneWhen: 'It is there.' }
+  const running = card('running', { column: 'doing', taskId: 't', draftBrief })
+  const { page, board } = await playBoard({
+    board: [card('waiting', { draftBrief }), running],
+    tasks: [task('t', 'running')],
+  })
+  for (const [id, times] of [
+    ['waiting', 1],
+    ['running', 0],
+  ] as const) {
+    await page.locator(face(id)).click()
+    await page.waitForSelector('dialog .card-brief')
+    expect(await page.$$('dialog ::-p-text(Fleshed out from your note)')).toHaveLength(times)
+    await board.keys('Escape')
+    await page.waitForSelector('dialog', { hidden: true })
+  }
+})
+
 test('a card that stopped while nobody answered shows what was asked, and takes the answer', async () => {
   const parked = (id: string, toolName: string, input: object, since = 1) =>
     card(id, {

@@ -3,7 +3,7 @@
  * is alone does it itself.
  */
 import { cutText, shorten } from '../../../shared/basics/cutText'
-import { type BoardCard, type CardPatch, isFinishedColumn } from '../../../shared/board/board'
+import { type BoardCard, type CardPatch, hasBegun } from '../../../shared/board/board'
 import { briefFrom, quotedCard } from '../../../shared/board/briefs'
 import { draftAfter, fleshOut, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
@@ -262,10 +262,6 @@ export const startButtonMethods = {
 /** A card as it will be once its drafted brief is its own. */
 export const withDraft = (card: BoardCard): BoardCard =>
   card.draftBrief ? { ...card, ...draftFields(card) } : card
-
-/** Whether a card's work has begun, here or on a teammate's computer. One in Doing may have nobody on it yet. */
-const hasBegun = ({ column, taskId }: BoardCard): boolean =>
-  isFinishedColumn(column) || (column === 'doing' && taskId !== undefined)
 
 const sectionsOf = ({ problem, solution, doneWhen, files, scope }: BriefSections): BriefSections => ({
   problem,

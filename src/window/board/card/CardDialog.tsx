@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { FocusEvent, KeyboardEvent, ReactNode } from 'react'
-import type { CardPatch } from '../../../shared/board/board'
+import { type CardPatch, hasBegun } from '../../../shared/board/board'
 import { needsMyReview } from '../../../shared/board/people'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { tasksById } from '../../app/state/taskList'
@@ -141,7 +141,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       <NeedsInputPanel {...{ card, office, act }} />
       <MergeErrorPanel {...{ card, office, act }} />
       <RevisionPanel {...{ card, act }} />
-      <DraftReview {...{ card, starter, save }} />
+      {!hasBegun(card) && <DraftReview {...{ card, starter, save }} />}
       <CardPlanLine {...{ card, board, tasks, act, onOpenCard }} />
       {offersStart && (
         <div className="card-inline">
