@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { View } from '../../../src/shared/app/view'
 import type { WorkspaceRules } from '../../../src/shared/server/teamServer'
 import { showAtStart } from '../../kit/app'
@@ -218,7 +218,8 @@ it.runIf(hasKeyring)('syncs a shared note that is in git, and leaves it as the t
     await ana.project.git('push', '--quiet')
   }
   const sync = async (): Promise<void> => {
-    await ben.project.git('fetch', '--quiet')
+    // The pane may be fetching the same at this moment.
+    await vi.waitFor(() => ben.project.git('fetch', '--quiet'))
     const his = screenOf(ben.app.page)
     await his.press('Refresh')
     await his.press('Sync ↓1')
