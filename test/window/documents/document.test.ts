@@ -117,7 +117,12 @@ test('what an agent changes meanwhile is shown, unless the person is writing', a
   await write('Draft it')
   await expect.poll(text).toBe('One two.\n\nThree.')
   const { id } = (await office()).notes[0] ?? expect.unreachable()
-  const revise = (note: string) => act({ type: 'send', agentId: 'lead', text: `Revise: ${note}` })
+  const isIdle = async () => (await office()).agents.every(({ status }) => status === 'idle')
+  const say = async (text: string) => {
+    // An agent at work would hear it in that turn, whose script knows no answer.
+    await expect.poll(isIdle).toBe(true)
+    await act({ type: 'send', agentId: 'lead', text })
+  }
   model.on(
     /Revise: first/,
     tool('mcp__workspace__doc_update', { id, body: 'New start. One two.\n\nThree.' }),
@@ -132,18 +137,18 @@ test('what an agent changes meanwhile is shown, unless the person is writing', a
 
   // The caret only rests in it.
   await caretAfter(page, 'One two')
-  await revise('first')
+  await say('Revise: first')
   await expect.poll(text).toBe('New start. One two.\n\nThree.')
-  await page.keyboard.type(' and a half')
+  const typed = ' and a half'
+  await page.keyboard.type(typed)
   await expect.poll(() => noteBody(project.folder, id)).toBe('New start. One two and a half.\n\nThree.\n')
-  // What came from outside isn't taken back.
-  await key('Control', 'z')
-  await key('Control', 'z')
+  // What came from outside isn't taken back. What was typed slowly goes letter by letter.
+  for (const _ of typed) await key('Control', 'z')
   await expect.poll(text).toBe('New start. One two.\n\nThree.')
 
   await page.keyboard.type('!')
   await expect.poll(() => noteBody(project.folder, id)).toContain('two!')
-  await revise('second')
+  await say('Revise: second')
   await expect.poll(() => noteBody(project.folder, id)).toBe('Something else.\n')
   expect(await text()).toBe('New start. One two!.\n\nThree.')
   // They see it as they leave the text, and save nothing over it.
@@ -168,7 +173,7 @@ test('what an agent changes meanwhile is shown, unless the person is writing', a
   const title = (): Promise<string> => page.$eval('.doc-beside textarea.note-title', ({ value }) => value)
   await caretAfter(page, 'else')
   await page.keyboard.type(' now')
-  await act({ type: 'send', agentId: 'lead', text: 'Draft another' })
+  await say('Draft another')
   await page.locator('.chat-messages ::-p-text(Draft another)').wait()
   await expect.poll(async () => (await office()).notes.length).toBe(2)
   await page.keyboard.type(' and then')
