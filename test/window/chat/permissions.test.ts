@@ -86,7 +86,8 @@ test('who goes by keys and ears hears what an answer allows, and a key held on i
     return [name, description]
   }
   await page.locator('.composer textarea').fill('Half a thought')
-  await page.waitForSelector('.ask-answers button')
+  // The second may be drawn a moment before the first.
+  await expect.poll(() => page.$$eval('.ask-answers', cards => cards.length)).toBe(2)
   await page.focus('.ask-answers button')
   expect(await focused()).toEqual(['Allow', 'Allow Bash? rm one.txt'])
 
